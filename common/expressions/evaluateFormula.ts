@@ -73,10 +73,19 @@ const OPERATORS: Record<BinaryOperator, (a: number, b: number) => number> = {
   '+': (a, b) => a + b,
   '-': (a, b) => a - b,
   '*': (a, b) => a * b,
-  '/': (a, b) => a / b,
+  '/': quotient,
   '%': (a, b) => a % b,
-  '^': (a, b) => a ** b,
+  '^': power,
 };
+
+/** Division by zero has no value: an infinite one would go into means, charts and all that reads it. */
+export function quotient(a: number, b: number): number {
+  return b === 0 ? Number.NaN : a / b;
+}
+
+export function power(a: number, b: number): number {
+  return a === 0 && b < 0 ? Number.NaN : a ** b;
+}
 
 function known(a: number, b: number, truth: boolean) {
   return Number.isNaN(a) || Number.isNaN(b) ? Number.NaN : Number(truth);

@@ -30,7 +30,8 @@ export function binsSummary(bins: MarginalBins, statistics?: Statistics): BinsSu
     mean,
     variance,
     std: statistics?.standardDeviation ?? Math.sqrt(Math.max(0, variance)),
-    median: statistics?.median ?? binsQuantile(bins, 50),
+    // One that the engine says does not exist, as where most values are infinite, must not come out of the bins either.
+    median: statistics?.median === undefined ? binsQuantile(bins, 50) : (statistics.median ?? Number.NaN),
     mode: Number.isFinite(statistics?.mode)
       ? statistics!.mode!
       : (modeFromPercentileGrid(statistics) ?? densestPlace(bins) ?? mean),

@@ -1,6 +1,7 @@
 import type { Model } from '../document/documentTypes';
-import type { NodeResult } from '../document/resultTypes';
+import type { NodeResult, SummaryStatistics } from '../document/resultTypes';
 import type { ParticlePrior } from '../routes/calculationTypes';
+import { gridValueAt, percentileGrid } from './percentileReading';
 
 // Draws that come from a dynamic network are few, may repeat values, and have its run's own error. The nodes that they
 // reach are then less certain than the number of particles says.
@@ -55,7 +56,32 @@ export function widenedResult(result: NodeResult, distinct: number | undefined):
   const particleSamplingError = Math.max(statistics.particleSamplingError ?? 0, sd / Math.sqrt(distinct));
   if (particleSamplingError === statistics.particleSamplingError && statistics.distinctDraws === distinct)
     return result;
-  return { ...result, summaryStatistics: { ...statistics, particleSamplingError, distinctDraws: distinct } };
+  return {
+    ...result,
+    summaryStatistics: {
+      ...statistics,
+      particleSamplingError,
+      ...(statistics.percentileSamplingErrors && {
+        percentileSamplingErrors: withPercentileErrors(statistics, distinct),
+      }),
+      distinctDraws: distinct,
+    },
+  };
+}
+
+/** So many draws may have their percentile at places that are really a little below or above it. */
+function withPercentileErrors(statistics: SummaryStatistics, distinct: number): Record<string, number> {
+  const grid = percentileGrid(statistics);
+  return Object.fromEntries(
+    Object.entries(statistics.percentileSamplingErrors!).map(([percent, error]) => {
+      const at = Number(percent);
+      const way = Math.sqrt((at * (100 - at)) / distinct);
+      const value = gridValueAt(grid, at);
+      const below = value - gridValueAt(grid, at - way);
+      const above = gridValueAt(grid, at + way) - value;
+      return [percent, Math.max(error, below, above)];
+    }),
+  );
 }
 
 function withStateErrors(result: NodeResult, distinct: number): NodeResult {

@@ -21,6 +21,20 @@ it('closes open ends as wide as the range beside them and reads quantiles inside
   expect(binsPercentile(bins, 0)).toBe(25);
 });
 
+it('takes an open end as far as the engine knows it, and leaves out what never happens', () => {
+  const open = buildMarginalBins(
+    [
+      { label: '-1 - 1', value: 0.1 },
+      { label: '1 - Infinity', value: 0.9, within: [14, 34] },
+    ],
+    false,
+  )!;
+  expect(open.bins[1]).toMatchObject({ lo: 14, hi: 34 });
+  const never = buildMarginalBins(values(['0 - 1', 0.2], ['1 - 2', 0.2], ['Infinity', 0.6]), false)!;
+  expect([never.vmin, never.vmax]).toEqual([0, 2]);
+  expect(binsSummary(never, { mean: 1, median: null }).median).toBeNaN();
+});
+
 it('tells point masses, lattices and whole numbers apart', () => {
   const singles = (count: number) =>
     values(...Array.from({ length: count }, (_, i): [string, number] => [String(2 * i), 1 / count]));

@@ -12,6 +12,8 @@ export interface MarginalBins {
   vmax: number;
   maxMass: number;
   maxDensity: number;
+  /** Mass that lies beyond all numbers, as of what never happens. */
+  endless?: { below: number; above: number };
 }
 
 export interface MarginalBin {
@@ -54,10 +56,13 @@ export function marginalBins(
 /** So many point masses are the values of a sample on a grid, not single places of their own. */
 const LATTICE_POINTS = 30;
 
-export function buildMarginalBins(
-  resultValues: readonly ResultValue[],
-  integer: boolean,
-): MarginalBins | null {
+export function buildMarginalBins(values: readonly ResultValue[], integer: boolean): MarginalBins | null {
+  // What never happens has no place on the axis.
+  const isEndless = ({ label }: ResultValue) => Math.abs(parseBound(label)) === Number.POSITIVE_INFINITY;
+  const resultValues = values.filter((each) => !isEndless(each));
+  const endless = { below: 0, above: 0 };
+  for (const { label, value } of values.filter(isEndless))
+    endless[parseBound(label) < 0 ? 'below' : 'above'] += value;
   const ends = resultValues.map(({ label }) => labelEnds(label));
   if (!ends.length || ends.some((pair) => pair.every(Number.isNaN))) return null;
   const finite = ends.flat().filter(Number.isFinite);
@@ -67,8 +72,9 @@ export function buildMarginalBins(
   const widening = integer ? 0.5 : 0;
   const total = resultValues.reduce((sum, { value }) => sum + (Number.isFinite(value) ? value : 0), 0);
 
-  const bins = resultValues.map(({ label, value: mass }, i): MarginalBin => {
-    const [low, high] = ends[i];
+  const bins = resultValues.map(({ label, value: mass, within }, i): MarginalBin => {
+    const isOpen = !ends[i].every(Number.isFinite) && within?.length === 2 && within.every(Number.isFinite);
+    const [low, high] = isOpen ? within! : ends[i];
     const place = integer ? null : pointPlace(low, high, total > 0 && mass >= (1 - 1e-9) * total);
     if (place !== null) return { lo: place, hi: place, mass, density: mass, x: place, point: true, label };
     // As the engine reads an open end: else a mean or mode could lie beyond the last percentiles.
@@ -77,7 +83,10 @@ export function buildMarginalBins(
     const bin = { lo, hi, mass, density: densityOver(mass, hi - lo), x: (lo + hi) / 2, point: false, label };
     return integer ? { ...bin, whole: true } : bin;
   });
-  return withExtent(spreadPoints(bins, width));
+  return {
+    ...withExtent(spreadPoints(bins, width)),
+    ...(resultValues.length < values.length && { endless }),
+  };
 }
 
 function labelEnds(label: string): [low: number, high: number] {
@@ -148,9 +157,9 @@ function largest(values: readonly number[]) {
 }
 
 /** The value below which the percent (0 to 100) of the mass lies. */
-export function binsQuantile({ bins, vmax }: MarginalBins, percent: number): number {
+export function binsQuantile({ bins, vmax, endless }: MarginalBins, percent: number): number {
   const share = Math.min(1, Math.max(0, percent / 100));
-  let before = 0;
+  let before = endless?.below ?? 0;
   for (const [i, { lo, hi, mass, x, point, whole }] of bins.entries()) {
     if (share <= before + mass || i === bins.length - 1) {
       if (point || hi <= lo) return x;

@@ -10,6 +10,7 @@ import {
 import {
   distributionScale,
   formatRelativeToScale,
+  formatVariance,
   percentileReadText,
   quantileReadText,
 } from './resultTexts';
@@ -54,6 +55,8 @@ it('writes rounding noise as 0', () => {
   expect(distributionScale({ iqr: 1, mode: 5 })).toBe(5);
   expect([1e-13, 2e-9].map((x) => formatRelativeToScale(x, 0))).toEqual(['0', '2e-9']);
   expect(formatRelativeToScale(5e-10, 1)).toBe('0');
+  // A variance has the size of the figures' squares.
+  expect([4e-18, 1e-40].map((x) => formatVariance(x, 2e-9))).toEqual(['4e-18', '0']);
 });
 
 it('counts a value with all the probability that it holds', () => {

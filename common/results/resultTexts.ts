@@ -1,6 +1,7 @@
 import type { ObservationEntry } from '../document/documentTypes';
 import type { SummaryStatistics } from '../document/resultTypes';
 import { formatSignificant } from '../document/stateIntervals';
+import { withMinusSign } from '../text/minusSign';
 import type { BinsSummary } from './binsSummary';
 import type { PercentileRead } from './percentileReading';
 import type { Statistic } from './statistics';
@@ -40,15 +41,35 @@ export function distributionScale({
   return scale > 0 && size(mode) > 1e6 * scale ? scale : Math.max(scale, size(mode));
 }
 
+/** From here on nobody counts the zeros. */
+const LARGE = 1e9;
+
 /** A figure of a distribution; what is only rounding noise on its scale is "0". */
 export function formatRelativeToScale(x: number, scale: number, digits = 5): string {
-  return Math.abs(x) <= Math.max(Math.abs(scale) * 1e-9, 1e-12) ? '0' : formatSignificant(x, digits);
+  return Math.abs(x) <= Math.max(Math.abs(scale) * 1e-9, 1e-12) ? '0' : figureOf(x, digits);
 }
 
-export function meanVarianceText(mean: unknown, variance: unknown, format: NumberFormat): string {
+/** It has the size of squared figures: beside a tiny deviation it is no rounding noise. */
+export function formatVariance(variance: number, scale: number, digits = 5): string {
+  return Math.abs(variance) <= (scale * 1e-9) ** 2 ? '0' : figureOf(variance, digits);
+}
+
+function figureOf(x: number, digits: number) {
+  const text = formatSignificant(x, digits);
+  // As the axes write it: "1.2e12".
+  const isLarge = Math.abs(x) >= LARGE && Number.isFinite(x);
+  return withMinusSign(isLarge ? Number(text).toExponential().replace('+', '') : text);
+}
+
+export function meanVarianceText(
+  mean: unknown,
+  variance: unknown,
+  format: NumberFormat,
+  formatSpread = format,
+): string {
   const [average, spread] = [mean, variance].map((value) => (isBlank(value) ? Number.NaN : Number(value)));
   if (!Number.isFinite(average)) return 'no finite mean';
-  const words = Number.isFinite(spread) ? `var ${format(spread)}` : 'no finite variance';
+  const words = Number.isFinite(spread) ? `var ${formatSpread(spread)}` : 'no finite variance';
   return `mean ${format(average)} · ${words}`;
 }
 

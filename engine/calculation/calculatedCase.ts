@@ -5,6 +5,7 @@ import { engineModelOf } from '../document/engineModel';
 import { record, records } from '../document/foreignRecords';
 import type { GroupAddress } from '../document/groupAnswer';
 import type { EngineModel, ModelNode } from '../document/networkModel';
+import { nodeKey } from '../document/networkModel';
 import { effectiveSize } from '../results/errors';
 import { Refusal } from '../work/refusal';
 import type { HeldValues, TaskContext } from '../work/taskContext';
@@ -113,7 +114,7 @@ export async function readNodes(
         network,
         name: node.name,
         type: node.type,
-        model: node,
+        model: withContents(node, block.address),
         result,
         drawn,
         block,
@@ -135,6 +136,12 @@ export async function readNodes(
     const draws = await drawsOf(from, modelId, id, network);
     return { results: known.results, draws, block: blockOf(draws, model, network) };
   }
+}
+
+/** The node as its calculation read it. */
+function withContents(node: ModelNode, address: GroupAddress | undefined): ModelNode {
+  const inside = address?.contents?.get(nodeKey(node));
+  return inside && node.states ? { ...node, states: { ...node.states, inside } } : node;
 }
 
 function modelNode({ model }: CalculatedCase, { node, network }: NodeName): ModelNode | undefined {

@@ -12,6 +12,8 @@ const NO_TARGET = 1e-6;
 /** A figure within its tolerance by less than rounding counts as within. */
 const ROUNDING = 1e-12;
 
+const NEARLY = 1.1;
+
 /** Follows "Stopped: ". */
 const RESTS_ON_DRAWS =
   'figures that hang on a dynamic network rest on the draws of its run, and more particles make them no more precise.';
@@ -136,7 +138,7 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
       const attempts = climb.attempts.length;
       const must = place.node !== undefined && !figure;
       const sampled = widths.some((each) => each.sampled > 0);
-      const lasting = !figure && widths.some(({ lastingCi }) => lastingCi > target);
+      const lasting = figure ? 0 : Math.max(0, ...widths.map(({ lastingCi }) => lastingCi));
       const kind = !sampled
         ? 'exact'
         : met
@@ -147,13 +149,13 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
             ? must
               ? 'mustMeetCeiling'
               : 'ceiling'
-            : lasting
+            : isSpent(width, lasting, target)
               ? 'declined'
               : attempts >= MOST_ATTEMPTS
                 ? 'attemptCeiling'
                 : undefined;
       if (!kind) {
-        const wanted = Math.ceil(particles * (width / target) ** 2);
+        const wanted = Math.ceil(particles * (width / Math.max(target, lasting)) ** 2);
         return Math.min(most, 4 * particles, Math.max(Math.ceil(1.5 * particles), wanted || 0));
       }
       climb.stop = {
@@ -184,8 +186,11 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
     const value = found?.value ?? Number.NaN;
     const halfWidth = found?.halfWidth ?? 0;
     const allowed = relative ? tolerance * Math.abs(value) : tolerance;
-    const exact = result?.summaryStatistics?.exact === true;
-    const met = exact || !found || halfWidth <= allowed + ROUNDING;
+    const { exact: isExact, unresolvedState: unseen } = result?.summaryStatistics ?? {};
+    const exact = isExact === true;
+    // Nothing is known yet of what no draw has seen.
+    const isBlind = !!unseen && (figure!.statistic !== 'state' || unseen.state === figure!.state);
+    const met = exact || !found || (!isBlind && halfWidth <= allowed + ROUNDING);
     tried.push({ particles, halfWidth });
     climb.sharpen = {
       ...figure!,
@@ -197,14 +202,19 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
       attempts: tried,
     };
     const scale = relative ? Math.abs(value) || 1 : 1;
-    return { width: halfWidth / scale, target: tolerance, met, network, node };
+    return { width: isBlind ? 1 : halfWidth / scale, target: tolerance, met, network, node };
   }
+}
+
+/** So near to what any number of particles leaves, more of them are for nothing. */
+export function isSpent(width: number, lasting: number, target: number): boolean {
+  return lasting > target && width <= NEARLY * lasting;
 }
 
 function verdict({ relCi, requiredCi = 0, lastingCi, sampled }: NetworkWidth, target: number, most: number) {
   if (!sampled) return 'exact';
   if (Math.max(relCi, requiredCi) <= target + ROUNDING) return 'met';
-  if (lastingCi > target) return 'declined';
+  if (isSpent(relCi, lastingCi, target)) return 'declined';
   return most ? 'ceiling' : 'fixed';
 }
 

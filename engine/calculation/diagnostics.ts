@@ -3,7 +3,7 @@ import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import type { EngineModel, ModelNetwork } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { effectiveSize } from '../results/errors';
-import type { Climb, NetworkWidth } from './climb';
+import { type Climb, isSpent, type NetworkWidth } from './climb';
 import { routingComponents } from './routingComponents';
 import type { Solved } from './solveInStages';
 
@@ -52,7 +52,7 @@ export function precisionOf(
   climb: Climb | undefined,
 ): NetworkDiagnostics {
   if (!width?.sampled) return {};
-  const { relCi, relSe, requiredCi = 0 } = width;
+  const { relCi, relSe, requiredCi = 0, lastingCi } = width;
   const { targetSe } = settings.particle;
   const met = !!targetSe && Math.max(relCi, requiredCi) <= targetSe;
   const attempts =
@@ -60,7 +60,10 @@ export function precisionOf(
   return {
     relCi,
     relSe,
-    ...(targetSe && { targetSe, accuracy: met ? 'met' : 'ceiling' }),
+    ...(targetSe && {
+      targetSe,
+      accuracy: met ? 'met' : isSpent(relCi, lastingCi, targetSe) ? 'declined' : 'ceiling',
+    }),
     ...(attempts.length && {
       attempts: attempts.map((each) => ({
         particles: each.particles,

@@ -1,5 +1,6 @@
-import type { Feed, JointDraws } from '../document/groupAnswer';
-import type { EngineModel } from '../document/networkModel';
+import type { Feed, GroupAddress, JointDraws } from '../document/groupAnswer';
+import { passesDistribution } from '../document/links';
+import type { CaseSetting, EngineModel } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { equalWeightIndex } from '../results/equalWeights';
 import { drawnShares } from '../results/errors';
@@ -20,6 +21,7 @@ export function feedsOf(
     if (!drawn.has(solved)) drawn.set(solved, drawsOfSource(solved, joint, count));
     return drawn.get(solved);
   };
+  const solvable = keepTheirLaws([...new Set(fed.flatMap(({ source }) => source.solved ?? []))]);
   return new Map(
     fed.map(({ variable, source: { node, solved, marginal, draws: kept } }): [number, Feed] => {
       if (!solved) return [variable, { marginal: marginal!, ...(kept && { draws: kept }) }];
@@ -36,23 +38,52 @@ export function feedsOf(
         return [variable, { marginal: { kind: 'states', shares } }];
       }
       const together =
-        fed.filter(({ source }) => source.solved && related(model, source.solved, solved)).length > 1;
+        fed.filter(
+          ({ source }) => source.solved && related(model, source.solved.task.address, solved.task.address),
+        ).length > 1 || meetsAgain(model, task.address.place, place);
       // Findings may leave few of a source's draws, but its law has no end.
-      const lawSaysAll =
-        !together &&
-        known.kind !== 'draws' &&
-        !!answer.draws &&
-        !meetsAgain(model, task.address.place, place);
+      const lawSaysAll = !together && known.kind !== 'draws' && !!answer.draws;
       const draws = lawSaysAll ? undefined : drawsFor(solved, together);
       return [
         variable,
         {
           marginal: known,
           ...(draws && { draws: draws.columns[position] }),
-          ...(together && answer.mode === 'tree' && { joint: { address: task.address, variable: position } }),
+          ...(together &&
+            solvable &&
+            answer.mode === 'tree' && { joint: { address: task.address, variable: position } }),
         },
       ];
     }),
+  );
+}
+
+/**
+ * Whether the sources, solved along with the reader, each keep their own law. What one of them found speaks of the copies
+ * that it has read, not of their origin, nor of what others have read of it.
+ */
+function keepTheirLaws(sources: readonly Solved[]): boolean {
+  const solvedAlong = sources.map(({ task }) => {
+    const groups = new Map([[task.address.place, task.address]]);
+    // A map also goes through what is added to it on the way.
+    for (const { feeds } of groups.values())
+      for (const { joint } of feeds.values()) if (joint) groups.set(joint.address.place, joint.address);
+    return groups;
+  });
+  return solvedAlong.every((groups, i) => {
+    const { model } = sources[i].task.group;
+    const found = [...groups.values()].filter(({ place, setting }) => hasFindings(model, place, setting));
+    return solvedAlong.every(
+      (others) =>
+        found.every(({ place }) => others.has(place)) ||
+        ![...others.keys()].some((place) => groups.has(place)),
+    );
+  });
+}
+
+function hasFindings({ groups, networks }: EngineModel, place: number, { findings }: CaseSetting) {
+  return groups[place].networks.some((network) =>
+    networks[network].nodes.some((node) => findings.has(nodeKey(node))),
   );
 }
 
@@ -70,16 +101,38 @@ function drawsOfSource({ task, answer }: Solved, joint: boolean, count: number):
   return { count: draws.count, columns, replicates: draws.replicates };
 }
 
+type GroupPlace = Pick<GroupAddress, 'place'>;
+
 /** Whether two groups are one or have read a common one. */
-function related(model: EngineModel, a: Solved, b: Solved): boolean {
-  const [first, second] = [a, b].map(({ task }) => upstream(model, task.address.place));
+export function related(model: EngineModel, a: GroupPlace, b: GroupPlace): boolean {
+  const [first, second] = [a, b].map(({ place }) => upstream(model, place));
   return [...first].some((place) => second.has(place));
 }
 
-function upstream({ groups }: EngineModel, place: number): Set<number> {
+function upstream(model: EngineModel, place: number): Set<number> {
   const found = new Set([place]);
-  for (const each of found) for (const source of groups[each].after) found.add(source);
+  for (const each of found) for (const source of sourcesOfDraws(model)[each]) found.add(source);
   return found;
+}
+
+const sourcesByModel = new WeakMap<EngineModel, number[][]>();
+
+/** For each group those from which it takes more than numbers, which are the same in all draws. */
+function sourcesOfDraws(model: EngineModel): number[][] {
+  const known = sourcesByModel.get(model);
+  if (known) return known;
+  const { groups, links } = model;
+  const passing = links.filter(passesDistribution);
+  const sources = groups.map(({ after, networks }) =>
+    after.filter((source) =>
+      passing.some(
+        ({ sourceNetwork, targetNetwork }) =>
+          networks.includes(targetNetwork) && groups[source].networks.includes(sourceNetwork),
+      ),
+    ),
+  );
+  sourcesByModel.set(model, sources);
+  return sources;
 }
 
 /** Whether a later group reads what comes from the reader together with what else comes from the source. */
@@ -87,8 +140,8 @@ function meetsAgain(model: EngineModel, source: number, reader: number): boolean
   const fromSource = upstream(model, source);
   const fromReader = new Set([reader]);
   // Groups stand in the order in which they are solved.
-  return model.groups.some(({ after }, place) => {
-    const read = after.filter((each) => fromSource.has(each));
+  return sourcesOfDraws(model).some((sources, place) => {
+    const read = sources.filter((each) => fromSource.has(each));
     if (read.length) fromSource.add(place);
     if (!read.some((each) => fromReader.has(each))) return false;
     fromReader.add(place);

@@ -1,7 +1,7 @@
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, FormulaError } from '../../common/expressions/formula';
 import type { GroupAnswer } from '../document/groupAnswer';
-import type { CaseSetting, HardFinding, ModelNode, Variable } from '../document/networkModel';
+import type { CaseSetting, Finding, HardFinding, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import type { ReadNumber } from '../document/preparedGroup';
 import { stateHolding } from '../document/states';
@@ -44,12 +44,19 @@ export function withNumber(
   }
   const key = nodeKey(target);
   if (name === undefined) {
-    if (setting.findings.has(key) || setting.interventions.has(key)) return setting;
+    if (isNumberFound(target, setting.findings.get(key)) || setting.interventions.has(key)) return setting;
     return { ...setting, interventions: new Map(setting.interventions).set(key, fixedAt(target, value)) };
   }
   const constants = new Map(setting.constants);
   constants.set(key, new Map(constants.get(key)).set(name, value));
   return { ...setting, constants };
+}
+
+/** A number found of the node itself takes the place of the one passed; a range only says whether that can be. */
+function isNumberFound({ states }: ModelNode, finding: Finding | undefined): boolean {
+  if (finding?.kind !== 'state') return finding?.kind === 'value';
+  const { state, value } = finding;
+  return value !== undefined || states?.lower?.[state] === states?.upper?.[state];
 }
 
 const WORDS: Record<string, string> = {

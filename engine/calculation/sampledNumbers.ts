@@ -1,10 +1,21 @@
 import { nodeKey } from '../document/networkModel';
 import type { ReadNumber } from '../document/preparedGroup';
+import { guessedShare, sharesOf } from '../results/nodeResult';
 import type { Solved } from './solveInStages';
 
 /** Whether the variable's figures vary from seed to seed. */
 export function isDrawn({ answer, drawn }: Solved, variable: number): boolean {
   return answer.variables[variable]?.marginal.kind === 'draws' || !!drawn?.has(variable);
+}
+
+/** Variables that read numbers inside a range without an end, whose width is a guess. */
+export function guessedReaders({ task: { group }, answer }: Solved): number[] {
+  if (!answer.variables.length) return [];
+  return group.variables.flatMap(({ index, node, children }) => {
+    const { states } = node;
+    if (!states?.lower || !guessedShare(states, sharesOf(answer, index, states.labels.length))) return [];
+    return children.filter((child) => group.variables[child].node.table.kind === 'expressions');
+  });
 }
 
 /**

@@ -5,7 +5,8 @@ import { nodeKey } from '../document/networkModel';
 import { preparedGroup, type ReadNumber } from '../document/preparedGroup';
 import { Refusal } from '../work/refusal';
 import { readableVariable, withNumber } from './readNumbers';
-import { solveGroup } from './solveGroup';
+import { isLearning, solveGroup } from './solveGroup';
+import { contentsAfter, stateContents } from './stateContents';
 
 export interface Solved {
   task: GroupTask;
@@ -31,23 +32,45 @@ export async function solveInStages(
     const without = [...new Set(waiting.map(({ target }) => group.positions.get(nodeKey(target))!))].sort(
       (a, b) => a - b,
     );
-    const task = groupTask(model, { ...address, setting, without });
-    const places = new Map(task.group.variables.map((variable) => [variable.node, variable]));
-    const known = waiting.filter(({ variable }) => places.has(group.variables[variable!].node));
+    const { task, answer } = await solveWithContents(model, { ...address, setting, without }, context);
+    // Nodes whose states got contents are new objects.
+    const places = new Map(task.group.variables.map((variable) => [nodeKey(variable.node), variable]));
+    const known = waiting.filter(({ variable }) => places.has(nodeKey(group.variables[variable!].node)));
     if (!known.length) throw circle(waiting);
-    const answer = await solveGroup(task, context);
     if (answer.logEvidence === -Infinity) return { task, answer };
     for (const number of known) {
       setting = withNumber(
         setting,
         number,
-        readableVariable(places.get(group.variables[number.variable!].node)!, answer),
+        readableVariable(places.get(nodeKey(group.variables[number.variable!].node))!, answer),
       );
     }
     waiting = waiting.filter((number) => !known.includes(number));
   }
-  const task = groupTask(model, { ...address, setting });
-  return { task, answer: await solveGroup(task, context) };
+  return solveWithContents(model, { ...address, setting }, context);
+}
+
+/** How often a group is solved to learn what its findings say of the states' contents. */
+const MOST_SOLUTIONS = 3;
+/** Where it takes draws, or dynamic discretisation. */
+const MOST_LONG_SOLUTIONS = 2;
+
+/** Solves a group, again where nodes have read numbers in states whose contents hang on what is found. */
+async function solveWithContents(
+  model: EngineModel,
+  address: GroupAddress,
+  context: SolverContext,
+): Promise<Solved> {
+  let { contents, isOpen } = stateContents(groupTask(model, address));
+  for (let i = 1; ; i++) {
+    const task = groupTask(model, { ...address, contents });
+    const answer = await solveGroup(task, context);
+    if (!isOpen || !answer.variables.length) return { task, answer };
+    const after = contentsAfter(task, answer);
+    ({ contents } = after);
+    const isLast = isLearning(task) || i === (answer.drawJointly ? MOST_SOLUTIONS : MOST_LONG_SOLUTIONS);
+    if (!after.isRead || isLast) return { task: groupTask(model, { ...address, contents }), answer };
+  }
 }
 
 function circle([{ source, target }]: ReadNumber[]) {

@@ -15,7 +15,7 @@ import { basisOf } from './heldBasis';
 import { priorFeeds, sampledTables } from './particlePriors';
 import { drawsOf, heldBasis } from './populations';
 import { readableVariable, withNumber } from './readNumbers';
-import { isDrawn, withSampledNumbers } from './sampledNumbers';
+import { guessedReaders, isDrawn, withSampledNumbers } from './sampledNumbers';
 import { type Solved, solveInStages } from './solveInStages';
 import { type Source, sourceFromResult } from './sources';
 
@@ -141,16 +141,21 @@ export function workOf({ groups, networks }: EngineModel, places: readonly numbe
 
 const NEWS_MS = 100;
 
-/** Solves the groups in order, with so many draws where they are sampled. */
+/**
+ * Solves the groups in order, with so many draws where they are sampled. `left`: takes those that cannot be calculated,
+ * with the reason, as long as there are others; without it one ends the run.
+ */
 export async function solvePlaces(
   state: CaseState,
   places: readonly number[],
   count: number,
   context: TaskContext & SolverContext,
+  left?: Map<number, string>,
 ): Promise<SolvedGroups> {
   const { model, request, solved: before } = state;
   const solved = new Map<number, Solved>();
   let told = performance.now();
+  let first: Refusal | undefined;
   for (const [i, place] of places.entries()) {
     context.stop.check();
     const { after, networks } = model.groups[place];
@@ -161,7 +166,23 @@ export async function solvePlaces(
     const known = before.get(place);
     // What was solved exactly from exact sources stays as it is when others are sampled again.
     const same = known && !known.answer.draws && after.every((from) => solved.get(from) === before.get(from));
-    const done = same ? known : await solvePlace({ ...state, solved }, place, count, context);
+    const missing = after.find((from) => left?.has(from));
+    if (missing !== undefined) {
+      const [reader, source] = [place, missing].map((each) => namesOf(model, each));
+      left!.set(place, `${reader} could not be calculated, as it reads ${source}.`);
+      continue;
+    }
+    let done: Solved;
+    try {
+      done = same ? known : await solvePlace({ ...state, solved }, place, count, context);
+    } catch (error) {
+      // With less memory than it takes the others would not be better off.
+      const alone = error instanceof Refusal && !error.message.includes('exceeds available heap');
+      if (!left || !alone) throw error;
+      first ??= error;
+      left.set(place, `${namesOf(model, place)} could not be calculated. ${error.message}`);
+      continue;
+    }
     if (done.answer.logEvidence === -Infinity && !request.evidence) {
       throw new Refusal(
         `The observations of case “${state.setting.id}” are inconsistent: together they have probability 0.`,
@@ -170,7 +191,12 @@ export async function solvePlaces(
     solved.set(place, done);
     context.run.done(workOf(model, [place]));
   }
+  if (first && !solved.size) throw first;
   return solved;
+}
+
+function namesOf({ groups, networks }: EngineModel, place: number) {
+  return groups[place].networks.map((network) => `“${networks[network].name}”`).join(', ');
 }
 
 async function solvePlace(
@@ -213,9 +239,20 @@ async function solvePlace(
   const fedByReaders = taken
     .filter(({ source }) => source.solved?.drawn?.has(variableOf(source)))
     .map(({ variable }) => variable);
-  const done = await solveInStages(model, { ...address, setting, feeds }, context);
+  const contents = new Map(
+    taken.flatMap(({ variable, source }) => {
+      const inside = source.inside ?? source.solved?.task.address.contents?.get(nodeKey(source.node));
+      return inside ? [[nodeKey(group.variables[variable].node), inside] as const] : [];
+    }),
+  );
+  const done = await solveInStages(model, { ...address, setting, feeds, contents }, context);
   const estimated = sampledTables(group, request.particlePrior ?? []);
-  return withSampledNumbers(done, numbers, [...readers, ...fedByReaders, ...estimated]);
+  return withSampledNumbers(done, numbers, [
+    ...readers,
+    ...fedByReaders,
+    ...estimated,
+    ...guessedReaders(done),
+  ]);
 
   function readable({ node, solved: from, readable: known }: Source) {
     if (known) return known;

@@ -1,9 +1,10 @@
-import type { NodeResult, SummaryStatistics } from '../../common/document/resultTypes';
-import { gridValueAt } from '../../common/results/percentileReading';
+import type { NodeResult } from '../../common/document/resultTypes';
+import { storedDistribution } from '../../common/results/distribution';
 import type { Marginal } from '../document/groupAnswer';
-import type { ModelNode } from '../document/networkModel';
+import type { ModelNode, NodeStates } from '../document/networkModel';
 import { rangeOf } from '../document/states';
-import { type Distribution, rangesDistribution, statesDistribution } from '../results/distribution';
+import { evenNumbers } from '../expressions/stateNumbers';
+import { statesDistribution } from '../results/distribution';
 import { exactDistribution } from '../results/exactForm';
 import type { ReadableNode } from '../results/figures';
 import type { Solved } from './solveInStages';
@@ -18,6 +19,8 @@ export interface Source {
   sampled?: boolean;
   /** Draws of equal weight that are still held. */
   draws?: Float64Array;
+  /** What lies in the node's states. */
+  inside?: NodeStates['inside'];
 }
 
 /** What a stored result says of a node. */
@@ -26,8 +29,13 @@ export function sourceFromResult(node: ModelNode, { resultValues, summaryStatist
   const values = resultValues.map(({ value }) => value);
   if (node.states) {
     const shares = Float64Array.from(node.states.labels, (_, state) => values[state] ?? 0);
-    const distribution = node.states.lower && statesDistribution(node.states, shares, whole);
-    return { node, marginal: { kind: 'states', shares }, readable: { node, shares, distribution } };
+    const inside = node.states.labels.map((_, state) => {
+      const within = resultValues[state]?.within;
+      return within && evenNumbers(...within, whole);
+    });
+    const states = { ...node.states, inside };
+    const distribution = states.lower && statesDistribution(states, shares, whole);
+    return { node, marginal: { kind: 'states', shares }, readable: { node, shares, distribution }, inside };
   }
   const form = summaryStatistics?.exactForm;
   if (form)
@@ -42,29 +50,6 @@ export function sourceFromResult(node: ModelNode, { resultValues, summaryStatist
     upper: Float64Array.from(ranges, ([, upper]) => upper),
     shares: Float64Array.from(values),
   };
-  return {
-    node,
-    marginal: { kind: 'bins', ...bins },
-    readable: {
-      node,
-      distribution: withOwnFigures(rangesDistribution({ ...bins, whole }), summaryStatistics, whole),
-    },
-  };
-}
-
-/** The figures that the result tells itself, which its ranges only come near. */
-function withOwnFigures(
-  ranges: Distribution,
-  statistics: SummaryStatistics | undefined,
-  whole: boolean,
-): Distribution {
-  const { mean, variance, mode } = statistics ?? {};
-  return {
-    ...ranges,
-    ...(mean !== undefined && { mean: mean ?? Number.NaN }),
-    ...(variance !== undefined && { variance: variance ?? Number.NaN }),
-    ...(mode !== undefined && { mode: mode ?? Number.NaN }),
-    // Between two percentiles lie values that a whole number cannot take.
-    quantile: (share) => (whole ? null : gridValueAt(statistics, 100 * share)) ?? ranges.quantile(share),
-  };
+  const distribution = storedDistribution({ resultValues, summaryStatistics }, { type: node.type });
+  return { node, marginal: { kind: 'bins', ...bins }, readable: { node, distribution } };
 }

@@ -2,10 +2,12 @@ import type { SummaryStatistics } from '../../common/document/resultTypes';
 import type { GroupAnswer, GroupTask, VariableAnswer } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
 import type { Stop } from '../work/stop';
-import type { Axis } from './bins';
-import { binErrors, middleHalf, momentsOf, sumOf } from './refine';
+import { binDraws } from './binDraws';
+import { type Axis, finiteBins } from './bins';
+import { binErrors, type Moments, middleHalf, momentsOf, sumOf } from './refine';
 import type { Endless } from './stepContext';
-import type { StepTables } from './stepTables';
+import { type StepTables, UNTOLD } from './stepTables';
+import { toldRanges } from './toldRanges';
 
 export const ROUTE = 'dynamic discretisation';
 
@@ -15,6 +17,8 @@ export interface Solved {
   /** The axes as they were: their bins change in the next round. */
   axes: Axis[];
   joints?: Joints;
+  /** Joint draws of the bins and states of all axes. */
+  drawBins?(count: number, uniforms: (variable: number) => Float64Array): Int32Array[];
 }
 
 /** Joint tables of one variable with others, its own bins or states changing slowest. */
@@ -39,9 +43,32 @@ export function answerOf(task: GroupTask, tables: StepTables, solved: Solved): D
     exactEvidence: false,
     mode: 'dd',
     route: ROUTE,
-    axes: solved.axes,
-    joints: solved.joints!,
+    axes: solved.axes.map((axis) => ({
+      ...axis,
+      size: axis.size - Number(axis.valueless),
+      valueless: false,
+    })),
+    joints: jointsWithValues(solved),
+    drawRoughly: (count) => binDraws(task, solved, tables.plan.values, count),
     ...(formulaFound && { diagnostics: { evidenceTolerancePct: settings.tolerance } }),
+  };
+}
+
+/** Whoever asks how variables go together asks for the cases in which they have a value. */
+function jointsWithValues({ axes, joints }: Solved): Joints {
+  return (variable, others, stop) => {
+    const rows = axes[variable];
+    return joints!(variable, others, stop).map((table, i) => {
+      const columns = axes[others[i]];
+      if (!rows.valueless && !columns.valueless) return table;
+      const lastRow = rows.size - Number(rows.valueless);
+      const lastColumn = columns.size - Number(columns.valueless);
+      const kept = table.filter(
+        (_, cell) => cell / columns.size < lastRow && cell % columns.size < lastColumn,
+      );
+      const sum = kept.reduce((all, share) => all + share, 0);
+      return kept.map((share) => share / sum);
+    });
   };
 }
 
@@ -57,59 +84,59 @@ function variableAnswer(
   const seen = plan.observed.has(index) || plan.fixed.has(index);
   const routing = { kind: seen ? 'observed' : feeds.has(index) ? 'fed' : 'discretised' };
   const shares = solved.marginals[index];
-  if (node.states) return { marginal: { kind: 'states', shares }, routing };
   const axis = solved.axes[index];
+  if (node.states) {
+    const without = axis.valueless ? shares[axis.size - 1] : 0;
+    return {
+      marginal: {
+        kind: 'states',
+        shares: axis.valueless ? shares.slice(0, -1).map((share) => share / (1 - without || 1)) : shares,
+      },
+      routing,
+      ...(without > UNTOLD && { statistics: { undefined: without } }),
+    };
+  }
+  const moments = momentsOf(axis, shares);
   return {
-    marginal: { kind: 'bins', ...tidied(axis, shares) },
+    marginal: { kind: 'bins', ...toldRanges(axis, shares, moments) },
     routing,
-    statistics: statisticsOf(axis, shares, endless.get(index)),
+    statistics: statisticsOf(axis, shares, moments, endless.get(index)),
   };
 }
 
-function statisticsOf(axis: Axis, shares: Float64Array, endless?: Endless): SummaryStatistics {
-  const moments = momentsOf(axis, shares);
+function statisticsOf(
+  axis: Axis,
+  shares: Float64Array,
+  moments: Moments,
+  endless?: Endless,
+): SummaryStatistics {
+  const finite = finiteBins(axis);
+  const share = finite.reduce((sum, i) => sum + shares[i], 0);
+  const without = 1 - share > UNTOLD && { undefined: Math.min(1, 1 - share) };
   const { mean, variance } = moments;
   const entropyError = sumOf(binErrors(axis, shares, moments).entropy);
-  if (!endless || !reachesFar(axis, shares))
-    return { mean, variance, standardDeviation: Math.sqrt(variance), entropyError };
-  const none = {
+  const told = share > 0 && { mean, variance, standardDeviation: Math.sqrt(variance) };
+  const none = (['mean', 'variance'] as const).find(
+    (moment) => endless === moment && reachesFar(axis, shares),
+  );
+  return {
+    mean: null,
     variance: null,
     standardDeviation: null,
-    momentsReason: `no finite ${endless}`,
+    ...told,
+    ...(none && { variance: null, standardDeviation: null, momentsReason: `no finite ${none}` }),
+    ...(none === 'mean' && { mean: null }),
+    ...without,
     entropyError,
   };
-  return endless === 'mean' ? { mean: null, ...none } : { mean, ...none };
 }
 
 /** Whether a tail without end is still there: findings or a formula may have cut it. */
 function reachesFar(axis: Axis, shares: Float64Array): boolean {
-  const told = Array.from(shares.keys()).filter((i) => shares[i] > 1e-13);
+  const told = finiteBins(axis).filter((i) => shares[i] > 1e-13);
   const range = axis.upper![told[told.length - 1]] - axis.lower![told[0]];
   return range > FAR * middleHalf(axis, shares);
 }
 
 /** Beyond so many times the middle half there is only a tail without end. */
 const FAR = 1e4;
-
-/** What lies beyond this share on either side is told with the last bin before it. */
-const TAIL = 1e-6;
-
-/** The bins that are worth telling; whole numbers by their own ends. */
-function tidied({ lower, upper, whole }: Axis, shares: Float64Array) {
-  let first = 0;
-  let last = shares.length - 1;
-  let [below, above] = [0, 0];
-  while (first < last && below + shares[first] <= TAIL) below += shares[first++];
-  while (last > first && above + shares[last] <= TAIL) above += shares[last--];
-  const half = whole ? 0.5 : 0;
-  const told = shares.slice(first, last + 1);
-  told[0] += below;
-  told[told.length - 1] += above;
-  // Single values that nothing is left of would only clutter the list.
-  const kept = Array.from(told.keys()).filter((i) => told[i] > 0 || lower![first + i] < upper![first + i]);
-  return {
-    lower: Float64Array.from(kept, (i) => lower![first + i] + half),
-    upper: Float64Array.from(kept, (i) => upper![first + i] - half),
-    shares: Float64Array.from(kept, (i) => told[i]),
-  };
-}

@@ -1,5 +1,7 @@
 import { describe, expect, it } from 'vitest';
 import type { Model } from '../../common/document/documentTypes';
+import { rangesDistribution } from '../../common/results/distribution';
+import type { Marginal } from '../document/groupAnswer';
 import { type SmallModel, smallDocument } from '../particles/smallModels';
 import { CancelledError, neverStop } from '../work/stop';
 import { discretisedModel, treeSizes } from './inspect';
@@ -53,6 +55,109 @@ it('keeps the value that costs have when nothing happens', async () => {
   });
   const { resultValues } = results.get('cost')!;
   expect(resultValues[0]).toEqual({ label: '0', value: expect.closeTo(0.81, 9) });
+});
+
+describe('rare events', () => {
+  const off = (found: number, truth: number) => Math.abs(found / truth - 1);
+  const yes = (condition: string) => ({
+    type: 'Boolean' as const,
+    states: ['No', 'Yes'],
+    expression: `Comparative(if(${condition}, "Yes", "No"))`,
+  });
+
+  it.each([0.2, 0.004, 1e-5])(
+    'have the mean, spread and tail of their losses at a chance of %d',
+    async (p) => {
+      const { answer, results } = await solveKnown({
+        nodes: {
+          event: { type: 'Boolean', states: ['No', 'Yes'], grid: [[1 - p], [p]] },
+          loss: { each: ['Arithmetic(0)', 'LogNormal(6, 1)'] },
+        },
+        links: 'event loss',
+      });
+      const { mean, standardDeviation } = results.get('loss')!.summaryStatistics!;
+      const truth = p * Math.exp(6.5);
+      expect(off(mean!, truth)).toBeLessThan(0.01);
+      expect(off(standardDeviation!, Math.sqrt(p * Math.exp(14) - truth ** 2))).toBeLessThan(0.01);
+      const { marginal } = answer.variables[1];
+      const worst = rangesDistribution(marginal as Extract<Marginal, { kind: 'bins' }>).tailMean(1 - p / 20);
+      expect(off(worst, 3452.3)).toBeLessThan(0.02);
+    },
+  );
+
+  const p = 1 - Math.exp(-0.0072);
+  it.each<[string, SmallModel, number]>([
+    ['a life', { nodes: { a: 'Exponential(0.00001)', f: yes('a < 720') }, links: 'a f' }, p],
+    [
+      'two of three',
+      {
+        nodes: {
+          a: 'Exponential(0.00001)',
+          b: 'Exponential(0.00001)',
+          c: 'Exponential(0.00001)',
+          f: yes('mfromn(2, a < 720, b < 720, c < 720)'),
+        },
+        links: 'a f, b f, c f',
+      },
+      3 * p ** 2 - 2 * p ** 3,
+    ],
+    [
+      'one after the other',
+      {
+        nodes: {
+          a: 'Exponential(0.00001)',
+          b: 'Exponential(0.00001)',
+          t: 'Arithmetic(pand(a, b))',
+          f: yes('t < 720'),
+        },
+        links: 'a t, b t, t f',
+      },
+      p ** 2 / 2,
+    ],
+  ])('are as likely as they are: %s ends early', async (_, model, truth) => {
+    const { results } = await solveKnown(model);
+    expect(off(results.get('f')!.resultValues[1].value, truth)).toBeLessThan(0.01);
+  });
+});
+
+describe('what has no value', () => {
+  const nodes: SmallModel['nodes'] = {
+    x: 'Normal(1, 1)',
+    root: 'Arithmetic(sqrt(x))',
+    near: 'Normal(root, 0.1)',
+    high: { type: 'Boolean', states: ['No', 'Yes'], expression: 'Comparative(if(root > 1, "Yes", "No"))' },
+    alarm: {
+      type: 'Boolean',
+      states: ['No', 'Yes'],
+      grid: [
+        [0.9, 0.2],
+        [0.1, 0.8],
+      ],
+    },
+  };
+  const links = 'x root, root near, root high, high alarm';
+
+  it('is told of each node that hangs on it, whose figures are those of the other cases', async () => {
+    const { results } = await solveKnown({ nodes, links });
+    for (const node of ['root', 'near', 'high', 'alarm'])
+      expect(results.get(node)!.summaryStatistics!.undefined, node).toBeCloseTo(0.1587, 3);
+    expect(results.get('high')!.resultValues[1].value).toBeCloseTo(0.5943, 2);
+    expect(results.get('alarm')!.resultValues[1].value).toBeCloseTo(0.516, 2);
+  });
+
+  it('is ruled out by a finding on what hangs on it', async () => {
+    const { results } = await solveKnown({ nodes, links, findings: { alarm: 'Yes' } });
+    expect(results.get('x')!.summaryStatistics!.mean).toBeCloseTo(1.699, 2);
+    expect(results.get('high')!.summaryStatistics!.undefined).toBeUndefined();
+  });
+
+  it('may be all of a node', async () => {
+    const { results } = await solveKnown(uncertain(1, 'Arithmetic(sqrt(0 - x0))'));
+    expect(results.get('y')).toMatchObject({
+      resultValues: [],
+      summaryStatistics: { undefined: 1, mean: null },
+    });
+  });
 });
 
 it('comes to an end where bins without a share look possible once they are joined', async () => {
@@ -124,11 +229,6 @@ describe('what cannot be calculated', () => {
       'a root of many values',
       ROOT_OF_MANY,
       '“y” has too many uncertain inputs for dynamic discretisation: use the particle engine.',
-    ],
-    [
-      'a formula without any value',
-      uncertain(1, 'Arithmetic(sqrt(0 - x0))'),
-      'The node “y” cannot be calculated: its expression has no value.',
     ],
     ['a name that nobody knows', uncertain(1, 'Normal(x0, other)'), 'The name “other” is neither a parent'],
   ])('%s', async (_, model, words) => {

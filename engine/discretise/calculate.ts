@@ -1,8 +1,10 @@
 import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../document/groupAnswer';
 import { TreeTooLarge } from '../exact/factors';
 import { jointTables } from '../exact/pairs';
+import { drawStates } from '../exact/treeDraws';
 import { treeSolver } from '../exact/treeSolver';
 import { Refusal } from '../work/refusal';
+import type { Stop } from '../work/stop';
 import { answerOf, ROUTE, type Solved } from './answer';
 import { EXPECTED_BINS } from './chains';
 import { planOf } from './plan';
@@ -12,11 +14,6 @@ import { weighed, weightsOf } from './weights';
 
 /** Rounds in which all bins are halved when no possible value is in sight, before findings are called impossible. */
 const SEARCHES = 4;
-/**
- * Rounds in which bins that hold nothing are joined. One of them can look possible again once it is wide, and would be
- * cut and joined for ever.
- */
-const JOINING_ROUNDS = 10;
 
 /**
  * Solves a network with nodes on the number line: their ranges are cut into bins, which are halved where the density
@@ -51,9 +48,8 @@ export const solveDiscretised: GroupSolver = (task, context) => {
         target,
         metric: settings.splitMetric,
         most: tables.mostBins(index),
-        blur: tables.blurOf(index, found),
+        ...tables.hiddenIn(index, found),
         endless: tables.endless.has(index),
-        keepsEmpty: round > JOINING_ROUNDS,
       };
       if (refine(axis, found.marginals[index], options)) refined = true;
     });
@@ -80,7 +76,12 @@ function solve(
 ): Solved | undefined {
   const { plan, factors, findings } = tables;
   const { axes, observed, fixed } = plan;
-  const likelihoods = new Map(plan.likelihoods);
+  const likelihoods = new Map<number, Float64Array>();
+  for (const [axis, weights] of plan.likelihoods) {
+    const all = new Float64Array(axes[axis].size);
+    all.set(weights);
+    likelihoods.set(axis, all);
+  }
   for (const [axis, ranges] of plan.ranges) {
     if (!plan.values.has(axis)) likelihoods.set(axis, weightsOf(axes[axis], ranges));
   }
@@ -99,6 +100,11 @@ function solve(
       axes: axes.map((axis) => ({ ...axis })),
       joints: (variable, others, again) =>
         jointTables({ network, solve: solver.solve }, known, variable, others, again),
+      drawBins: (count, uniforms) => {
+        const states = network.sizes.map((size) => Array.from({ length: size }, (_, state) => state));
+        const hold = (again?: Stop) => ({ ...solution.hold(again), states });
+        return drawStates({ ...solution, hold }, count, uniforms);
+      },
     };
   } catch (error) {
     if (!(error instanceof TreeTooLarge)) throw error;

@@ -82,6 +82,35 @@ export function isTruth(formula: Formula): boolean {
 const TRUTH_OPERATORS = new Set<BinaryOperator>(['==', '!=', '<', '<=', '>', '>=', '&&', '||']);
 const TRUTH_FUNCTIONS = new Set(['and', 'or', 'not', 'nand', 'nor', 'xor', 'xnor', 'mfromn', 'Indicator']);
 
+/** Whether the formula gives whole numbers, as sums of counts do. */
+export function isWhole(formula: Formula, isWholeName: (name: string) => boolean): boolean {
+  const all = (parts: readonly Formula[]) => parts.every((part) => isWhole(part, isWholeName));
+  if (isTruth(formula)) return true;
+  switch (formula.kind) {
+    case 'number':
+      return Number.isInteger(formula.value);
+    case 'name':
+      return isWholeName(formula.name);
+    case 'unary':
+      return all([formula.operand]);
+    case 'binary':
+      return WHOLE_OPERATORS.has(formula.operator) && all([formula.left, formula.right]);
+    case 'if':
+      return all([formula.whenTrue, formula.whenFalse]);
+    case 'call':
+      return (
+        (ROUNDING.has(formula.name) && formula.args.length === 1) ||
+        (WHOLE_FUNCTIONS.has(formula.name) && all(formula.args))
+      );
+    default:
+      return false;
+  }
+}
+
+const WHOLE_OPERATORS = new Set<BinaryOperator>(['+', '-', '*']);
+const ROUNDING = new Set(['round', 'floor', 'ceil', 'signum']);
+const WHOLE_FUNCTIONS = new Set(['sum', 'product', 'min', 'max', 'abs']);
+
 /** A choice between names of states gives no number. */
 function isNumber(formula: Formula): boolean {
   if (formula.kind === 'text' || formula.kind === 'name') return false;
@@ -138,9 +167,24 @@ const pairwise =
 const SPELLED: Record<string, Spelling> = {
   sum,
   product,
+  pfd_and: product,
+  pfd_or: (args, own) =>
+    binary(
+      '-',
+      number(1),
+      product(
+        args.map((arg) => binary('-', number(1), arg)),
+        own,
+      ),
+    ),
   avg: (args, own) => binary('/', sum(args, own), number(args.length)),
   min: pairwise('min'),
   max: pairwise('max'),
+  orgate: pairwise('min'),
+  andgate: pairwise('max'),
+  csp: sum,
+  // Each must fail after all before it, so the order counts.
+  pand: (args) => args.reduce((before, next) => call('pand', before, next)),
   and: pairwise('and'),
   or: pairwise('or'),
   xor: pairwise('xor'),

@@ -217,6 +217,35 @@ export const KNOWN_ANSWERS: KnownAnswer[] = [
     links: 'v a',
     truth: { a: [0, Math.sqrt(3)] },
   },
+  {
+    name: 'counts out of those that others leave',
+    nodes: {
+      a: { ...WHOLE, expression: 'Binomial(20, 0.5)' },
+      b: { ...WHOLE, expression: 'Binomial(20 - a, 0.5)' },
+      c: { ...WHOLE, expression: 'Binomial(20 - a - b, 0.5)' },
+    },
+    links: 'a b, a c, b c',
+    truth: { b: [5, Math.sqrt(15 / 4)], c: [2.5, Math.sqrt(35 / 16)] },
+  },
+  {
+    name: 'whole numbers of a formula',
+    nodes: { a: 'Normal(3, 4)', b: { ...WHOLE, expression: 'Arithmetic(a)' }, c: 'Arithmetic(round(a))' },
+    links: 'a b, a c',
+    truth: { b: [3, Math.sqrt(4 + 1 / 12)], c: [3, Math.sqrt(4 + 1 / 12)] },
+  },
+  {
+    name: 'range found of a time that may be never',
+    nodes: { a: 'Exponential(1)', b: 'Exponential(1)', t: 'Arithmetic(pand(a, b))' },
+    links: 'a t, b t',
+    findings: { t: '1 - Infinity' },
+    truth: { t: [2.11271, 1.04878] },
+  },
+  {
+    name: 'steep formula',
+    nodes: { a: 'Normal(0, 1)', b: 'Arithmetic(a ^ 5)' },
+    links: 'a b',
+    truth: { b: [0, Math.sqrt(945)] },
+  },
 ];
 
 /** Solves it by dynamic discretisation, with its results by node id. */

@@ -2,8 +2,8 @@ import type { Law } from '../../common/laws/lawTypes';
 import { truncatedCdf, type Window } from '../../common/laws/truncation';
 import { lawRow } from '../expressions/lawColumns';
 import { addNormalShares, normalEdges } from './normalBins';
-import { type Rows, SMOOTH } from './rows';
-import { type Context, rowsFor, run } from './stepContext';
+import { type Rows, run, SMOOTH } from './rows';
+import { type Context, rowsFor } from './stepContext';
 
 /** Bins whose law changes by more than this many standard deviations between two points need more of them. */
 const FURTHEST_STEP = 1.5;

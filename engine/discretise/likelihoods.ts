@@ -1,9 +1,11 @@
 import type { CompiledExpression } from '../expressions/compileNode';
 import { lawColumns } from '../expressions/lawColumns';
-import { type Axis, CLOSED_POINTS } from './bins';
+import type { Axis } from './bins';
 import type { ExpressionStep } from './plan';
-import { type Rows, spreadBelow } from './rows';
-import { type Context, rowsFor, run, spreadsFor } from './stepContext';
+import { CLOSED_POINTS } from './points';
+import { type Rows, run } from './rows';
+import { spreadBelow } from './spreads';
+import { type Context, rowsFor, spreadsFor } from './stepContext';
 
 /** Points further apart than this many standard deviations may have the value between them. */
 const WIDE = 1.5;

@@ -12,21 +12,16 @@ import { type CompiledExpression, compileNode } from '../expressions/compileNode
 import { copiedStates } from '../expressions/copiedStates';
 import { NOTHING_OUTSIDE, readNode, variableScope } from '../expressions/variableScope';
 import { inWords } from '../expressions/variableTable';
-import type { Distribution } from '../results/distribution';
-import { rangesDistribution } from '../results/distribution';
-import { exactDistribution } from '../results/exactForm';
-import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import { type Axis, axisOf } from './bins';
-import { cutFormulas, EXPECTED_BINS, isTruth } from './chains';
+import { cutFormulas, EXPECTED_BINS, isTruth, isWhole } from './chains';
+import { type Given, givenStep } from './given';
+import { type Turns, turnsOf } from './turns';
 
 /** How one axis follows from others; parents before children. */
 export type Step =
   /** A table that stays as it is. */
-  | { kind: 'table'; factor: Factor }
-  /** What an earlier group found of a numeric node. */
-  | { kind: 'given'; child: number; distribution: Distribution; atoms: number[]; value?: number }
-  | ExpressionStep;
+  { kind: 'table'; factor: Factor } | Given | ExpressionStep;
 
 export interface ExpressionStep {
   kind: 'expression';
@@ -40,6 +35,8 @@ export interface ExpressionStep {
   partitions: number[];
   others: number[];
   expressions: CompiledExpression[];
+  /** By expression: where it turns to something else. */
+  turns: Turns[];
   /** Further findings on laws of the same axes: only together do they tell where a value lies that they disagree on. */
   beside?: ExpressionStep[];
 }
@@ -132,42 +129,15 @@ function addFindings(plan: Plan, { index, as, node }: Variable, findings: Readon
   }
 }
 
-function addFeed({ steps, values }: Plan, { index, node }: Variable, { marginal, draws }: Feed) {
-  if (marginal.kind === 'states') {
-    steps.push({
-      kind: 'table',
-      factor: { variables: [index], table: Float64Array.from(marginal.shares), child: index },
-    });
-    return;
-  }
+function addFeed({ steps, values }: Plan, { index, node }: Variable, feed: Feed) {
+  const { marginal } = feed;
   const known = values.get(index);
-  if (marginal.kind === 'value' && known === undefined) {
-    values.set(index, marginal.value);
-    return;
-  }
-  const whole = node.type === 'IntegerInterval';
-  const distribution =
-    marginal.kind === 'form'
-      ? exactDistribution(marginal.form)
-      : marginal.kind === 'draws'
-        ? drawsDistribution(sortDraws(draws!), whole)
-        : marginal.kind === 'value'
-          ? rangesDistribution({ lower: [marginal.value], upper: [marginal.value], shares: [1] })
-          : rangesDistribution({ ...marginal, whole });
-  steps.push({ kind: 'given', child: index, distribution, atoms: atomsOf(marginal), value: known });
+  if (marginal.kind === 'states') {
+    const table = Float64Array.from(marginal.shares);
+    steps.push({ kind: 'table', factor: { variables: [index], table, child: index } });
+  } else if (marginal.kind === 'value' && known === undefined) values.set(index, marginal.value);
+  else steps.push(givenStep(index, feed, node.type === 'IntegerInterval', known));
 }
-
-/** Single values that have a probability of their own. */
-function atomsOf(marginal: Feed['marginal']): number[] {
-  if (marginal.kind === 'bins')
-    return Array.from(marginal.lower).filter((from, i) => from === marginal.upper[i]);
-  if (marginal.kind !== 'form') return [];
-  const { form } = marginal;
-  if (form.kind === 'pmf') return form.values.length <= MOST_ATOMS ? form.values : [];
-  return form.components.filter(({ family }) => family === 'Atom').map(({ params }) => params[0]);
-}
-
-const MOST_ATOMS = 100;
 
 function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable) {
   const { index, node, parents } = variable;
@@ -203,7 +173,7 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
     figure: inner.figure,
     parents: inner.parents.map(moved),
     named(name) {
-      if (name === COPIED) return { kind: 'column', position: parents[0] };
+      if (name === COPIED) return moved({ kind: 'column', position: 0 });
       if (name.startsWith('#')) {
         const position = Number(name.slice(1));
         return { kind: 'column', position, node: choices.has(position) ? readNode(node) : undefined };
@@ -214,8 +184,11 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
   };
   const axesOf = columnsReader(scope);
   const positionsOf = columnsReader(inner);
-  const names = node.parents.map((_, position) => [...variable.names].find(([, at]) => at === position)?.[0]);
-  const parentNames = names.filter((name) => name !== undefined);
+  const parentNames = node.parents.flatMap((_, position) => {
+    return [...variable.names].find(([, at]) => at === position)?.[0] ?? [];
+  });
+
+  const names = { scope, parentNames };
 
   inWords(node, () => {
     const copy: NodeExpression = { kind: 'value', formula: { kind: 'name', name: COPIED, at: 0 } };
@@ -237,6 +210,10 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
       for (const factor of factors) steps.push({ kind: 'table', factor: withoutRepeats(factor, group) });
       return;
     }
+    const isWholeName = (name: string) => {
+      const named = scope.named(name);
+      return named?.kind === 'column' ? axes[named.position].whole : Number.isInteger(named?.value);
+    };
     const cutter = {
       axesOf,
       sizeOf: (axis: number) => (axes[axis].free ? EXPECTED_BINS : axes[axis].size),
@@ -244,24 +221,20 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
         const truth = isTruth(part);
         const own: ReadNode = truth
           ? { id: node.id, type: 'Boolean', states: TRUTH }
-          : { id: node.id, type: 'ContinuousInterval' };
+          : { id: node.id, type: isWhole(part, isWholeName) ? 'IntegerInterval' : 'ContinuousInterval' };
         const child = axes.push(axisOf(`${node.name} (step)`, own)) - 1;
-        const compiled = compileNode({ kind: truth ? 'state' : 'value', formula: part }, own, scope);
-        steps.push(stepOf({ child, node: own, of: node, partitions: [], expressions: [compiled] }));
+        const expression: NodeExpression = { kind: truth ? 'state' : 'value', formula: part };
+        steps.push(stepOf({ child, node: own, of: node, partitions: [] }, [expression], names));
         return { kind: 'name', name: `#${child}`, at: part.at };
       },
     };
-    const compiled = expressions.map((expression) => {
+    const cut = expressions.map((expression) => {
       const formulas = cutFormulas(formulasOf(expression), cutter, parentNames);
       let next = 0;
-      return compileNode(
-        withFormulas(expression, () => formulas[next++]),
-        readNode(node),
-        scope,
-      );
+      return withFormulas(expression, () => formulas[next++]);
     });
     const last = { child: index, node: readNode(node), of: node, value: values.get(index) };
-    const step = stepOf({ ...last, partitions, expressions: compiled });
+    const step = stepOf({ ...last, partitions }, cut, names);
     const columns = cellsOf(axes, [...partitions, ...step.others]);
     if (expressions.length === 1 || columns <= MOST_PARTED_COLUMNS) {
       steps.push(step);
@@ -269,23 +242,23 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
     }
     // Each expression gets a variable of its own; then one after another takes the place of those before it.
     const own = readNode(node);
-    const results = compiled.map((each) => {
+    const results = cut.map((each) => {
       const child = axes.push(axisOf(`${node.name} (step)`, node)) - 1;
       choices.add(child);
-      steps.push(stepOf({ child, node: own, of: node, partitions: [], expressions: [each] }));
+      steps.push(stepOf({ child, node: own, of: node, partitions: [] }, [each], names));
       return child;
     });
     const kind = node.states && !node.states.lower ? 'state' : 'value';
-    const take = (axis: number) =>
-      compileNode({ kind, formula: { kind: 'name', name: `#${axis}`, at: 0 } }, own, scope);
+    const take = (axis: number): NodeExpression => {
+      return { kind, formula: { kind: 'name', name: `#${axis}`, at: 0 } };
+    };
     results.slice(1).reduce((before, result, i) => {
       const end = i === results.length - 2;
       const child = end ? index : axes.push(axisOf(`${node.name} (step)`, node)) - 1;
       choices.add(child);
       const taken = results.map((_, k) => take(k === i + 1 ? result : before));
-      steps.push(
-        stepOf({ ...last, value: end ? last.value : undefined, child, partitions, expressions: taken }),
-      );
+      const value = end ? last.value : undefined;
+      steps.push(stepOf({ ...last, value, child, partitions }, taken, names));
       return child;
     }, results[0]);
   });
@@ -340,13 +313,20 @@ export function tooManyInputs({ of }: ExpressionStep): string {
   return `“${of.name}” has too many uncertain inputs for dynamic discretisation: use the particle engine.`;
 }
 
-function stepOf(parts: Omit<ExpressionStep, 'kind' | 'others'>): ExpressionStep {
-  const read = new Set(
-    parts.expressions.flatMap(({ program }) => program.inputs.map(({ position }) => position)),
-  );
+function stepOf(
+  parts: Omit<ExpressionStep, 'kind' | 'others' | 'expressions' | 'turns'>,
+  given: readonly NodeExpression[],
+  { scope, parentNames }: { scope: Scope; parentNames: readonly string[] },
+): ExpressionStep {
+  const expressions = given.map((expression) => compileNode(expression, parts.node, scope));
+  const read = new Set(expressions.flatMap(({ program }) => program.inputs.map(({ position }) => position)));
+  const plain: ReadNode = { id: parts.node.id, type: 'ContinuousInterval' };
+  const compile = (formula: Formula) => compileNode({ kind: 'value', formula }, plain, scope);
   return {
     kind: 'expression',
     ...parts,
+    expressions,
+    turns: given.map((expression) => turnsOf(expression, parentNames, compile)),
     others: [...read].filter((axis) => !parts.partitions.includes(axis)),
   };
 }

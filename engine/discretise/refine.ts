@@ -1,26 +1,30 @@
 import type { DdSettings } from '../../common/document/documentTypes';
-import { type Axis, setBins, shapeOf } from './bins';
+import { type Axis, finiteBins, setBins, shapeOf } from './bins';
 
 export interface Moments {
   mean: number;
   variance: number;
 }
 
-/** Mean and variance with the density running on from bin to bin, not level in each. */
+/** Mean and variance of the finite values, with the density running on from bin to bin, not level in each. */
 export function momentsOf(axis: Axis, shares: ArrayLike<number>): Moments {
-  const { size } = axis;
   const { slope, bend } = shapeOf(axis, shares);
   const lower = axis.lower!;
   const upper = axis.upper!;
+  const finite = finiteBins(axis).filter((i) => shares[i] > 0);
+  let total = 0;
   let mean = 0;
-  for (let i = 0; i < size; i++)
+  for (const i of finite) {
+    total += shares[i];
     mean += shares[i] * ((lower[i] + upper[i]) / 2 + ((upper[i] - lower[i]) * slope[i]) / 6);
+  }
+  mean /= total;
   let variance = 0;
-  for (let i = 0; i < size; i++) {
+  for (const i of finite) {
     const half = (upper[i] - lower[i]) / 2;
     const distance = (lower[i] + upper[i]) / 2 - mean;
     const inside = axis.whole ? ((2 * half) ** 2 - 1) / 12 : half ** 2 * (1 / 3 + (bend[i] * 4) / 45);
-    variance += shares[i] * (distance ** 2 + (2 * distance * half * slope[i]) / 3 + inside);
+    variance += (shares[i] / total) * (distance ** 2 + (2 * distance * half * slope[i]) / 3 + inside);
   }
   return { mean, variance: Math.max(0, variance) };
 }
@@ -33,9 +37,10 @@ interface BinErrors {
 }
 
 export function binErrors(axis: Axis, shares: ArrayLike<number>, { mean, variance }: Moments): BinErrors {
-  const { size, whole } = axis;
+  const { whole } = axis;
   const lower = axis.lower!;
   const upper = axis.upper!;
+  const size = upper.length;
   const entropy = new Float64Array(size);
   const spread = new Float64Array(size);
   const { slope, bend } = shapeOf(axis, shares);
@@ -75,7 +80,7 @@ function distance(ratio: number) {
   return ratio > 0 ? ratio * Math.log(ratio) - ratio + 1 : 1;
 }
 
-interface RefineOptions {
+export interface RefineOptions {
   /** The summed error below which bins stay as they are. */
   target: number;
   metric: DdSettings['splitMetric'];
@@ -83,16 +88,18 @@ interface RefineOptions {
   most: number;
   /** By bin: the share of what its readers have in common that is lost. */
   blur?: Float64Array;
+  /** By bin: the share of a reader's state or spread that hangs on the place inside of it. */
+  unclear?: Float64Array;
   /** The variance has no limit, so nothing is done for it. */
   endless?: boolean;
-  /** Neighbours without a share stay apart. */
-  keepsEmpty?: boolean;
 }
 
 /** As many bins as this are made for the sake of readers, at a target of 0.01. */
 const BINS_FOR_READERS = 45;
 /** So much of the variance may be lost for each unit of the target. */
 const BLUR_SLACK = 2;
+/** So much of a reader's state may hang on where inside of a bin a value lies: most of that is known. */
+const UNCLEAR_SLACK = 30;
 
 /** The error of level bins in the variance counts this much less: figures are read with the density running on. */
 const SPREAD_SLACK = 10;
@@ -101,22 +108,26 @@ const FEWEST_SPLITS = 3;
 /** Bins with less than this share of the largest error can wait. */
 const WORTH_HALVING = 0.1;
 /** Neighbours that both hold less than this are one. */
-const NOTHING = 1e-9;
+export const NOTHING = 1e-9;
+/** What a joined bin holds at least when it is cut again, for good. */
+const REVIVED = 1e-5;
 /** A bin narrower than this part of the middle half is a single value by now. */
 const NARROWEST = 1e-9;
 
 /** Halves the bins of largest error and merges empty ones; false when the axis is fine enough. */
 export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOptions): boolean {
-  const { target, metric, most, blur, endless, keepsEmpty } = options;
-  const { size, whole } = axis;
+  const { target, metric, most, blur, unclear, endless } = options;
+  const { whole } = axis;
   const lower = axis.lower!;
   const upper = axis.upper!;
+  const size = upper.length;
   const moments = momentsOf(axis, shares);
   const { entropy, spread } = binErrors(axis, shares, moments);
   const finest = whole ? 1 : NARROWEST * middleHalf(axis, shares);
   const divisible = (i: number) => upper[i] - lower[i] > Math.max(finest, 1e-13 * Math.abs(lower[i]));
   const lost = new Float64Array(size);
-  if (blur && size < BINS_FOR_READERS * (0.01 / target) ** 0.25) {
+  const roomForReaders = size < BINS_FOR_READERS * (0.01 / target) ** 0.25;
+  if (blur && roomForReaders) {
     for (let i = 0; i < size; i++) lost[i] = shares[i] * Math.min(1, blur[i]);
   }
   const leverage = (i: number) =>
@@ -124,58 +135,79 @@ export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOpt
       ? 1 + ((lower[i] + upper[i]) / 2 - moments.mean) ** 2 / moments.variance
       : 1;
   const halved = new Set<number>();
-  const halveFor = (errors: Float64Array, limit: number, weight: (i: number) => number = () => 1) => {
+  const halveFor = (
+    errors: Float64Array,
+    limit: number,
+    { weight = () => 1, most: cap = size / 2 }: { weight?: (i: number) => number; most?: number } = {},
+  ) => {
     const order = Array.from(errors.keys()).filter((i) => errors[i] > 0 && divisible(i));
     let total = order.reduce((sum, i) => sum + errors[i], 0);
     if (total <= limit) return;
     order.sort((i, k) => errors[k] * weight(k) - errors[i] * weight(i));
     const worst = errors[order[0]] * weight(order[0]);
     for (const [count, i] of order.entries()) {
-      if (count >= FEWEST_SPLITS && (total <= 0.8 * limit || count >= size / 2)) break;
+      if (count >= FEWEST_SPLITS && (total <= 0.8 * limit || count >= cap)) break;
       if (errors[i] * weight(i) < WORTH_HALVING * worst || size + halved.size >= most) break;
       halved.add(i);
       // Halving takes about three quarters of a bin's error away.
       total -= 0.75 * errors[i];
     }
   };
-  halveFor(entropy, target, leverage);
+  halveFor(entropy, target, { weight: leverage });
   if (!endless) halveFor(spread, SPREAD_SLACK * target);
-  halveFor(lost, BLUR_SLACK * target);
+  halveFor(lost, BLUR_SLACK * target, { most: size });
+  if (unclear && roomForReaders) halveFor(unclear.subarray(0, size), UNCLEAR_SLACK * target);
+  /** Whether what lies in a bin tells in no figure. */
+  const without = (i: number, share: number) =>
+    shares[i] < share &&
+    shares[i] * ((lower[i] + upper[i]) / 2 - moments.mean) ** 2 <= share * moments.variance;
+  // A bin that was joined can look possible again because it is wide.
+  const revived = new Set(
+    Array.from(upper.keys()).filter((i) => axis.joined.has(lower[i]) && !without(i, REVIVED) && divisible(i)),
+  );
+  for (const i of revived) if (size + halved.size < most) halved.add(i);
   if (!halved.size) return false;
 
-  const empty = (i: number) =>
-    !keepsEmpty &&
-    shares[i] < NOTHING &&
-    upper[i] > lower[i] &&
-    shares[i] * ((lower[i] + upper[i]) / 2 - moments.mean) ** 2 <= NOTHING * moments.variance;
+  const empty = (i: number) => upper[i] > lower[i] && without(i, NOTHING);
+  const joined = new Set<number>();
   const from: number[] = [];
   const to: number[] = [];
   for (let i = 0; i < size; i++) {
-    if (i > 0 && empty(i) && empty(i - 1)) to[to.length - 1] = upper[i];
-    else if (halved.has(i)) {
+    if (i > 0 && empty(i) && empty(i - 1) && !axis.cuts.includes(lower[i])) {
+      to[to.length - 1] = upper[i];
+      joined.add(from[from.length - 1]);
+    } else if (halved.has(i)) {
       const middle = (lower[i] + upper[i]) / 2;
       const cut = whole ? Math.floor(middle) + 0.5 : middle;
       from.push(lower[i], cut);
       to.push(cut, upper[i]);
+      if (!revived.has(i)) continue;
+      joined.add(lower[i]).add(cut);
+      axis.cuts.push(cut);
     } else {
+      if (axis.joined.has(lower[i])) joined.add(lower[i]);
       from.push(lower[i]);
       to.push(upper[i]);
     }
   }
+  axis.joined = joined;
   setBins(axis, Float64Array.from(from), Float64Array.from(to));
   return true;
 }
 
 /** The width of the bins that hold the middle half. */
-export function middleHalf({ lower, upper, size }: Axis, shares: ArrayLike<number>): number {
+export function middleHalf(axis: Axis, shares: ArrayLike<number>): number {
+  const { lower, upper } = axis;
+  const finite = finiteBins(axis);
+  const total = finite.reduce((sum, i) => sum + shares[i], 0);
   let below = 0;
   let from = Number.NaN;
-  for (let i = 0; i < size; i++) {
-    below += shares[i];
+  for (const i of finite) {
+    below += shares[i] / total;
     if (Number.isNaN(from) && below >= 0.25) from = lower![i];
     if (below >= 0.75) return upper![i] - from;
   }
-  return upper![size - 1] - lower![0];
+  return 0;
 }
 
 /** Every bin in two: where the bins are too wide to see any possible value. */

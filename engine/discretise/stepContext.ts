@@ -1,19 +1,12 @@
-import { columnRunner } from '../expressions/columns';
 import type { CompiledExpression } from '../expressions/compileNode';
 import type { Stop } from '../work/stop';
-import type { Axis, Points } from './bins';
+import type { Axis } from './bins';
 import type { ExpressionStep } from './plan';
-import {
-  type Fineness,
-  inBin,
-  partsFor,
-  piecesFor,
-  pointsFor,
-  type Rows,
-  rowsOf,
-  type Spreads,
-  spreadsOf,
-} from './rows';
+import { type Pieces, type Points, piecesOf } from './points';
+import { type Fineness, inBin, pointsFor, type Rows, rowsOf } from './rows';
+import { partsFor, type Spreads, spreadsOf } from './spreads';
+import { bondsOf, possibleBy, sharesTogether, weighTogether } from './together';
+import type { Turns } from './turns';
 
 export interface TableOptions {
   /** Points in the states of numeric parents that have states. */
@@ -21,6 +14,8 @@ export interface TableOptions {
   /** Half the width of the window around the observed value of a formula. */
   tolerance: number;
   stop: Stop;
+  /** The law that an axis has, whatever the states of others. */
+  lawOf(axis: number): Extract<CompiledExpression, { kind: 'law' }> | undefined;
 }
 
 export interface StepTable {
@@ -34,6 +29,13 @@ export interface StepTable {
    * variance. So much of what several children have in common is lost.
    */
   blur: Map<number, Float64Array>;
+  /**
+   * By numeric axis read: how much of a state of the child hangs on where inside of the bin a value lies, as a share of
+   * the state's own probability.
+   */
+  unclear: Map<number, Float64Array>;
+  /** The share of all columns in which the expression has no value. */
+  missing: number;
   /** Moments that the step's law doesn't have. */
   endless?: Endless;
 }
@@ -44,6 +46,7 @@ export type Endless = 'mean' | 'variance';
 export interface Context {
   step: ExpressionStep;
   compiled: CompiledExpression;
+  turns: Turns;
   /** The first of them are partitions, in the state that `within` says. */
   read: number[];
   within: ReadonlyMap<number, number>;
@@ -51,12 +54,38 @@ export interface Context {
   options: TableOptions;
   blur: StepTable['blur'];
   reported: Pick<StepTable, 'endless'>;
+  /** Columns whose bins have no values that go together. */
+  impossible: Set<number>;
 }
 
-function restricted<T extends Points | ReturnType<typeof piecesFor>[number]>(
-  all: T[],
-  { read, within }: Context,
-): T[] {
+/** One combination of the states that choose an expression; nothing is chosen by what has no value. */
+export interface Choice {
+  within: ReadonlyMap<number, number>;
+  /** How likely it is before any finding. */
+  chance: number;
+  /** The place of its expression. */
+  part?: number;
+}
+
+export function choicesOf({ partitions }: ExpressionStep, axes: readonly Axis[]): Choice[] {
+  const choices: Choice[] = [];
+  const states = partitions.map(() => 0);
+  let next = 0;
+  do {
+    const isComplete = partitions.every(
+      (axis, i) => !axes[axis].valueless || states[i] < axes[axis].size - 1,
+    );
+    choices.push({
+      within: new Map(partitions.map((axis, i) => [axis, states[i]])),
+      chance: partitions.reduce((product, axis, i) => product * axes[axis].shares[states[i]], 1),
+      part: isComplete ? next++ : undefined,
+    });
+    for (let i = states.length - 1; i >= 0 && ++states[i] === axes[partitions[i]].size; i--) states[i] = 0;
+  } while (states.some((state) => state > 0));
+  return choices;
+}
+
+function restricted<T extends Points | Pieces>(all: T[], { read, within }: Context): T[] {
   return all.map((each, i) => {
     const state = within.get(read[i]);
     return state === undefined ? each : inBin(each, state);
@@ -66,19 +95,26 @@ function restricted<T extends Points | ReturnType<typeof piecesFor>[number]>(
 export function rowsFor(context: Context, rules: Fineness['rules'], parts?: number[]): Rows {
   const { axes, read, options } = context;
   const points = restricted(pointsFor(axes, read, { rules, ofStates: options.ofStates }, parts), context);
-  return rowsOf(axes, read, points);
+  const rows = rowsOf(axes, read, points);
+  for (const bond of bondsOf(context)) weighTogether(rows, points, bond, context);
+  return rows;
 }
 
-export function run({ program }: CompiledExpression, { inputs, count }: Rows): Float64Array[] {
-  const outs = program.results.map(() => new Float64Array(count));
-  columnRunner(program)(inputs, outs, count);
-  return outs;
-}
-
-export function spreadsFor(context: Context, most?: number): Spreads {
-  const { axes, read, compiled } = context;
-  const pieces = restricted(piecesFor(axes, read, partsFor(axes, read, most)), context);
-  return spreadsOf(compiled.program, axes, read, pieces);
+export function spreadsFor(context: Context, most = Infinity): Spreads {
+  const { axes, read, compiled, turns } = context;
+  const ofStates = compiled.kind === 'state';
+  const parts = Math.min(most, partsFor(axes, read, ofStates));
+  const pieces = restricted(
+    read.map((axis) => piecesOf(axes[axis], parts)),
+    context,
+  );
+  // Both sides of a jump may be the same, and then the formula doesn't read what decides.
+  const jumps = turns.jumps.filter(({ program }) =>
+    program.inputs.every(({ position }) => read.includes(position)),
+  );
+  const bonds = bondsOf(context);
+  const formula = { program: compiled.program, ofStates, jumps, isPossible: possibleBy(bonds, context) };
+  return spreadsOf(formula, axes, read, pieces, context.impossible, sharesTogether(pieces, bonds, context));
 }
 
 /** The share of each column as if the axes were independent; those held in one state count 1. */

@@ -1,7 +1,10 @@
 import type { GroupTask, SolverContext } from '../document/groupAnswer';
 import type { Factor } from '../exact/factors';
 import { Refusal } from '../work/refusal';
-import { type Axis, firstBins, setBins } from './bins';
+import type { Solved } from './answer';
+import { type Axis, addValueless, setBins } from './bins';
+import { firstBins, widthOf } from './firstBins';
+import { type Given, givenLikelihood, givenOutline, givenShares } from './given';
 import { outlineOfStep } from './outline';
 import {
   cellsWithFewestBins,
@@ -11,12 +14,19 @@ import {
   type Step,
   tooManyInputs,
 } from './plan';
-import { momentsOf } from './refine';
+import { momentsOf, NOTHING, type RefineOptions } from './refine';
+import { run } from './rows';
 import type { Endless, StepTable, TableOptions } from './stepContext';
 import { tableOfStep, waysAcross } from './tables';
+import { cutAtTurns, passCutsOn, type TurnsOnAxes, turnsOnAxes } from './turns';
 
+/** What lies inside of bins may be a smaller part of a formula's spread than of a state. */
+const STEEP = 3;
 /** Cells of a table of at most three numeric axes. */
 const MOST_CELLS_CUT = 4_000_000;
+/** A smaller share without a value is one of rounding. */
+export const UNTOLD = 1e-7;
+
 /** The tables of all steps, made anew only where bins have changed. */
 export class StepTables {
   factors: (Factor | undefined)[];
@@ -25,7 +35,9 @@ export class StepTables {
   /** Axes whose moments have no limit, by their own law or that of a source. */
   readonly endless = new Map<number, Endless>();
   private readonly blurs: StepTable['blur'][];
+  private readonly unclear: StepTable['unclear'][];
   private stamps: string[];
+  private readonly turns: TurnsOnAxes;
   private readonly options: TableOptions;
 
   constructor(
@@ -33,65 +45,107 @@ export class StepTables {
     readonly plan: Plan,
     { stop }: SolverContext,
   ) {
-    const { steps } = plan;
+    const { steps, axes } = plan;
+    this.turns = turnsOnAxes(steps.filter(isExpression), axes, this.tolerance);
+    for (const axis of this.turns.keys()) if (!axes[axis].free) cutAtTurns(axis, this.turns, axes);
     this.factors = steps.map(() => undefined);
     this.findings = steps.map(() => undefined);
     this.stamps = steps.map(() => '');
     this.blurs = steps.map(() => new Map());
-    this.options = { ofStates: task.group.model.settings.sampleSizeRanked, tolerance: 0, stop };
+    this.unclear = steps.map(() => new Map());
+    const laws = new Map(
+      steps.flatMap((step) => {
+        const law = step.kind === 'expression' && step.value === undefined && step.expressions[0];
+        return law && law.kind === 'law' && !step.partitions.length ? [[step.child, law] as const] : [];
+      }),
+    );
+    const { sampleSizeRanked } = task.group.model.settings;
+    this.options = { ofStates: sampleSizeRanked, tolerance: 0, stop, lawOf: (axis) => laws.get(axis) };
     for (const [axis, state] of plan.fixed) plan.axes[axis].shares.fill(0)[state] = 1;
   }
 
   update() {
-    this.plan.steps.forEach((step, i) => {
+    const first = !this.factors.some((factor) => factor);
+    this.updateTables();
+    const { steps, axes } = this.plan;
+    if (first && passCutsOn(steps.filter(isExpression), axes)) this.updateTables();
+  }
+
+  private updateTables() {
+    const { steps, axes } = this.plan;
+    steps.forEach((step, i) => {
       if (step.kind === 'table') {
-        if (this.factors[i]) return;
-        this.factors[i] = step.factor;
-        this.passOn(step.factor);
+        const stamp = step.factor.variables.map((axis) => axes[axis].valueless).join();
+        if (stamp === this.stamps[i]) return;
+        this.factors[i] = withValueless(step.factor, axes);
+        this.stamps[i] = step.factor.variables.map((axis) => axes[axis].valueless).join();
+        this.passOn(this.factors[i]!);
         return;
       }
-      const { axes } = this.plan;
-      if (step.value === undefined && !axes[step.child].lower && axes[step.child].free) this.begin(step);
+      const { child, value } = step;
+      if (value === undefined && !axes[child].lower && axes[child].free) this.begin(step);
       const read = step.kind === 'expression' ? [...step.partitions, ...step.others] : [];
-      const stamp = [...read, step.child].map((axis) => axes[axis].version).join();
-      if (stamp === this.stamps[i]) return;
-      this.stamps[i] = stamp;
-      if (step.kind === 'given') this.take(step, i);
-      else {
-        const { cells, blur, endless } = tableOfStep(step, axes, {
-          ...this.options,
-          tolerance: this.toleranceOf(step),
-        });
-        this.blurs[i] = blur;
-        const without = [endless, ...read.map((axis) => this.endless.get(axis))].filter((each) => each);
-        if (without.length) this.endless.set(step.child, without.includes('mean') ? 'mean' : 'variance');
-        if (step.value !== undefined) this.findings[i] = { variables: read, table: cells };
-        else this.factors[i] = { variables: [...read, step.child], table: cells, child: step.child };
+      const stampNow = () => [...read, child].map((axis) => axes[axis].version).join();
+      if (stampNow() === this.stamps[i]) return;
+      const table = step.kind === 'given' ? this.givenTable(step) : this.expressionTable(step, read, i);
+      this.stamps[i] = stampNow();
+      if (value !== undefined) {
+        this.findings[i] = { variables: read, table };
+        return;
       }
-      if (step.value === undefined) this.passOn(this.factors[i]!);
+      this.factors[i] = { variables: [...read, child], table, child };
+      this.passOn(this.factors[i]!);
     });
   }
 
-  /** What is lost in wide bins; nothing where one child alone reads them and no finding comes back from it. */
-  blurOf(index: number, { marginals }: { marginals: Float64Array[] }): Float64Array | undefined {
+  private givenTable(step: Given) {
+    return step.value === undefined
+      ? givenShares(step, this.plan.axes[step.child])
+      : Float64Array.of(givenLikelihood(step));
+  }
+
+  private expressionTable(step: ExpressionStep, read: readonly number[], place: number) {
+    const { axes } = this.plan;
+    const child = axes[step.child];
+    const options = { ...this.options, tolerance: this.toleranceOf(step) };
+    let made = tableOfStep(step, axes, options);
+    if (step.value === undefined && !child.valueless && made.missing > UNTOLD) {
+      addValueless(child);
+      made = tableOfStep(step, axes, options);
+    }
+    const { cells, blur, unclear, endless } = made;
+    this.blurs[place] = blur;
+    this.unclear[place] = unclear;
+    const without = [endless, ...read.map((axis) => this.endless.get(axis))].filter((each) => each);
+    if (without.length) this.endless.set(step.child, without.includes('mean') ? 'mean' : 'variance');
+    return cells;
+  }
+
+  /** What hangs on where inside of each bin of an axis a value lies. */
+  hiddenIn(index: number, { marginals }: Pick<Solved, 'marginals'>): Pick<RefineOptions, 'blur' | 'unclear'> {
     const { observed, likelihoods, ranges, steps, axes } = this.plan;
     const found =
       this.findings.some((finding) => finding) || observed.size + likelihoods.size + ranges.size > 0;
     const readers = this.factors.filter(
       (factor) => factor?.variables.includes(index) && factor.child !== index,
     ).length;
-    const all = readers > 1 || found ? this.blurs.flatMap((blur) => blur.get(index) ?? []) : [];
+    // Nothing is lost where one child alone reads the axis and no finding comes back from it.
+    const blur = readers > 1 || found ? this.blurs.flatMap((each) => each.get(index) ?? []) : [];
+    const unclear = this.unclear.flatMap((each) => each.get(index) ?? []);
     for (const step of steps) {
       if (step.kind !== 'expression' || step.value !== undefined || !axes[step.child].free) continue;
-      // A difference of values that rise and fall together is small beside either.
-      const related =
-        step.others.includes(index) &&
-        step.others.some((other) => other !== index && this.related(index, other));
-      if (!related || !marginals[step.child]?.length) continue;
+      if (!step.others.includes(index) || !marginals[step.child]?.length) continue;
       const { variance } = momentsOf(axes[step.child], marginals[step.child]);
-      if (variance > 0) all.push(waysAcross(step, axes, index).map((way) => (2 * way) / (12 * variance)));
+      if (!(variance > 0)) continue;
+      const inside = waysAcross(step, axes, index).map((way) => way / (12 * variance));
+      // A difference of values that rise and fall together is small beside either.
+      if (step.others.some((other) => other !== index && this.related(index, other)))
+        blur.push(inside.map((share) => 2 * share));
+      // The spread of a steep formula may come from a single bin.
+      const shares = marginals[index];
+      unclear.push(inside.map((share, i) => (shares[i] > NOTHING ? STEEP * shares[i] * share : 0)));
     }
-    return all.length ? all.reduce((a, b) => a.map((share, i) => Math.max(share, b[i]))) : undefined;
+    return { blur: greatestOf(blur), unclear: greatestOf(unclear) };
   }
 
   /** Whether two axes have a common source. */
@@ -125,54 +179,56 @@ export class StepTables {
     return most;
   }
 
+  private get tolerance() {
+    const { model, group } = this.task.group;
+    return model.networks[group.networks[0]].settings.tolerance / 100;
+  }
+
   /** Half the width of the window for the value found of a formula; of 0 it is a share of the formula's own range. */
   private toleranceOf(step: ExpressionStep) {
-    const { model, group } = this.task.group;
-    const share = model.networks[group.networks[0]].settings.tolerance / 100;
-    if (step.value) return share * Math.abs(step.value);
+    if (step.value) return this.tolerance * Math.abs(step.value);
     const outline = step.value === 0 ? outlineOfStep(step, this.plan.axes, this.options) : undefined;
-    return share * ((outline && (outline.high - outline.low) / 5) || 1);
+    const [all] = outline?.stretches ?? [];
+    return this.tolerance * ((all && widthOf(all) / 5) || 1);
   }
 
   private begin(step: Exclude<Step, { kind: 'table' }>) {
     const { axes, ranges } = this.plan;
     const axis = axes[step.child];
-    const cuts = (ranges.get(step.child) ?? []).flat().flatMap(({ lower, upper }) => {
+    const ends = (ranges.get(step.child) ?? []).flat().flatMap(({ lower, upper }) => {
       return axis.whole ? [Math.ceil(lower) - 0.5, Math.floor(upper) + 0.5] : [lower, upper];
     });
-    if (step.kind === 'given') {
-      const { quantile } = step.distribution;
-      const [least, low, middle, high, greatest] = [1e-12, 0.005, 0.5, 0.995, 1 - 1e-12].map(quantile);
-      firstBins(axis, { least, low, middle, high, greatest, atoms: step.atoms, cuts });
-      return;
+    const passed = step.kind === 'expression' ? this.limitsBy(step) : [];
+    ends.push(...(axis.whole ? passed.flatMap((x) => [Math.round(x) - 0.5, Math.round(x) + 0.5]) : passed));
+    axis.cuts = [...new Set(ends.filter(Number.isFinite))];
+    this.limits.set(step.child, axis.cuts.slice());
+    if (step.kind === 'expression' && cellsWithFewestBins(step, axes) > MOST_CELLS)
+      throw new Refusal(tooManyInputs(step));
+    const outline =
+      step.kind === 'given' ? givenOutline(step, axis.whole) : outlineOfStep(step, axes, this.options);
+    if (outline) {
+      firstBins(axis, outline);
+      cutAtTurns(step.child, this.turns, axes);
+    } else {
+      axis.valueless = true;
+      setBins(axis, new Float64Array(), new Float64Array());
     }
-    if (cellsWithFewestBins(step, axes) > MOST_CELLS) throw new Refusal(tooManyInputs(step));
-    const outline = outlineOfStep(step, axes, this.options, cuts);
-    if (!outline)
-      throw new Refusal(`The node “${step.of.name}” cannot be calculated: its expression has no value.`);
-    firstBins(axis, outline);
-    thinOut(step, axes);
+    if (step.kind === 'expression') thinOut(step, axes);
   }
 
-  private take({ child, distribution: { cdf }, value }: Extract<Step, { kind: 'given' }>, i: number) {
-    if (value !== undefined) {
-      const width = 1e-4 * (Math.abs(value) || 1);
-      const share = cdf(value + width) - cdf(value - width);
-      this.findings[i] = { variables: [], table: Float64Array.of(Math.log(share / (2 * width))) };
-      return;
-    }
-    const { lower, upper, size } = this.plan.axes[child];
-    const table = new Float64Array(size);
-    let below = 0;
-    for (let bin = 0; bin < size; bin++) {
-      const end = upper![bin];
-      // A single value that follows is not part of this bin.
-      const before = bin + 1 < size && lower![bin + 1] === upper![bin + 1];
-      const upTo = bin === size - 1 ? 1 : cdf(before ? end - 1e-12 * Math.abs(end) - Number.MIN_VALUE : end);
-      table[bin] = Math.max(0, upTo - below);
-      below = Math.max(below, upTo);
-    }
-    this.factors[i] = { variables: [child], table, child };
+  /** By axis: where ranges that were found end. */
+  private readonly limits = new Map<number, number[]>();
+
+  /** Where they end for a formula of one value. */
+  private limitsBy({ expressions }: ExpressionStep): number[] {
+    return expressions.flatMap((compiled) => {
+      const [input, ...others] = compiled.program.inputs;
+      const limits = input && !others.length ? this.limits.get(input.position) : undefined;
+      if (compiled.kind !== 'value' || !limits?.length) return [];
+      const inputs: Float64Array[] = [];
+      inputs[input.position] = Float64Array.from(limits);
+      return [...run(compiled, { inputs, count: limits.length })[0]];
+    });
   }
 
   /** The shares of the child before any finding, as if its parents were independent. */
@@ -198,6 +254,33 @@ export class StepTables {
   }
 }
 
+/** Whoever reads what has no value has none. */
+function withValueless(factor: Factor, axes: readonly Axis[]): Factor {
+  const { variables, table, child } = factor;
+  if (!variables.some((axis) => axes[axis].valueless)) return factor;
+  if (!axes[child!].valueless) addValueless(axes[child!]);
+  const sizes = variables.map((axis) => axes[axis].size);
+  const cells = new Float64Array(sizes.reduce((product, size) => product * size, 1));
+  const states = sizes.map(() => 0);
+  const isLast = (axis: number, i: number) => axes[axis].valueless && states[i] === sizes[i] - 1;
+  let next = 0;
+  for (let cell = 0; cell < cells.length; cell++) {
+    const without = variables.filter(isLast);
+    if (!without.length) cells[cell] = table[next++];
+    else if (without.length > 1 && without.includes(child!)) cells[cell] = 1;
+    for (let i = states.length - 1; i >= 0 && ++states[i] === sizes[i]; i--) states[i] = 0;
+  }
+  return { variables, table: cells, child };
+}
+
+function greatestOf(all: Float64Array[]): Float64Array | undefined {
+  return all.length ? all.reduce((a, b) => a.map((share, i) => Math.max(share, b[i]))) : undefined;
+}
+
+function isExpression(step: Step): step is ExpressionStep {
+  return step.kind === 'expression';
+}
+
 /** A table of many axes begins with fewer bins on each, several neighbours being one. */
 function thinOut({ partitions, others, child }: ExpressionStep, axes: readonly Axis[]) {
   const all = [...partitions, ...others, child];
@@ -205,9 +288,9 @@ function thinOut({ partitions, others, child }: ExpressionStep, axes: readonly A
   const cells = () => all.reduce((product, axis) => product * axes[axis].size, 1);
   while (free.length > 3 && cells() > MOST_CELLS) {
     const axis = axes[free.reduce((a, b) => (axes[b].size > axes[a].size ? b : a))];
-    const starts = Array.from({ length: Math.ceil(axis.size / 2) }, (_, i) => 2 * i);
     const [lower, upper] = [axis.lower!, axis.upper!];
-    const last = axis.size - 1;
+    const last = upper.length - 1;
+    const starts = Array.from({ length: Math.ceil(upper.length / 2) }, (_, i) => 2 * i);
     setBins(
       axis,
       Float64Array.from(starts, (i) => lower[i]),

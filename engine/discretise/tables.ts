@@ -1,16 +1,18 @@
 import type { NodeStates } from '../document/networkModel';
 import { makeRoomForBins } from '../expressions/binShares';
 import { shareAdder } from '../expressions/tableOf';
-import { type Axis, evenPoints, pointsOf } from './bins';
+import { type Axis, binAbove } from './bins';
 import { addLaws } from './lawShares';
 import { fillLogLikelihood } from './likelihoods';
 import type { ExpressionStep } from './plan';
-import { JUMPING, rowsOf, type Spreads, spreadBelow } from './rows';
+import { evenPoints, pointsOf } from './points';
+import { JUMPING, rowsOf, run } from './rows';
+import { spreadBelow } from './spreads';
 import {
   type Context,
+  choicesOf,
   columnShares,
   rowsFor,
-  run,
   type StepTable,
   spreadsFor,
   type TableOptions,
@@ -24,26 +26,35 @@ export function tableOfStep(step: ExpressionStep, axes: readonly Axis[], options
   const block = size(others) * last;
   const cells = new Float64Array(size(partitions) * block);
   const blur: StepTable['blur'] = new Map();
+  const unclear: StepTable['unclear'] = new Map();
   const reported: Context['reported'] = {};
-  const states = new Int32Array(partitions.length);
-  for (let part = 0; part < expressions.length; part++) {
+  let missing = 0;
+  for (const [place, { within, chance, part }] of choicesOf(step, axes).entries()) {
     options.stop.check();
-    const within = new Map(partitions.map((axis, i) => [axis, states[i]]));
-    const own = cells.subarray(part * block, (part + 1) * block);
+    const own = cells.subarray(place * block, (place + 1) * block);
+    if (part === undefined) {
+      missing += chance;
+      if (value !== undefined) own.fill(-Infinity);
+      else for (let i = last - 1; i < block; i += last) own[i] = 1;
+      continue;
+    }
     const compiled = expressions[part];
     const positions = compiled.program.inputs.map(({ position }) => position);
     const outer = others.filter((axis) => positions.includes(axis));
     // A partition has one state here, so that in front of the others it adds no columns.
     const read = [...partitions.filter((axis) => positions.includes(axis)), ...outer];
-    const context = { step, compiled, read, within, axes, options, blur, reported };
+    const turns = step.turns[part];
+    const impossible = new Set<number>();
+    const context = { step, compiled, turns, read, within, axes, options, blur, reported, impossible };
     const table = new Float64Array(size(outer) * last);
-    if (value === undefined) fillShares(table, context);
-    else fillLogLikelihood(table, context, value);
+    if (value !== undefined) fillLogLikelihood(table, context, value);
+    else {
+      missing += chance * fillShares(table, context);
+      if (!axes[child].free) addUnclear(unclear, table, context, chance);
+    }
     copyInto(own, table, others, outer, axes, last);
-    for (let i = partitions.length - 1; i >= 0 && ++states[i] === axes[partitions[i]].size; i--)
-      states[i] = 0;
   }
-  return { cells, blur, endless: reported.endless };
+  return { cells, blur, unclear, missing, endless: reported.endless };
 }
 
 /** Cells over `some` of the axes, repeated along the others. */
@@ -73,14 +84,45 @@ function copyInto(
   }
 }
 
-function fillShares(table: Float64Array, context: Context) {
+function addUnclear(unclear: StepTable['unclear'], table: Float64Array, context: Context, chance: number) {
+  const { axes, read, within, step } = context;
+  const free = read.filter((axis) => axes[axis].free);
+  if (!free.length) return;
+  const states = axes[step.child].size;
+  const shares = columnShares(axes, read, within);
+  const all = new Float64Array(states);
+  for (let i = 0; i < table.length; i++) all[i % states] += shares[Math.floor(i / states)] * table[i];
+  let stride = shares.length;
+  const places = read.map((axis) => {
+    stride /= axes[axis].size;
+    const own = unclear.get(axis) ?? new Float64Array(axes[axis].size);
+    if (axes[axis].free) unclear.set(axis, own);
+    return { own, stride };
+  });
+  for (let column = 0; column < shares.length; column++) {
+    let most = 0;
+    for (let state = 0; state < states; state++) {
+      const share = table[column * states + state];
+      if (share > 0 && share < 1) most = Math.max(most, Math.min(share, 1 - share) / all[state]);
+    }
+    if (most > 0)
+      for (const { own, stride: inner } of places)
+        own[Math.floor(column / inner) % own.length] += chance * shares[column] * most;
+  }
+}
+
+/** Gives the share that has no value. */
+function fillShares(table: Float64Array, context: Context): number {
   const { compiled, axes, step } = context;
   const child = axes[step.child];
   const bins = child.size;
   const onLine = child.free || child.lower?.some((from, i) => from < child.upper![i]);
-  if (compiled.kind === 'value' && onLine) addSpreads(table, spreadsFor(context), child);
+  if (compiled.kind === 'value' && onLine) addSpreads(table, context);
   else if (compiled.kind === 'law' && child.free) addLaws(table, context, compiled.law);
-  else {
+  else if (compiled.kind === 'state') {
+    const { count, a: states, weights, columns } = spreadsFor(context);
+    for (let i = 0; i < count; i++) if (weights[i] > 0) table[columns[i] * bins + states[i]] += weights[i];
+  } else {
     const rows = rowsFor(context, JUMPING);
     const outs = run(compiled, rows);
     const row = new Float64Array(bins);
@@ -93,27 +135,34 @@ function fillShares(table: Float64Array, context: Context) {
       for (let bin = 0; bin < bins; bin++) table[start + bin] += rows.weights[i] * row[bin];
     }
   }
-  completeColumns(table, bins, columnShares(axes, context.read, context.within));
+  const shares = columnShares(axes, context.read, context.within);
+  return completeColumns(table, child, shares, context.impossible);
 }
 
 /** Bins as the states of a node, for what knows no others. */
-function statesOf({ lower, upper, size, whole }: Axis, own?: NodeStates): NodeStates {
+function statesOf({ lower, upper, whole }: Axis, own?: NodeStates): NodeStates {
   if (own) return own;
   const half = whole ? 0.5 : 0;
   return {
-    labels: new Array(size).fill(''),
+    labels: new Array(upper!.length).fill(''),
     lower: lower!.map((from) => from + half),
     upper: upper!.map((to) => to - half),
   };
 }
 
 /**
- * What a column lacks to 1 is where the expression has no value. The mean of all others stands there, so that the
- * node's figures are those of the cases that have a value, and its parents learn nothing from it.
+ * What a column lacks to 1 is where the expression has no value; gives the share of that. While the child has no state
+ * for it, the mean of all others stands there. Columns that cannot be have a value throughout.
  */
-function completeColumns(table: Float64Array, bins: number, shares: Float64Array) {
+function completeColumns(
+  table: Float64Array,
+  { size: bins, valueless }: Axis,
+  shares: Float64Array,
+  impossible: ReadonlySet<number>,
+): number {
   const mean = new Float64Array(bins);
   const missing = new Float64Array(table.length / bins);
+  let all = 0;
   let known = 0;
   for (let column = 0, start = 0; column < missing.length; column++, start += bins) {
     let sum = 0;
@@ -122,51 +171,55 @@ function completeColumns(table: Float64Array, bins: number, shares: Float64Array
       mean[i] += shares[column] * table[start + i];
     }
     known += shares[column] * sum;
+    if (!impossible.has(column)) all += shares[column];
     missing[column] = 1 - sum;
   }
   for (let column = 0, start = 0; column < missing.length; column++, start += bins) {
     if (Math.abs(missing[column]) < 1e-14) continue;
+    if (impossible.has(column) && missing[column] < 1) {
+      for (let i = 0; i < bins; i++) table[start + i] /= 1 - missing[column];
+      continue;
+    }
+    if (valueless && !impossible.has(column)) {
+      table[start + bins - 1] += missing[column];
+      continue;
+    }
     for (let i = 0; i < bins; i++)
       table[start + i] += missing[column] * (known > 0 ? mean[i] / known : 1 / bins);
   }
+  return Math.max(0, all - known);
 }
 
 /** What lies beyond the outer bins belongs to them. */
-function addSpreads(table: Float64Array, spreads: Spreads, { lower, upper, size, whole }: Axis) {
-  const { count, a, b, c, d, weights, columns } = spreads;
+function addSpreads(table: Float64Array, context: Context) {
+  const { step, axes, read } = context;
+  const { lower, upper, size, whole } = axes[step.child];
+  const last = upper!.length - 1;
+  const { count, a, b, c, d, weights, columns } = spreadsFor(context);
+  // What whole numbers make is whole, and stands for all that is nearer to it than to others.
+  const half = whole && read.every((axis) => axes[axis].whole || !axes[axis].lower) ? 0.5 : 0;
   for (let i = 0; i < count; i++) {
     const weight = weights[i];
     if (!(weight > 0)) continue;
     const start = columns[i] * size;
-    const from = whole && a[i] === d[i] ? Math.round(a[i]) : a[i];
+    const isSingle = !(a[i] < d[i]);
+    const from = isSingle ? (whole ? Math.round(a[i]) : a[i]) : a[i] - half;
     let bin = binAbove(upper!, from);
-    if (!(a[i] < d[i])) {
+    if (isSingle) {
       // A single value belongs to its own bin, which stands just before the one above it.
       const own =
-        bin > 0 && upper![bin - 1] === from && lower![bin - 1] === from ? bin - 1 : Math.min(bin, size - 1);
+        bin > 0 && upper![bin - 1] === from && lower![bin - 1] === from ? bin - 1 : Math.min(bin, last);
       table[start + own] += weight;
       continue;
     }
     let below = 0;
-    for (; bin < size - 1 && upper![bin] < d[i]; bin++) {
-      const upTo = spreadBelow(upper![bin], a[i], b[i], c[i], d[i]);
+    for (; bin < last && upper![bin] < d[i] + half; bin++) {
+      const upTo = spreadBelow(upper![bin], from, b[i] - half, c[i] + half, d[i] + half);
       table[start + bin] += weight * (upTo - below);
       below = upTo;
     }
-    table[start + Math.min(bin, size - 1)] += weight * (1 - below);
+    table[start + Math.min(bin, last)] += weight * (1 - below);
   }
-}
-
-/** The first bin that ends above x. */
-function binAbove(upper: Float64Array, x: number): number {
-  let low = 0;
-  let high = upper.length;
-  while (low < high) {
-    const middle = (low + high) >> 1;
-    if (upper[middle] > x) high = middle;
-    else low = middle + 1;
-  }
-  return low;
 }
 
 /** By bin of an axis: the mean square of the way that a formula goes across it. */

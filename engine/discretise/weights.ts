@@ -31,23 +31,28 @@ export function weighed(findings: (Factor | undefined)[]): { logEvidence: number
   return { logEvidence, weights };
 }
 
-/** The weight that findings of ranges give each bin; bins end where the ranges do. */
+/** The weight that findings of ranges give each bin; bins end where the ranges do. “Never” lies in none. */
 export function weightsOf(
-  { lower, upper, whole }: Axis,
+  { lower, upper, whole, size }: Axis,
   findings: { lower: number; upper: number; weight: number }[][],
 ) {
-  return Float64Array.from(lower!, (from, i) => {
+  const weights = new Float64Array(size);
+  lower!.forEach((from, i) => {
     const to = upper![i];
-    return findings.reduce((product, ranges) => {
-      const sum = ranges.reduce((weights, range) => {
+    weights[i] = findings.reduce((product, ranges) => {
+      const sum = ranges.reduce((before, range) => {
         const least = whole ? Math.ceil(range.lower) - 0.5 : range.lower;
         const greatest = whole ? Math.floor(range.upper) + 0.5 : range.upper;
-        if (from === to) return weights + (from >= least && from <= greatest ? range.weight : 0);
+        if (from === to) {
+          const isInside = Number.isFinite(from) && from >= least && from <= greatest;
+          return before + (isInside ? range.weight : 0);
+        }
         return (
-          weights + (range.weight * Math.max(0, Math.min(to, greatest) - Math.max(from, least))) / (to - from)
+          before + (range.weight * Math.max(0, Math.min(to, greatest) - Math.max(from, least))) / (to - from)
         );
       }, 0);
       return product * sum;
     }, 1);
   });
+  return weights;
 }

@@ -1,6 +1,13 @@
 import { Refusal } from '../work/refusal';
 import { passesDistribution } from './links';
-import type { CalculationGroup, EngineModel, ModelGroup, ModelNode, Variable } from './networkModel';
+import type {
+  CalculationGroup,
+  EngineModel,
+  ModelGroup,
+  ModelNode,
+  NodeStates,
+  Variable,
+} from './networkModel';
 import { nodeKey } from './networkModel';
 import { lawNodesOf } from './nodeExpression';
 
@@ -99,13 +106,19 @@ function homeOf(joins: ReadonlyMap<ModelNode, ModelNode>, node: ModelNode): Mode
 export function sameValues(a: ModelNode, b: ModelNode) {
   if (a.type !== b.type) return false;
   if (!a.states || !b.states) return !a.states && !b.states;
-  if (a.states.labels.length !== b.states.labels.length) return false;
-  // The two states of a Boolean node and the levels of a ranked one agree by position, whatever they are called.
-  return (
-    a.type === 'Boolean' ||
-    a.type === 'Ranked' ||
-    a.states.labels.every((label, i) => label === b.states!.labels[i])
-  );
+  const places = namesakes(a.states, b.states);
+  if (places) return places.every((place, i) => place === i);
+  // The two states of a Boolean node and the levels of a ranked one agree by position when they are called differently.
+  const named = a.type === 'Boolean' || a.type === 'Ranked';
+  return named && a.states.labels.length === b.states.labels.length;
+}
+
+/** The position of each state's namesake, where both nodes have the same labels in any order. */
+export function namesakes(a: NodeStates, b: NodeStates): number[] | undefined {
+  const [own, others] = [a, b].map(({ labels }) => labels.map((label) => label.trim()));
+  const places = own.map((label) => others.indexOf(label));
+  const all = own.length === others.length && new Set(places).size === own.length;
+  return all && !places.includes(-1) ? places : undefined;
 }
 
 /** Parents before children; otherwise the order of the model. */

@@ -76,7 +76,8 @@ function findingOf(node: ModelNode, { entries }: Observation, refuse: () => neve
     ranges.reduce((sum, range) => sum + range.weight * shareInside(node, states, i, range), 0),
   );
   // As a single value that is in no state.
-  return weights.some((weight) => weight > 0) ? { kind: 'likelihood', weights } : undefined;
+  const range = ranges.length === 1 ? { lower: first.lower, upper: first.upper } : undefined;
+  return weights.some((weight) => weight > 0) ? { kind: 'likelihood', weights, range } : undefined;
 }
 
 function weightOf({ weight = 1 }: ObservationEntry) {

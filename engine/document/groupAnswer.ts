@@ -7,7 +7,7 @@ import type {
 } from '../../common/document/resultTypes';
 import type { RouteContext } from '../work/routeContext';
 import type { TaskContext } from '../work/taskContext';
-import type { CalculationGroup, CaseSetting } from './networkModel';
+import type { CalculationGroup, CaseSetting, NodeStates } from './networkModel';
 
 /*
  * What stands between the order of a calculation and the mathematics: a solver gets one group of networks in one case,
@@ -49,7 +49,11 @@ export interface GroupAddress {
   feeds: ReadonlyMap<number, Feed>;
   /** Variables left out, whose figures others need first; see `preparedGroup`. Absent for the whole group. */
   without?: readonly number[];
+  contents?: StateContents;
 }
+
+/** What lies in the states of numeric nodes, as `NodeStates.inside` tells it, by `nodeKey`. */
+export type StateContents = ReadonlyMap<string, NonNullable<NodeStates['inside']>>;
 
 /** What a variable of an earlier group is, as its reader sees it. */
 export interface Feed {
@@ -80,6 +84,8 @@ export interface GroupAnswer {
   draws?: JointDraws;
   /** Makes joint draws of equal weight, when the group was solved exactly. */
   drawJointly?(count: number): JointDraws;
+  /** The same by dynamic discretisation, which tells how variables go together only as far as bins do. */
+  drawRoughly?(count: number): JointDraws;
   /** `mode` and `route` of the routing record, with the sentences that explain choices. */
   mode: 'tree' | 'whole' | 'islands' | 'sampled' | 'dd';
   route: string;

@@ -1,6 +1,6 @@
 import type { Documents } from '../work/taskContext';
 import { engineModelOf } from './engineModel';
-import type { Feed, GroupAddress, GroupTask } from './groupAnswer';
+import type { Feed, GroupAddress, GroupTask, StateContents } from './groupAnswer';
 import type { CalculationGroup, EngineModel, Variable } from './networkModel';
 import { nodeKey } from './networkModel';
 import { preparedGroup } from './preparedGroup';
@@ -12,8 +12,10 @@ export async function groupTaskAt(address: GroupAddress, documents: Documents): 
 }
 
 export function groupTask(model: EngineModel, address: GroupAddress): GroupTask {
-  const { setting, count, feeds, place, without } = address;
-  const { group } = preparedGroup(model, place);
+  const { setting, count, feeds, place, without, contents } = address;
+  const { group } = contents?.size
+    ? { group: groupWithContents(preparedGroup(model, place).group, contents) }
+    : preparedGroup(model, place);
   if (!without) return { group, feeds, setting, count, address };
   const part = groupWithout(group, without);
   const places = new Map(part.variables.map(({ node, index }) => [node, index]));
@@ -22,6 +24,35 @@ export function groupTask(model: EngineModel, address: GroupAddress): GroupTask 
     return place === undefined ? [] : [[place, feed]];
   });
   return { group: part, feeds: new Map(kept), setting, count, address };
+}
+
+const filled = new WeakMap<CalculationGroup, Map<string, CalculationGroup>>();
+const KEPT_CONTENTS = 4;
+
+/** The group with what is known of the states' contents. Cases that agree in it share what solvers keep of a group. */
+function groupWithContents(group: CalculationGroup, contents: StateContents): CalculationGroup {
+  const known = filled.get(group) ?? new Map<string, CalculationGroup>();
+  filled.set(group, known);
+  const key = JSON.stringify([...contents].map(([node, inside]) => [node, inside.map(traceOf)]));
+  const made = known.get(key) ?? {
+    ...group,
+    variables: group.variables.map((variable): Variable => {
+      const { node } = variable;
+      const inside = contents.get(nodeKey(node));
+      return inside && node.states
+        ? { ...variable, node: { ...node, states: { ...node.states, inside } } }
+        : variable;
+    }),
+  };
+  known.delete(key);
+  known.set(key, made);
+  if (known.size > KEPT_CONTENTS) known.delete(known.keys().next().value!);
+  return made;
+}
+
+/** Tells lists of numbers apart without naming each. */
+function traceOf(numbers: Float64Array | undefined) {
+  return numbers?.reduce((trace, number, i) => trace + number * Math.sqrt(i + 2), numbers.length);
 }
 
 const parts = new WeakMap<CalculationGroup, Map<string, CalculationGroup>>();

@@ -83,6 +83,11 @@ export interface NodeStates {
    */
   lower?: Float64Array;
   upper?: Float64Array;
+  /**
+   * For states of which more is known than their ends: ascending numbers that stand for equal shares of what lies inside.
+   * A case says it, so it is not there before.
+   */
+  inside?: readonly (Float64Array | undefined)[];
   /** Boolean: the state that counts as true where the node stands bare in a formula. */
   trueState?: number;
 }
@@ -177,8 +182,8 @@ export type HardFinding =
   | { kind: 'value'; value: number };
 
 export type SoftFinding =
-  /** A node with states: the likelihood of each. */
-  | { kind: 'likelihood'; weights: Float64Array }
+  /** A node with states: the likelihood of each; `range`: all that was found is that its number lies there. */
+  | { kind: 'likelihood'; weights: Float64Array; range?: { lower: number; upper: number } }
   /** A node without states: a weight inside each range, 0 outside all. Equal ends are a single value. */
   | { kind: 'ranges'; ranges: { lower: number; upper: number; weight: number }[] };
 

@@ -4,6 +4,7 @@ import { type Formula, type FormulaCall, FormulaError, parseFormula } from '../.
 import { lawOf, parameterCounts } from '../../common/laws/lawTable';
 import type { Law } from '../../common/laws/lawTypes';
 import { LEARNING_FUNCTIONS_WITH_REGRESSION } from '../../common/learning/learningFunctionNames';
+import type { ModelTable } from './networkModel';
 
 /** The whole expression of a node, taken apart. */
 export type NodeExpression =
@@ -99,6 +100,17 @@ export function lawNodesOf(expression: NodeExpression): string[] {
   if (expression.kind !== 'builder') return [];
   const { args } = expression.call;
   return BUILDERS[expression.name].laws.map((position) => nodeNamed(args[position]));
+}
+
+/** The formulas of which an expression reads the values: all but the names of nodes that a builder reads as laws. */
+export function valueFormulasOf(expression: NodeExpression): Formula[] {
+  const laws: number[] = expression.kind === 'builder' ? BUILDERS[expression.name].laws : [];
+  return formulasOf(expression).filter((_, position) => !laws.includes(position));
+}
+
+/** The table belongs to a variable that reads other nodes as whole laws, which takes draws. */
+export function isBuilt(table: ModelTable): boolean {
+  return table.kind === 'expressions' && table.expressions.some(({ kind }) => kind === 'builder');
 }
 
 /** The node that an argument names, in quotes or without. */

@@ -113,7 +113,9 @@ it('counts units with private causes summed out exactly', () => {
   // Given the storm, a unit fails with 0.36 or 0.2.
   expect(Math.abs(counted.mean - 28)).toBeLessThan(0.6);
   expect(Math.abs(counted.variance / (64 + 100 * 0.5 * (0.36 * 0.64 + 0.2 * 0.8)) - 1)).toBeLessThan(0.1);
-  expect(counted.routing).toMatchObject({ units: 100, unit: 'fails', private: ['wet'], shared: ['storm'] });
+  expect(counted.routing).toMatchObject({
+    countTrue: { units: 100, unit: 'fails', private: ['wet'], shared: ['storm'] },
+  });
 });
 
 it('adds up payouts over the rows of a table, each with its own values', () => {

@@ -1,4 +1,4 @@
-import type { CountTrue } from '../../common/document/resultTypes';
+import type { CountTrue, RoutingNode } from '../../common/document/resultTypes';
 import { type Formula, FormulaError } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
 import { lawNodesOf, type NodeExpression } from '../document/nodeExpression';
@@ -6,7 +6,8 @@ import { binsOf, nearestBin } from '../expressions/binShares';
 import { columnRunner } from '../expressions/columns';
 import { formulaColumns } from '../expressions/compile';
 import { addCompoundSums } from '../expressions/compoundSums';
-import type { DrawnGroup, LawSource } from '../expressions/freshDraws';
+import type { DrawnGroup } from '../expressions/freshDraws';
+import type { LawSource } from '../expressions/lawSource';
 import { pointAvailabilities } from '../expressions/pointAvailability';
 import { programBuilder } from '../expressions/programBuilder';
 import { numbersRead } from '../expressions/variableColumns';
@@ -14,8 +15,8 @@ import { variableScope } from '../expressions/variableScope';
 import { inWords } from '../expressions/variableTable';
 import { addAggregate, addBinomials, stateOfUnit, unitShares, unitTable } from './counts';
 
-/** How units were counted, for the record of the run. */
-export interface CountRouting extends CountTrue {
+/** How units were counted or events summed, for the record of the run. */
+export interface BuilderRouting extends Pick<RoutingNode, 'countTrue' | 'summed'> {
   /** All units agree, because nothing is uncertain for each alone. */
   decision?: string;
 }
@@ -29,7 +30,7 @@ export function drawBuilder(
   drawn: DrawnGroup,
   variable: Variable,
   expression: BuilderExpression,
-): CountRouting | undefined {
+): BuilderRouting | undefined {
   const routing = drawNumbers(out, drawn, variable, expression);
   const { type, states } = variable.node;
   const bins = states && binsOf({ ...variable.node, states });
@@ -48,7 +49,7 @@ function drawNumbers(
   drawn: DrawnGroup,
   variable: Variable,
   expression: BuilderExpression,
-): CountRouting | undefined {
+): BuilderRouting | undefined {
   const { group, setting, outside, count } = drawn;
   const { node, index } = variable;
   return inWords(node, () => {
@@ -73,8 +74,7 @@ function drawNumbers(
     switch (expression.name) {
       case 'CompoundSum':
       case 'nFold':
-        addCompoundSums(out, numbers(args[1]), drawn, laws[0], index);
-        return undefined;
+        return { summed: summedRouting(addCompoundSums(out, numbers(args[1]), drawn, laws[0], index)) };
       case 'pointAvailability':
         pointAvailabilities(out, numbers(args[2]), drawn, laws[0], laws[1], index);
         return undefined;
@@ -104,25 +104,35 @@ function textOf(argument: Formula, name: string): string {
   throw new FormulaError(`${name} needs a text in quotes here`, argument.at);
 }
 
+function summedRouting(source: LawSource): BuilderRouting['summed'] {
+  return { severity: source.variable.node.id, ...ancestorsOf(source) };
+}
+
+function ancestorsOf({ variable, own, shared }: LawSource) {
+  const ids = (variables: Variable[]) => variables.map(({ node }) => node.id);
+  return { private: ids(own.filter((each) => each !== variable)), shared: ids(shared) };
+}
+
 function countRouting(
-  { variable, own, shared }: LawSource,
+  source: LawSource,
   units: number,
   state: string,
   exact: boolean,
   shares: Float64Array,
-): CountRouting {
-  const ids = (variables: Variable[]) => variables.map(({ node }) => node.id);
-  const { id, name } = variable.node;
+): BuilderRouting {
+  const { id, name } = source.variable.node;
   const certain = shares.every((share) => share === 0 || share === 1);
-  return {
+  const countTrue: CountTrue = {
     units,
     unit: id,
     state,
     method: exact
       ? 'a binomial number, its probability summed exactly'
       : 'a binomial number, its probability sampled',
-    private: ids(own.filter((each) => each !== variable)),
-    shared: ids(shared),
+    ...ancestorsOf(source),
+  };
+  return {
+    countTrue,
     decision: certain
       ? `Counting: '${name}' has no private uncertainty, so all units are alike in each draw`
       : undefined,

@@ -5,8 +5,9 @@ import { massBetween, measureWindow, OPEN_BOUND, type Window } from '../../commo
 
 /** A law with known numbers, and how much of a mixture it makes. */
 interface WeighedLaw {
-  law: Law;
-  /** Its four parameters, then the bounds of its window when it has one. */
+  /** Absent for a single number. */
+  law?: Law;
+  /** Its four parameters, then the bounds of its window when it has one; else the number. */
   values: number[];
   weight: number;
 }
@@ -19,8 +20,9 @@ const NEGLIGIBLE = 1e-13;
 /** The exact form of a mixture of laws; nothing where there is none that readers could evaluate. */
 export function closedForm(laws: WeighedLaw[], whole: boolean): ExactForm | undefined {
   const weighty = laws.filter(({ weight }) => weight > 0);
-  if (weighty.some(({ law, values }) => law.check(values[0], values[1], values[2], values[3]) !== null))
-    return undefined;
+  const isUsable = ({ law, values: [a, b, c, d] }: WeighedLaw) =>
+    law ? law.check(a, b, c, d) === null : Number.isFinite(a);
+  if (!weighty.every(isUsable)) return undefined;
   if (whole) return wholeNumbers(weighty);
   const components = weighty.map(component);
   return components.includes(undefined)
@@ -30,6 +32,7 @@ export function closedForm(laws: WeighedLaw[], whole: boolean): ExactForm | unde
 
 function component({ law, values, weight }: WeighedLaw): MixtureComponent | undefined {
   const [a, b, c, d, lower, upper] = values;
+  if (!law) return { family: 'Atom', params: [a], weight };
   const open = (bound: number) => (Math.abs(bound) >= OPEN_BOUND ? null : bound);
   const truncation =
     lower === undefined ? undefined : ([open(lower), open(upper)] as [number | null, number | null]);
@@ -81,6 +84,10 @@ function wholeNumbers(laws: WeighedLaw[]): ExactForm | undefined {
   for (const { law, values, weight } of laws) {
     let [a, b] = values;
     const [, , c, d, lower, upper] = values;
+    if (!law) {
+      shares.set(Math.round(a), (shares.get(Math.round(a)) ?? 0) + weight);
+      continue;
+    }
     if (law.name === 'Uniform') {
       // Both ends get a whole share.
       a = Math.ceil(a) - 0.5;

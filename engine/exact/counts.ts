@@ -5,14 +5,9 @@ import type { DataColumns, Variable } from '../document/networkModel';
 import { rangeOf, stateHolding, stateNamed } from '../document/states';
 import { comparedState } from '../expressions/compile';
 import { addCompoundSums } from '../expressions/compoundSums';
-import {
-  type DrawnGroup,
-  type FixedValues,
-  freshDraws,
-  type LawSource,
-  lawSource,
-} from '../expressions/freshDraws';
+import { type DrawnGroup, type FixedValues, freshDraws } from '../expressions/freshDraws';
 import { lawColumns } from '../expressions/lawColumns';
+import { type LawSource, lawSource, valueSet } from '../expressions/lawSource';
 import { variableTable } from '../expressions/variableTable';
 import { randomStream } from '../numeric/random';
 import type { Factor } from './factors';
@@ -43,7 +38,7 @@ export function unitShares(
   reader: number,
   fixed?: FixedValues,
 ): UnitShares {
-  const source = lawSource(drawn, unit);
+  const source = lawSource(drawn, unit, reader);
   const shares = new Float64Array(drawn.count);
   const factors = ownFactors(drawn, source);
   if (factors) exactShares(shares, drawn, source, factors, state, fixed);
@@ -72,8 +67,8 @@ function ownFactors({ group, setting, outside, fed }: DrawnGroup, { own, shared 
 
 function exactShares(
   out: Float64Array,
-  { drawn, count, stop }: DrawnGroup,
-  { variable, shared }: LawSource,
+  { drawn, setting, count, stop }: DrawnGroup,
+  { variable, own, shared }: LawSource,
   { sizes, factors, places }: NonNullable<ReturnType<typeof ownFactors>>,
   state: number,
   fixed?: FixedValues,
@@ -85,9 +80,11 @@ function exactShares(
   });
   const solver = exactSolver({ sizes, factors: [...factors, ...alone] });
   const columns = shared.map(({ index }) => drawn(index).states!);
-  const set = [...(fixed ?? [])].flatMap(([index, value]): [number, number][] =>
-    places.has(index) ? [[places.get(index)!, value]] : [],
-  );
+  const set = [...own, ...shared].flatMap((each): [number, number][] => {
+    const isShared = shared.includes(each);
+    const value = fixed?.get(each.index) ?? (isShared ? undefined : valueSet(setting, each));
+    return value === undefined ? [] : [[places.get(each.index)!, value]];
+  });
   const target = places.get(variable.index)!;
   const known = new Map<string, number>();
   for (let i = 0; i < count; i++) {

@@ -2,13 +2,14 @@ import type { NetworkDiagnostics } from '../../common/document/resultTypes';
 import type { Feed, GroupAnswer, GroupTask, SolverContext, VariableAnswer } from '../document/groupAnswer';
 import type { CalculationGroup, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { isBuilt } from '../document/nodeExpression';
 import { randomStream } from '../numeric/random';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import type { Stop } from '../work/stop';
 import { factorNetwork, findingsOf, type KnownFacts, type Part, partsOf } from './discreteNetwork';
 import { TreeTooLarge } from './factors';
-import { type ExactSolver, exactSolver } from './propagate';
+import { type ExactSolver, exactSolver, type Solution } from './propagate';
 import { drawStates } from './treeDraws';
 
 /** Sets draws from a solved tree apart from all other random numbers of the group. */
@@ -46,23 +47,46 @@ export function solveDiscreteGroup(task: GroupTask, context: SolverContext): Gro
     mode: 'tree',
     route: 'junction tree',
     ...(solution.possible && { diagnostics: surprises(task, parts, solver, before, stop) }),
-    drawJointly(count) {
-      const { seed } = group.model.settings.particle;
-      const place = task.address.place;
-      const uniforms = (node: number) => {
-        const numbers = new Float64Array(count);
-        randomStream({ seed, group: place, node, purpose: DRAWS }).fillUniform(numbers);
-        return numbers;
-      };
-      const drawn = drawStates(solution, count, uniforms, context.stop);
-      const columns = group.variables.map(({ index }) => {
-        const column = sharedColumn(count);
-        column.set(drawn[index]);
-        return column;
-      });
-      return { count, columns, replicates: 1 };
-    },
+    drawJointly: (count) => ({ count, columns: drawSolved(task, solution, count, stop), replicates: 1 }),
   };
+}
+
+/** `replicate` tells further draws from the first. */
+function drawSolved(
+  { group, address }: GroupTask,
+  solution: Solution,
+  count: number,
+  stop: Stop,
+  replicate?: number,
+): Float64Array[] {
+  const { seed } = group.model.settings.particle;
+  const uniforms = (node: number) => {
+    const numbers = new Float64Array(count);
+    randomStream({ seed, group: address.place, replicate, node, purpose: DRAWS }).fillUniform(numbers);
+    return numbers;
+  };
+  const drawn = drawStates(solution, count, uniforms, stop);
+  return group.variables.map(({ index }) => {
+    const column = sharedColumn(count);
+    column.set(drawn[index]);
+    return column;
+  });
+}
+
+/** Joint draws, by variable, in which one variable has a given state. */
+export function drawWhere(
+  task: GroupTask,
+  variable: number,
+  state: number,
+  count: number,
+  context: SolverContext,
+): Float64Array[] {
+  const { solver, findings } = discreteSolver(task, context)!;
+  const observed = new Map(findings.observed).set(variable, state);
+  const solution = withSize(task.group, () =>
+    solver.solve({ ...findings, observed }, { stop: context.stop }),
+  );
+  return drawSolved(task, solution, count, context.stop, 1 + variable);
 }
 
 /** The solver that answers further questions on a group whose variables all have states, with its case's findings. */
@@ -73,8 +97,10 @@ export function discreteSolver(task: GroupTask, context: SolverContext) {
   return { solver: solverOf(parts, context), findings: findingsOf(parts) };
 }
 
-function isDiscrete({ node }: Variable, feed?: Feed): boolean {
-  return node.states !== undefined && (!feed || feed.marginal.kind === 'states');
+function isDiscrete({ node: { states, table } }: Variable, feed?: Feed): boolean {
+  // Only its draws tell how an input goes with others, unless its own group is solved along.
+  if (feed) return states !== undefined && feed.marginal.kind === 'states' && (!feed.draws || !!feed.joint);
+  return states !== undefined && !isBuilt(table);
 }
 
 /** Findings from which on their order is not worth so many calculations. */

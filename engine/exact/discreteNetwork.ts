@@ -83,14 +83,14 @@ function factorsOf(
   addVariable: (states: number) => number,
 ): Factor[] {
   const { index, node, parents } = variable;
-  if (variable.copies) {
-    const source = group.variables[parents[0]].node;
-    return [{ variables: [parents[0], index], table: copiedStates(source, node), child: index }];
-  }
   // What an earlier group found is weighed in as findings are, so that the trees serve every case.
   const feed = feeds.get(index);
   if (feed?.joint) return [];
   if (feed) return [{ variables: [index], table: new Float64Array(node.states!.labels.length).fill(1) }];
+  if (variable.copies) {
+    const source = group.variables[parents[0]].node;
+    return [{ variables: [parents[0], index], table: copiedStates(source, node), child: index }];
+  }
   if (node.table.kind === 'grid') {
     const variables = [...parents.slice(0, node.parents.length), index];
     return [withoutRepeats({ variables, table: node.table.cells, child: index }, group)];

@@ -1,3 +1,4 @@
+import { power, quotient } from '../../common/expressions/evaluateFormula';
 import type { BinaryOperator } from '../../common/expressions/formula';
 
 /** Writes the first `count` cells of `out` from those of the arguments. `out` is never one of them. */
@@ -68,13 +69,13 @@ export const OPERATOR_LOOPS: Record<BinaryOperator, ColumnLoop> = {
     for (let i = 0; i < count; i++) out[i] = a[i] * b[i];
   },
   '/'(out, [a, b], count) {
-    for (let i = 0; i < count; i++) out[i] = a[i] / b[i];
+    for (let i = 0; i < count; i++) out[i] = quotient(a[i], b[i]);
   },
   '%'(out, [a, b], count) {
     for (let i = 0; i < count; i++) out[i] = a[i] % b[i];
   },
   '^'(out, [a, b], count) {
-    for (let i = 0; i < count; i++) out[i] = a[i] ** b[i];
+    for (let i = 0; i < count; i++) out[i] = power(a[i], b[i]);
   },
   '<'(out, [a, b], count) {
     for (let i = 0; i < count; i++) out[i] = a[i] < b[i] ? 1 : a[i] >= b[i] ? 0 : Number.NaN;

@@ -74,7 +74,8 @@ export function compileNode(expression: NodeExpression, node: ReadNode, scope: S
   if (expression.kind === 'value')
     throw new FormulaError('it gives a number, but the states of this node are names', 0);
   const { name } = expression.call;
-  throw new FormulaError(`${name}(…) has no table: it is calculated from draws, by TRAVEX`, 0);
+  const drawn = node.states ? 'in a simulation node' : 'by TRAVEX';
+  throw new FormulaError(`${name}(…) has no table: it is calculated from draws, ${drawn}`, 0);
 
   /** The state that a formula yields, or the probability of each where chance decides. */
   function stateResult(formula: Formula): StateResult {

@@ -1,6 +1,7 @@
 import type { Variable } from '../document/networkModel';
 import { randomStream } from '../numeric/random';
 import { type DrawnGroup, type FixedValues, type FreshDraws, freshDraws } from './freshDraws';
+import type { LawSource } from './lawSource';
 
 /** From so many events on, a sum is normal with the mean and variance of the single one. */
 const MANY = 10_000;
@@ -11,7 +12,7 @@ const EVENTS = 65_536;
 
 /**
  * Adds to each draw the sum of so many draws of a law, each draw of the group with its own shared ancestors. No value
- * where the number of events has none or is negative.
+ * where the number of events has none or is negative. Gives what is drawn for each event, and what once.
  */
 export function addCompoundSums(
   out: Float64Array,
@@ -21,7 +22,7 @@ export function addCompoundSums(
   reader: number,
   fixed?: FixedValues,
   purpose = 1,
-): void {
+): LawSource {
   const fresh = freshDraws(drawn, severity, reader, purpose);
   const rows = new Int32Array(EVENTS);
   let filled = 0;
@@ -48,6 +49,7 @@ export function addCompoundSums(
   }
   flush();
   if (many.length) addNormalSums(out, events, many, fresh, drawn, reader, fixed, purpose);
+  return fresh.source;
 }
 
 function addNormalSums(

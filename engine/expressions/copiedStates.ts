@@ -1,6 +1,8 @@
+import { namesakes } from '../document/calculationGroup';
 import type { ModelNode, NodeStates } from '../document/networkModel';
 import { stateNamed } from '../document/states';
 import { Refusal } from '../work/refusal';
+import { binsOf, nearestBin } from './binShares';
 import { closedRange } from './stateNumbers';
 
 /**
@@ -12,10 +14,16 @@ export function copiedStates(source: ModelNode, target: ModelNode): Float64Array
   const to = target.states!;
   const count = to.labels.length;
   const table = new Float64Array(from.labels.length * count);
+  const places = namesakes(from, to);
   from.labels.forEach((label, state) => {
     const row = table.subarray(state * count, (state + 1) * count);
-    if (from.lower && to.lower) spreadOver(row, to, closedRange(from, state));
-    else {
+    if (places) row[places[state]] = 1;
+    else if (from.lower && to.lower) {
+      const inside = from.inside?.[state];
+      const bins = binsOf({ ...target, states: to })!;
+      if (inside) for (const number of inside) row[nearestBin(bins, number)] += 1 / inside.length;
+      else spreadOver(row, to, closedRange(from, state));
+    } else {
       const same = source.type === 'Boolean' && target.type === 'Boolean' ? state : stateNamed(target, label);
       if (same < 0 || same >= count) {
         throw new Refusal(

@@ -1,7 +1,7 @@
 import type { CalculationGroup, CaseSetting, Variable } from '../document/networkModel';
-import { nodeKey } from '../document/networkModel';
 import { type RandomKey, randomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
+import { eventsOf, type LawSource, lawSource, valueSet } from './lawSource';
 import { numbersInside } from './stateNumbers';
 import { type ParentColumns, type VariableColumns, variableColumns } from './variableColumns';
 import type { OutsideValues } from './variableScope';
@@ -21,34 +21,6 @@ export interface DrawnGroup {
   stop: Stop;
 }
 
-/** The law of a node as one reader sees it. */
-export interface LawSource {
-  variable: Variable;
-  /** Drawn anew for every event or unit: the node and the ancestors that nothing else reads. Parents first. */
-  own: Variable[];
-  /** Drawn once: what `own` reads beside. */
-  shared: Variable[];
-}
-
-/** Splits the ancestors of a node; those with findings are shared, as what is known of them holds for every event. */
-export function lawSource({ group, setting, fed }: DrawnGroup, variable: Variable): LawSource {
-  const own = new Set([variable]);
-  const shared = new Set<Variable>();
-  const observed = ({ as }: Variable) =>
-    as.some((node) => setting.findings.has(nodeKey(node)) || setting.interventions.has(nodeKey(node)));
-  // Children first: whether an ancestor is private depends on all that read it.
-  for (let index = variable.index; index >= 0; index--) {
-    const each = group.variables[index];
-    const isRead = [...own].some(({ parents }) => parents.includes(index));
-    if (each === variable || !isRead) continue;
-    const only = each.children.every((child) => own.has(group.variables[child]));
-    if (only && !observed(each) && !fed?.has(index)) own.add(each);
-    else shared.add(each);
-  }
-  const inOrder = (set: Set<Variable>) => [...set].sort((a, b) => a.index - b.index);
-  return { variable, own: inOrder(own), shared: inOrder(shared) };
-}
-
 /** Nodes that a table's row sets: positions of states, or numbers. */
 export type FixedValues = ReadonlyMap<number, number>;
 
@@ -66,14 +38,16 @@ export function freshDraws(
   purpose: number,
 ): FreshDraws {
   const { group, setting, outside, key, stop, fed } = drawn;
-  const source = lawSource(drawn, variable);
+  const source = lawSource(drawn, variable, reader);
   const laws = new Map<Variable, VariableColumns>();
-  const streams = new Map(
-    source.own.map((each, i) => [
-      each,
-      randomStream({ ...key, node: reader, purpose: purpose + 1000 * (i + 1) }),
-    ]),
-  );
+  const events = eventsOf(group.variables, group.variables[reader]);
+  // Sums over the same events add up the same ones: what was paid and what was kept of a loss belong together.
+  const streamOf = (node: number, place: number) =>
+    events === undefined
+      ? randomStream({ ...key, node: reader, purpose: purpose + 1000 * (place + 1) })
+      : randomStream({ ...key, node, purpose: SAME_EVENTS - events });
+  const streams = new Map(source.own.map((each, i) => [each, streamOf(each.index, i)]));
+  const picks = streamOf(PICKS, source.own.length);
 
   return {
     source,
@@ -88,16 +62,18 @@ export function freshDraws(
           : gathered(drawn.drawn(each.index), rows, count);
         columns.set(each.index, column);
       }
+      let picked: Int32Array | undefined;
       for (const each of source.own) {
         stop.check();
         const stream = streams.get(each)!;
         const out = new Float64Array(count);
-        const value = fixed?.get(each.index);
+        const value = fixed?.get(each.index) ?? valueSet(setting, each);
         if (value !== undefined) out.fill(value);
         else if (fed?.has(each.index)) {
+          // What is known of it are its draws; those of one row belong together.
+          picked ??= Int32Array.from({ length: count }, () => Math.floor(picks.uniform() * drawn.count));
           const { states, numbers } = drawn.drawn(each.index);
-          for (let i = 0; i < count; i++)
-            out[i] = (states ?? numbers)[Math.floor(stream.uniform() * drawn.count)];
+          for (let i = 0; i < count; i++) out[i] = (states ?? numbers)[picked[i]];
         } else {
           let law = laws.get(each);
           if (!law) laws.set(each, (law = variableColumns(group, each, setting, outside)));
@@ -118,6 +94,10 @@ export function freshDraws(
     },
   };
 }
+
+/** In place of a node, and of a purpose: random numbers that no others share. */
+const PICKS = -1;
+const SAME_EVENTS = -1000;
 
 /** What formulas read of drawn values: a number inside the state, where states are ranges. */
 function columnsOf(

@@ -1,5 +1,5 @@
 import type { Law, RandomSource } from '../../common/laws/lawTypes';
-import { standardNormalCdf } from '../../common/laws/standardNormal';
+import { standardNormalCdf, standardNormalQuantile } from '../../common/laws/standardNormal';
 import {
   massBetween,
   measureWindow,
@@ -13,6 +13,8 @@ import { quantileAt, quantileTable } from './quantileTable';
 interface LawColumns {
   /** The quantile of each Φ(z): draws from standard normal ones, monotone in them. */
   fromNormal(out: Float64Array, z: Float64Array, count: number): void;
+  /** The lowest and the highest normal number that leads to each x; on the number line both are one. */
+  toNormal(low: Float64Array, high: Float64Array, x: Float64Array, count: number): void;
   /** Draws by the law's own sampler, which for some laws is much faster. */
   draw(out: Float64Array, source: RandomSource, count: number): void;
   /** Adds the logarithm of the density (the mass, for whole numbers) at each x to `sum`. */
@@ -43,6 +45,15 @@ export function lawColumns(
   const row = lawRow(law, parameters, window, whole && law.kind === 'continuous');
   const { values, cut } = row;
   const rounds = row.rounds;
+  /** The normal number below which as much lies as below x, for the draw that is loaded. */
+  const normalAt = (x: number) => {
+    const [a, b, c, d] = values;
+    const between = (from: number, to: number) =>
+      massBetween(law, window ? cut : undefined, from, to, a, b, c, d);
+    const below = between(-Infinity, x);
+    // Reckoned from the nearer tail, where small shares are not lost.
+    return below < 0.5 ? standardNormalQuantile(below) : -standardNormalQuantile(between(x, Infinity));
+  };
 
   return {
     fromNormal(out, z, count) {
@@ -72,6 +83,19 @@ export function lawColumns(
           ? truncatedQuantile(law, cut, standardNormalCdf(z[i]), a, b, c, d, standardNormalCdf(-z[i]))
           : quantileAt(law, z[i], a, b, c, d);
         out[i] = rounds ? Math.round(x) : x;
+      }
+    },
+
+    toNormal(low, high, x, count) {
+      const half = rounds ? 0.5 : 0;
+      const isWhole = rounds || law.kind === 'discrete';
+      for (let i = 0; i < count; i++) {
+        if (!row.load(i)) {
+          low[i] = high[i] = Number.NaN;
+          continue;
+        }
+        high[i] = normalAt(x[i] + half);
+        low[i] = isWhole ? normalAt(x[i] - (half || 1)) : high[i];
       }
     },
 

@@ -6,7 +6,7 @@ import { columnRunner } from './columns';
 import type { ReadNode, Scope } from './compile';
 import { type CompiledExpression, compileNode } from './compileNode';
 import { lawRow } from './lawColumns';
-import { closedRange } from './stateNumbers';
+import { statePoints } from './stateNumbers';
 
 interface TableRequest {
   node: ReadNode & { states: NodeStates };
@@ -23,6 +23,8 @@ interface TableRequest {
 /** At most so many points stand for one combination of states, and so many for all; else there are fewer in each state. */
 const POINTS_PER_COLUMN = 100_000;
 const POINTS_IN_ALL = 20_000_000;
+/** For one combination, where more is known of the states than their ends. */
+const POINTS_INSIDE = 500;
 /** Rows that are calculated at a time. */
 const ROWS = 4096;
 
@@ -90,7 +92,10 @@ function tablerOf(
   const numeric = read.filter((parent) => parents[parent].states?.lower).length;
   const most = Math.min(POINTS_PER_COLUMN, POINTS_IN_ALL / columns);
   const points = Math.max(1, Math.min(wanted, Math.floor(most ** (1 / Math.max(1, numeric)) + 1e-9)));
-  const values = parents.map((parent, i) => (read.includes(i) ? statePoints(parent, points) : []));
+  const pointsInside = Math.max(points, Math.floor(POINTS_INSIDE ** (1 / Math.max(1, numeric))));
+  const values = parents.map((parent, i) =>
+    read.includes(i) ? statePoints(parent, points, pointsInside) : [],
+  );
 
   const longest = read.reduce(
     (product, parent) => product * Math.max(...values[parent].map(({ length }) => length)),
@@ -141,22 +146,6 @@ function fillPattern(out: Float64Array, start: number, rows: number, values: Flo
       at += inner;
     }
   }
-}
-
-/** The values that stand for each state of a parent: its position for labels, else points spread over its range. */
-function statePoints({ type, states }: ReadNode, points: number): Float64Array[] {
-  if (!states) return [];
-  return states.labels.map((_, state) => {
-    if (!states.lower) return Float64Array.of(state);
-    const [lower, upper] = closedRange(states, state);
-    if (lower === upper) return Float64Array.of(lower);
-    if (type !== 'IntegerInterval') {
-      return Float64Array.from({ length: points }, (_, j) => lower + ((j + 0.5) / points) * (upper - lower));
-    }
-    const numbers = Math.floor(upper - lower) + 1;
-    const kept = Math.min(numbers, points);
-    return Float64Array.from({ length: kept }, (_, j) => lower + Math.floor(((j + 0.5) / kept) * numbers));
-  });
 }
 
 /**

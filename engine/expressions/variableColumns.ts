@@ -1,5 +1,5 @@
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
-import { standardNormalCdf } from '../../common/laws/standardNormal';
+import { standardNormalCdf, standardNormalQuantile } from '../../common/laws/standardNormal';
 import type {
   CalculationGroup,
   CaseSetting,
@@ -40,15 +40,52 @@ export function numbersRead(
 export interface VariableColumns {
   /** The value follows from the parents alone: `draw` doesn't look at its noise. */
   determined: boolean;
+  /** In some states of its parents the value follows from them, in others it has a law. */
+  partlyDetermined?: boolean;
   /** Draws from standard normal noise, monotone in it: positions of states where the node has them. NaN: no value. */
   draw(out: Float64Array, noise: Float64Array, parents: readonly ParentColumns[], count: number): void;
-  /** Adds the logarithm of the probability (on the number line the density) of `values` given the parents. */
+  /** The ends of the noise that leads to each value; absent where only drawing can find them. */
+  noiseOf?(
+    low: Float64Array,
+    high: Float64Array,
+    values: Float64Array,
+    parents: readonly ParentColumns[],
+    count: number,
+  ): void;
+  /**
+   * Adds the logarithm of the probability (on the number line the density) of `values` given the parents. `near`: for
+   * values that follow from the parents, which have no density.
+   */
   addLogLikelihood(
     sum: Float64Array,
     values: Float64Array,
     parents: readonly ParentColumns[],
     count: number,
+    near?: Nearness,
   ): void;
+}
+
+/** How a calculated number is compared with one that was found; without it only the very same one counts. */
+export interface Nearness {
+  /** The width within which it counts as found. */
+  width: number;
+  /** Beyond so many widths it is not found but impossible. */
+  farthest: number;
+  /** By how many widths each draw lies beyond that, squared. */
+  outside: Float64Array;
+}
+
+/** Weighs draw i by how near a calculated number comes to the one found. */
+export function weighNearness(
+  weight: Float64Array,
+  i: number,
+  missed: number,
+  { width, farthest, outside }: Nearness,
+) {
+  const distance = Math.abs(missed) / width;
+  if (distance > farthest) outside[i] += (distance - farthest) ** 2;
+  if (width > 0) weight[i] -= 0.5 * distance ** 2 + Math.log(width * Math.sqrt(2 * Math.PI));
+  else if (missed !== 0) weight[i] = -Infinity;
 }
 
 /** `parents` are then in the order of `expressionInputs`. */
@@ -114,6 +151,14 @@ function gridColumns(cells: Float64Array, { labels }: NodeStates, parents: Model
         out[i] = state;
       }
     },
+    noiseOf(low, high, values, given, rows) {
+      findStarts(given, rows);
+      for (let i = 0; i < rows; i++) {
+        const cell = starts[i] * count + values[i];
+        low[i] = values[i] > 0 ? standardNormalQuantile(reached[cell - 1]) : -Infinity;
+        high[i] = values[i] < count - 1 ? standardNormalQuantile(reached[cell]) : Infinity;
+      }
+    },
     addLogLikelihood(sum, values, given, rows) {
       findStarts(given, rows);
       for (let i = 0; i < rows; i++) {
@@ -172,8 +217,10 @@ function partitionedColumns(
       work(pieces[piece], at, parents);
     });
   };
+  const determined = pieces.every((piece) => piece.determined);
   return {
-    determined: pieces.every(({ determined }) => determined),
+    determined,
+    partlyDetermined: !determined && pieces.some((piece) => piece.determined),
     draw(out, noise, given, rows) {
       out.fill(Number.NaN, 0, rows);
       each(given, rows, (piece, at, parents) => {
@@ -182,11 +229,24 @@ function partitionedColumns(
         for (let i = 0; i < at.length; i++) out[at[i]] = part[i];
       });
     },
-    addLogLikelihood(sum, values, given, rows) {
+    ...(pieces.every(({ noiseOf }) => noiseOf) && {
+      noiseOf(low, high, values, given, rows) {
+        each(given, rows, (piece, at, parents) => {
+          const ends = [new Float64Array(at.length), new Float64Array(at.length)];
+          piece.noiseOf!(ends[0], ends[1], pick(values, at), parents, at.length);
+          for (let i = 0; i < at.length; i++) [low[at[i]], high[at[i]]] = [ends[0][i], ends[1][i]];
+        });
+      },
+    }),
+    addLogLikelihood(sum, values, given, rows, near) {
       each(given, rows, (piece, at, parents) => {
         const part = new Float64Array(at.length);
-        piece.addLogLikelihood(part, pick(values, at), parents, at.length);
-        for (let i = 0; i < at.length; i++) sum[at[i]] += part[i];
+        const outside = new Float64Array(at.length);
+        piece.addLogLikelihood(part, pick(values, at), parents, at.length, near && { ...near, outside });
+        for (let i = 0; i < at.length; i++) {
+          sum[at[i]] += part[i];
+          if (near) near.outside[at[i]] += outside[i];
+        }
       });
     },
   };
@@ -217,29 +277,50 @@ function expressionColumns(
       rows,
     );
   };
-  let columns: Pick<VariableColumns, 'draw' | 'addLogLikelihood'> | undefined;
+  let columns: Filled | undefined;
   const current = () => {
     columns ??= node.states ? stateColumns(compiled, node, outs) : numberColumns(compiled, node, outs);
     return columns;
   };
   return {
-    determined: compiled.kind === 'value' || compiled.kind === 'state',
+    determined: isDetermined(compiled),
     draw(out, noise, given, rows) {
       calculate(given, rows);
       current().draw(out, noise, given, rows);
     },
-    addLogLikelihood(sum, values, given, rows) {
+    ...(hasKnownNoise(compiled, node) && {
+      noiseOf(low, high, values, given, rows) {
+        calculate(given, rows);
+        current().noiseOf!(low, high, values, given, rows);
+      },
+    }),
+    addLogLikelihood(sum, values, given, rows, near) {
       calculate(given, rows);
-      current().addLogLikelihood(sum, values, given, rows);
+      current().addLogLikelihood(sum, values, given, rows, near);
     },
   };
 }
 
-type Filled = Pick<VariableColumns, 'draw' | 'addLogLikelihood'>;
+function isDetermined({ kind }: CompiledExpression) {
+  return kind === 'value' || kind === 'state';
+}
+
+type Filled = Pick<VariableColumns, 'draw' | 'noiseOf' | 'addLogLikelihood'>;
+
+/** The chance of what lies below a value is known. What follows from the parents came from any noise. */
+function hasKnownNoise(compiled: CompiledExpression, { states }: ModelNode) {
+  return !!states || compiled.kind === 'law' || isDetermined(compiled);
+}
+
+function fromAnyNoise(low: Float64Array, high: Float64Array, rows: number) {
+  low.fill(-Infinity, 0, rows);
+  high.fill(Infinity, 0, rows);
+}
 
 /** A node with states: the probability of each, row by row. */
 function stateColumns(compiled: CompiledExpression, node: ModelNode, outs: Float64Array[]): Filled {
   const count = node.states!.labels.length;
+  const determined = isDetermined(compiled);
   const shares = new Float64Array(count);
   makeRoomForBins(count);
   const addRow = shareAdder(compiled, { ...node, states: node.states! }, outs, shares);
@@ -258,10 +339,21 @@ function stateColumns(compiled: CompiledExpression, node: ModelNode, outs: Float
           out[i] = Number.NaN;
           continue;
         }
-        let left = (compiled.kind === 'state' ? 0.5 : standardNormalCdf(noise[i])) * total;
+        let left = (determined ? 0.5 : standardNormalCdf(noise[i])) * total;
         let state = 0;
         while (state < count - 1 && (left -= shares[state]) >= 0) state++;
         out[i] = state;
+      }
+    },
+    noiseOf(low, high, values, _, rows) {
+      if (determined) return fromAnyNoise(low, high, rows);
+      for (let i = 0; i < rows; i++) {
+        const total = load(i);
+        let below = 0;
+        for (let state = 0; state < values[i]; state++) below += shares[state];
+        low[i] = values[i] > 0 ? standardNormalQuantile(below / total) : -Infinity;
+        const upTo = below + shares[values[i]];
+        high[i] = values[i] < count - 1 ? standardNormalQuantile(upTo / total) : Infinity;
       }
     },
     addLogLikelihood(sum, values, _, rows) {
@@ -284,6 +376,7 @@ function numberColumns(
     const law = lawColumns(compiled.law, outs, { window: compiled.window, whole });
     return {
       draw: (out, noise, _, rows) => law.fromNormal(out, noise, rows),
+      noiseOf: (low, high, values, _, rows) => law.toNormal(low, high, values, rows),
       addLogLikelihood: (sum, values, _, rows) => law.addLogDensity(sum, values, rows),
     };
   }
@@ -295,9 +388,11 @@ function numberColumns(
       if (whole) for (let i = 0; i < rows; i++) out[i] = Math.round(value[i]);
       else for (let i = 0; i < rows; i++) out[i] = value[i];
     },
-    addLogLikelihood(sum, values, _, rows) {
+    noiseOf: (low, high, _values, _, rows) => fromAnyNoise(low, high, rows),
+    addLogLikelihood(sum, values, _, rows, near) {
       for (let i = 0; i < rows; i++) {
         if (Number.isNaN(value[i])) sum[i] = Number.NaN;
+        else if (near && !whole) weighNearness(sum, i, value[i] - values[i], near);
         else if ((whole ? Math.round(value[i]) : value[i]) !== values[i]) sum[i] = -Infinity;
       }
     },

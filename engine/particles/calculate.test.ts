@@ -1,6 +1,7 @@
 import { describe, expect, test } from 'vitest';
 import type { Case, Model } from '../../common/document/documentTypes';
 import { logFactorial } from '../../common/laws/specialFunctions';
+import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { calculateOn } from '../routes/calculateCase';
 import { TASKS, type TaskName } from '../service/tasks';
 import type { RouteContext } from '../work/routeContext';
@@ -267,6 +268,58 @@ const KNOWN: Record<string, () => Known> = {
     },
     truth: { sum: 6 },
   }),
+  'a value found where one part of a table is calculated': () => {
+    const law = density(Math.log(5) - 1.5, 0.25) / 5;
+    return {
+      model: {
+        nodes: {
+          s: { ...yesNo, grid: [[0.5], [0.5]] },
+          q: 'Normal(5, 1)',
+          c: { each: ['Arithmetic(q)', 'LogNormal(1.5, 0.5)'] },
+        },
+        links: 's c, q c',
+        findings: { c: 5 },
+      },
+      truth: { 's:Yes': law / (law + density(0)) },
+      logEvidence: Math.log((law + density(0)) / 2),
+    };
+  },
+  'a range found below states that are numbers': () => {
+    const above = (x: number) => 1 - standardNormalCdf((3 - x) / 2);
+    const [low, middle, high] = [1, 2.5, 4].map((x, i) => [0.375, 0.375, 0.25][i] * above(x));
+    return {
+      model: {
+        nodes: {
+          a: { type: 'DiscreteReal', states: ['1', '2.5', '4'], grid: [[0.375], [0.375], [0.25]] },
+          b: 'Normal(a, 4)',
+        },
+        links: 'a b',
+        findings: { b: '3 - Infinity' },
+      },
+      truth: { 'a:4': high / (low + middle + high) },
+    };
+  },
+  'what is paid and what is kept of the same losses': () => {
+    const paid = Math.exp(-1) - Math.exp(-4);
+    return {
+      model: {
+        nodes: {
+          n: whole('Poisson(2)'),
+          loss: 'Exponential(0.1)',
+          paid: 'Arithmetic(layer(loss, 10, 30))',
+          kept: 'Arithmetic(loss - paid)',
+          all: 'CompoundSum(loss, n)',
+          allPaid: 'CompoundSum(paid, n)',
+          allKept: 'CompoundSum(kept, n)',
+          rest: 'Arithmetic(abs(all - allPaid - allKept))',
+          size: 'Arithmetic(allKept^2)',
+        },
+        links:
+          'loss paid, loss kept, paid kept, n all, n allPaid, n allKept, all rest, allPaid rest, allKept rest, allKept size',
+      },
+      truth: { allPaid: 20 * paid, rest: 0, size: 289.8 },
+    };
+  },
 };
 
 const SEEDS = 16;

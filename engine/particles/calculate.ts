@@ -1,4 +1,4 @@
-import type { CountTrue, NetworkDiagnostics, SummaryStatistics } from '../../common/document/resultTypes';
+import type { NetworkDiagnostics, SummaryStatistics } from '../../common/document/resultTypes';
 import type {
   Feed,
   GroupAnswer,
@@ -8,11 +8,12 @@ import type {
   VariableAnswer,
 } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
-import type { CountRouting } from '../exact/builderColumns';
 import { requireMemory } from '../work/memory';
+import { samplingWithTables } from './calculatedParents';
 import { exactIslands } from './islands';
+import { missingMoments } from './missingMoments';
 import { drawGroup, type SampledGroup, sampleGroup, sizesOf } from './replicates';
-import { samplingOf } from './sampling';
+import { isFound } from './sampling';
 
 /**
  * Solves a group by joint draws of all its variables. Parts that nothing sampled tells anything about are solved
@@ -28,7 +29,7 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
     context.memoryLimit,
     `The size of ${count.toLocaleString('en')} particles of ${names}`,
   );
-  const sampling = samplingOf(task);
+  const sampling = samplingWithTables(task);
   const { known } = sampling;
   if (known.some((each) => each.impossible)) return impossible(true);
   const exact = group.model.settings.particle.calculationMode !== 'sampled';
@@ -41,7 +42,9 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
     return { marginal: certainMarginal(variable, certain), routing: { kind: 'observed' } };
   });
   const route = islands?.routes.join(', ') ?? '';
-  if (islands && answers.every((answer) => answer !== undefined)) {
+  // Such findings are as probable as the share of the draws in which they are true.
+  const choosesDraws = variables.some(({ index }) => feeds.get(index)?.draws && isFound(known[index]));
+  if (islands && !choosesDraws && answers.every((answer) => answer !== undefined)) {
     // Findings that are left have no uncertain parents, so they weigh the same in every draw.
     const left = islands.complete
       ? undefined
@@ -60,31 +63,26 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
   const sampled = await sampleGroup(
     task,
     context,
-    islands?.draw(replicates * size) ?? { variables: new Set(), columns: [] },
+    islands?.draw(size, replicates) ?? { variables: new Set(), columns: [] },
   );
   if (sampled.logEvidence === -Infinity) return impossible(false);
   const tempered = temperedFigures(sampled);
+  const infinite = missingMoments(sampling, answers);
   return {
     variables: variables.map(({ index }): VariableAnswer => {
-      const counted = sampled.counted.get(index);
-      const routing = {
-        kind: fedKind(feeds.get(index)) ?? 'sampled',
-        ...(counted && { countTrue: withoutDecision(counted) }),
-      };
-      return answers[index] ?? { marginal: { kind: 'draws' }, routing, statistics: tempered.get(index) };
+      const { decision: _, ...built } = sampled.built.get(index) ?? {};
+      const routing = { kind: fedKind(feeds.get(index)) ?? 'sampled', ...built };
+      const statistics = { ...tempered.get(index), ...infinite.get(index) };
+      return answers[index] ?? { marginal: { kind: 'draws' }, routing, statistics };
     }),
     logEvidence: sampled.logEvidence + (islands?.logEvidence ?? 0),
     exactEvidence: sampled.certain,
     draws: sampled.draws,
     mode: islands?.answers.size ? 'islands' : 'sampled',
     route: route ? `${route}, sampling` : 'sampling',
-    decisions: [...sampled.counted.values()].flatMap(({ decision }) => decision ?? []),
+    decisions: [...sampled.built.values()].flatMap(({ decision }) => decision ?? []),
     diagnostics: diagnosticsOf(task, sampled),
   };
-}
-
-function withoutDecision({ decision: _, ...counted }: CountRouting): CountTrue {
-  return counted;
 }
 
 function fedKind(feed: Feed | undefined) {

@@ -1,4 +1,5 @@
 import type { Variable } from '../document/networkModel';
+import { isBuilt } from '../document/nodeExpression';
 import { isLinear } from './linearForms';
 import { isFoundLaw } from './ownLaws';
 import { joinedParts } from './plan';
@@ -16,6 +17,7 @@ export function isAble(sampling: Sampling, variable: Variable): boolean {
     return known[index].set !== undefined || isLinear(sampling, variable) || isFoundLaw(sampling, variable);
   }
   if (feed) return feed.marginal.kind === 'states' && !feed.draws && !feed.joint;
+  if (isBuilt(node.table)) return false;
   return known[index].set !== undefined || parents.every((parent) => group.variables[parent].node.states);
 }
 

@@ -14,6 +14,7 @@ import { type Dependent, type DiscretePart, discretePart } from './discretePart'
 import { normalMixture } from './linearForms';
 import { drawLinear, type LinearPart, linearParts } from './linearParts';
 import { type ClosedLaw, closedLaws, foundLaws } from './ownLaws';
+import { drawWithRareStates } from './rareStates';
 import type { GivenDraws } from './replicates';
 import { aboveFindings, isFound, type Sampling } from './sampling';
 
@@ -26,8 +27,11 @@ interface Islands {
   answers: Map<number, VariableAnswer>;
   /** Of the findings that belong to these parts. */
   logEvidence: number;
-  /** Draws of the variables that must not be drawn from their own laws, as findings of these parts reach them. */
-  draw(count: number): GivenDraws;
+  /**
+   * Draws of the variables that must not be drawn from their own laws, as findings of these parts reach them. All weigh
+   * alike, unless several runs are asked for, which need some of every rare state.
+   */
+  draw(size: number, replicates?: number): GivenDraws;
   /** All findings belong to these parts. */
   complete: boolean;
   /** The routes taken. */
@@ -41,7 +45,7 @@ export function exactIslands(
 ): Islands | undefined {
   const { clean, linear } = exactVariables(sampling, context);
   const found = foundLaws(sampling, clean);
-  const closed = closedLaws(sampling, clean);
+  const closed = closedLaws(sampling, clean, true);
   const dependents: Dependent[] = [...linear, ...found, ...closed];
   const discrete = discretePart(task, sampling, clean, dependents);
   const answer = discrete && solvedDiscrete(discrete, context);
@@ -71,8 +75,9 @@ export function exactIslands(
       ...(linear.length ? ['linear Gaussian'] : []),
       ...(closed.length ? ['closed laws'] : []),
     ],
-    draw(count) {
-      const drawn = answer?.drawJointly?.(count).columns ?? [];
+    draw(size, replicates) {
+      const count = size * (replicates ?? 1);
+      const { columns: drawn, weights } = drawDiscrete(size, replicates);
       const columns: GivenDraws['columns'] = [];
       for (const [index, place] of members) columns[index] = drawn[place];
       for (const part of linear) {
@@ -82,9 +87,19 @@ export function exactIslands(
         drawLinear(task, part, choice, count, columns);
       }
       for (const { index } of found) columns[index] = sharedColumn(count).fill(sampling.known[index].value!);
-      return { variables: new Set([...columns.keys()].filter((index) => columns[index])), columns };
+      const variables = new Set([...columns.keys()].filter((index) => columns[index]));
+      return { variables, columns, weights };
     },
   };
+
+  function drawDiscrete(size: number, replicates?: number): ReturnType<typeof drawWithRareStates> {
+    if (!answer?.drawJointly) return { columns: [] };
+    if (replicates === undefined) return answer.drawJointly(size);
+    const { variables } = sampling.group;
+    const read = members.filter(([index]) => variables[index].children.some((child) => !clean[child]));
+    const places = read.map(([, place]) => place);
+    return drawWithRareStates(discrete!, answer, places, { replicates, size }, context);
+  }
 }
 
 /** Which variables can be solved exactly, and the linear ones among them by parts. */

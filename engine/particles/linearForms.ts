@@ -191,7 +191,8 @@ function joined(a: Part, b: Part): Part {
   const weight = a.weight + b.weight;
   const [first, second] = [a.weight / weight, b.weight / weight];
   return {
-    mean: first * a.mean + second * b.mean,
+    // Equal numbers stay what they are.
+    mean: a.mean + second * (b.mean - a.mean),
     variance: first * a.variance + second * b.variance + first * second * (a.mean - b.mean) ** 2,
     weight,
   };

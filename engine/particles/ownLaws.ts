@@ -1,6 +1,10 @@
+import { type Formula, formulaNames } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
+import { formulasOf } from '../document/nodeExpression';
 import type { closedForm } from '../exact/closedLaws';
+import { movedLaw } from '../exact/movedLaws';
 import { stateNumbers } from '../expressions/stateNumbers';
+import { formulaDegree } from './affine';
 import { type Dependent, likelihoodOf } from './discretePart';
 import { combinationsOf, evaluated, isLinear, readsRanges } from './linearForms';
 import { MOST_COMBINATIONS } from './linearParts';
@@ -16,32 +20,85 @@ export interface ClosedLaw extends Dependent {
   laws: Omit<Parameters<typeof closedForm>[0][number], 'weight'>[];
 }
 
-/** Variables that no finding says anything about beyond what their parents say. */
-export function closedLaws(sampling: Sampling, clean: boolean[]): ClosedLaw[] {
-  const { group, known } = sampling;
-  const { variables } = group;
+/**
+ * Variables that no finding says anything about beyond what their parents say. `mixtures`: also those that are a fixed
+ * number in some states, or a multiple of another one: a loss that only comes with an event.
+ */
+export function closedLaws(sampling: Sampling, clean: boolean[], mixtures = false): ClosedLaw[] {
+  const { known } = sampling;
   const reached = aboveFindings(sampling);
-  return variables.flatMap((variable): ClosedLaw[] => {
-    const { index, node, parents } = variable;
-    const { table } = node;
-    if (
-      clean[index] ||
-      reached.has(index) ||
-      known[index].set !== undefined ||
-      !isLawOfStates(sampling, variable)
-    )
-      return [];
-    const upon = uncertainParents(sampling, variable);
-    const count = combinationCount(sampling, upon);
-    if (count > MOST_LAWS || !parents.every((parent) => clean[parent] || !upon.includes(parent))) return [];
-    const rows = evaluated(sampling, variable, combinationsOf(sampling, upon), count, () => Number.NaN);
-    const laws = rows.map(({ expression, results }) => {
-      const chosen = table.kind === 'expressions' ? table.expressions[expression] : undefined;
-      if (chosen?.kind !== 'law') throw new Error('A law was expected.');
-      return { law: chosen.law, values: results };
+  const found = new Map<number, ClosedLaw>();
+  for (const variable of sampling.group.variables) {
+    const { index } = variable;
+    if (clean[index] || reached.has(index) || known[index].set !== undefined) continue;
+    const law = closedLaw(sampling, variable, clean, mixtures ? found : undefined);
+    if (law) found.set(index, law);
+  }
+  return [...found.values()];
+}
+
+function closedLaw(
+  sampling: Sampling,
+  variable: Variable,
+  clean: boolean[],
+  others?: ReadonlyMap<number, ClosedLaw>,
+): ClosedLaw | undefined {
+  const { index, node } = variable;
+  const { table } = node;
+  if (!isLawOfStates(sampling, variable, others) || table.kind !== 'expressions') return undefined;
+  const { variables } = sampling.group;
+  const uncertain = uncertainParents(sampling, variable);
+  const numbers = uncertain.filter((parent) => !variables[parent].node.states);
+  const upon = [
+    ...new Set(
+      uncertain.flatMap((parent) => others?.get(parent)?.upon ?? (numbers.includes(parent) ? [] : parent)),
+    ),
+  ];
+  const count = combinationCount(sampling, upon);
+  if (count > MOST_LAWS || !upon.every((parent) => clean[parent])) return undefined;
+  const states = combinationsOf(sampling, upon);
+  const rowsAt = (single?: number) =>
+    evaluated(sampling, variable, states, count, (parent) => Number(parent === single));
+  const slopes = numbers.map((parent) => ({ parent, rows: rowsAt(parent) }));
+  const laws: ClosedLaw['laws'] = [];
+  for (const [row, { expression, results }] of rowsAt().entries()) {
+    const chosen = table.expressions[expression];
+    if (chosen.kind === 'law') {
+      laws.push({ law: chosen.law, values: results });
+      continue;
+    }
+    const [shift] = results;
+    const read = slopes.flatMap(({ parent, rows }) => {
+      const factor = rows[row].results[0] - shift;
+      return factor === 0 ? [] : { factor, from: others!.get(parent)! };
     });
-    return [{ index, whole: node.type === 'IntegerInterval', upon, laws }];
-  });
+    if (read.length > 1 || !Number.isFinite(shift)) return undefined;
+    const moved = read.length
+      ? movedFrom(sampling, read[0].from, states, row, read[0].factor, shift)
+      : { values: [shift] };
+    if (!moved) return undefined;
+    laws.push(moved);
+  }
+  return { index, whole: node.type === 'IntegerInterval', upon, laws };
+}
+
+/** The law of a multiple of another variable in one combination of states. */
+function movedFrom(
+  { group }: Sampling,
+  { upon, laws }: ClosedLaw,
+  states: ReadonlyMap<number, Float64Array>,
+  row: number,
+  factor: number,
+  shift: number,
+): ClosedLaw['laws'][number] | undefined {
+  const place = upon.reduce(
+    (at, each) => at * group.variables[each].node.states!.labels.length + states.get(each)![row],
+    0,
+  );
+  const { law, values } = laws[place];
+  if (!law) return { values: [factor * values[0] + shift] };
+  const moved = movedLaw(law.name, values.slice(0, 4), values.slice(4), factor, shift);
+  return moved && { law, values: moved };
 }
 
 /** A known variable that tells something about states alone. */
@@ -80,13 +137,33 @@ export function foundLaws(sampling: Sampling, clean: boolean[]): FoundLaw[] {
   });
 }
 
-/** A law on the number line that is fixed by the states above it, and by constants. */
-function isLawOfStates(sampling: Sampling, variable: Variable): boolean {
-  const { node, copies, index } = variable;
+/**
+ * A law on the number line that is fixed by the states above it, and by constants; with `others` also a single number or
+ * a sum of multiples of these.
+ */
+function isLawOfStates(
+  sampling: Sampling,
+  variable: Variable,
+  others?: ReadonlyMap<number, ClosedLaw>,
+): boolean {
+  const { node, copies, index, names, parents } = variable;
   const { table } = node;
   if (node.states || copies || sampling.feeds.has(index) || table.kind !== 'expressions') return false;
-  if (!table.expressions.every(({ kind }) => kind === 'law') || readsRanges(sampling, variable)) return false;
-  return uncertainParents(sampling, variable).every((parent) => sampling.group.variables[parent].node.states);
+  if (readsRanges(sampling, variable)) return false;
+  const { variables } = sampling.group;
+  const numbers = new Set(
+    uncertainParents(sampling, variable).filter((parent) => !variables[parent].node.states),
+  );
+  const isClosed = (parent: number) => others?.has(parent) && variables[parent].node.type === node.type;
+  if (![...numbers].every(isClosed)) return false;
+  const readsNumber = (formula: Formula) =>
+    formulaNames(formula).some((name) => numbers.has(parents[names.get(name) ?? -1]));
+  return table.expressions.every((expression) => {
+    if (expression.kind === 'law') return !formulasOf(expression).some(readsNumber);
+    if (expression.kind !== 'value' || !others) return false;
+    const degreeOf = (name: string) => (numbers.has(parents[names.get(name) ?? -1]) ? 1 : 0);
+    return formulaDegree(expression.formula, degreeOf, numbers.size ? 1 : 0) < 2;
+  });
 }
 
 function uncertainParents(sampling: Sampling, { parents }: Variable): number[] {

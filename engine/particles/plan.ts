@@ -1,4 +1,5 @@
 import type { Variable } from '../document/networkModel';
+import { isBuilt } from '../document/nodeExpression';
 import type { RandomKey } from '../numeric/random';
 import { neverStop } from '../work/stop';
 import { type Conjugate, conjugateOf, conjugateStep } from './conjugate';
@@ -14,7 +15,7 @@ import {
   type Sampling,
 } from './sampling';
 import { ancestorsOf, type Solving, solvedStep, solvingSpread, solvingsOf, spreadOf } from './solving';
-import { builderOf, type Step, stepOf } from './steps';
+import { type Step, stepOf } from './steps';
 
 /** In which order the variables of a group are drawn, and what their findings weigh. */
 export interface Plan {
@@ -77,7 +78,9 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
       const free = [index, ...parentsOf(index)].find(
         (each) => !isConstant(sampling, variables[each]) && !given.has(each),
       );
-      const part = free === undefined ? -1 : parts.of(free);
+      // What is known of an earlier group's draws chooses among them, for all that takes them.
+      const joined = sampling.feeds.get(index)?.draws ? index : free;
+      const part = joined === undefined ? -1 : parts.of(joined);
       blocks.set(part, [...(blocks.get(part) ?? []), variable]);
     }
   }
@@ -116,7 +119,9 @@ function planFindings(sampling: Sampling, found: Variable[], key: RandomKey) {
     if (node.states || feeds.get(index)?.draws) return false;
     const lawless = feeds.has(index) || isHistogram(variable);
     if (lawless) return known[index].ranges !== undefined;
-    return builderOf(node.table) !== undefined || sampling.law(variable).determined;
+    if (isBuilt(node.table)) return true;
+    const { determined, partlyDetermined } = sampling.law(variable);
+    return determined || partlyDetermined;
   });
   if (!indirect.length) return { solvings, spreads };
   const pilot = priorDraws(sampling, indirect, key);
@@ -165,7 +170,7 @@ export function emptyDraws(count: number, key: RandomKey, stop: Draws['stop'], f
     weight,
     outside,
     rows: Float64Array.from({ length: count }, (_, i) => first + i),
-    counted: new Map(),
+    built: new Map(),
     key,
     stop,
   };

@@ -50,7 +50,7 @@ export interface BlockReport {
 /** What a run of draws tells beside the draws. */
 export interface ReplicateReport {
   blocks: BlockReport[];
-  counted: Draws['counted'];
+  built: Draws['built'];
 }
 
 export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateRequest): ReplicateReport {
@@ -97,9 +97,8 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
     fillNoise(noise, step, key);
     step.run(draws, noise);
   }
-  for (const population of populations)
-    for (const each of population.draws.counted) draws.counted.set(...each);
-  return { blocks, counted: draws.counted };
+  for (const population of populations) for (const each of population.draws.built) draws.built.set(...each);
+  return { blocks, built: draws.built };
 }
 
 type Handler = (

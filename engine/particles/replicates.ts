@@ -3,9 +3,10 @@ import { groupTaskAt } from '../document/groupTask';
 import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
+import { samplingWithTables } from './calculatedParents';
 import { type Plan, planOf } from './plan';
 import { type BlockReport, type Handling, type ReplicateReport, runReplicate } from './replicate';
-import { type Sampling, samplingOf } from './sampling';
+import type { Sampling } from './sampling';
 
 /** From so many draws on there are eight independent runs, below it four. */
 const MANY_DRAWS = 64_000;
@@ -26,7 +27,7 @@ export interface SampledGroup {
   error: number;
   ladderSteps: number;
   refilled: number;
-  counted: ReplicateReport['counted'];
+  built: ReplicateReport['built'];
   /** Share of the draws that moved at the end of the ladder, for the variables of each block. */
   moved: (number | undefined)[];
 }
@@ -35,6 +36,8 @@ export interface SampledGroup {
 export interface GivenDraws {
   variables: ReadonlySet<number>;
   columns: (Float64Array | undefined)[];
+  /** Absent when all weigh alike. */
+  weights?: Float64Array;
 }
 
 export function sizesOf(count: number) {
@@ -51,7 +54,7 @@ export async function sampleGroup(
   const { group, address } = task;
   const { replicates, size } = sizesOf(task.count);
   const count = replicates * size;
-  const sampling = samplingOf(task);
+  const sampling = samplingWithTables(task);
   const plan = planOf(sampling, keyOf(task), given.variables);
   const columns = group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
   const weights = sharedColumn(count);
@@ -82,6 +85,7 @@ export async function sampleGroup(
     handling = better;
     reports = await run(handling);
   }
+  if (given.weights) for (let i = 0; i < count; i++) weights[i] += Math.log(given.weights[i]);
   const all = reports.flatMap(({ blocks }) => blocks);
   const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map(({ blocks }) => blocks[i])));
   return {
@@ -92,7 +96,7 @@ export async function sampleGroup(
     error: Math.sqrt(evidence.reduce((sum, { error }) => sum + error ** 2, 0)),
     ladderSteps: Math.max(0, ...all.map((report) => report.ladderSteps)),
     refilled: all.reduce((sum, report) => sum + report.refilled, 0),
-    counted: reports[0].counted,
+    built: reports[0].built,
     moved: plan.blocks.map((_, i) => {
       const known = reports.flatMap(({ blocks }) => blocks[i].moved ?? []);
       return known.length ? known.reduce((sum, each) => sum + each, 0) / known.length : undefined;
@@ -107,7 +111,7 @@ export function drawGroup(
   given: GivenDraws,
   stop: SolverContext['stop'],
 ): JointDraws {
-  const sampling = samplingOf(task);
+  const sampling = samplingWithTables(task);
   const plan = planOf(sampling, keyOf(task), given.variables);
   const columns = task.group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
   const handling = plan.blocks.map((): Handling => 'weigh');
@@ -141,7 +145,7 @@ export async function particleReplicate(
   context: TaskContext,
 ): Promise<ReplicateReport> {
   const task = await groupTaskAt(input.address, context.documents);
-  const sampling = samplingOf(task);
+  const sampling = samplingWithTables(task);
   const plan = planOf(sampling, keyOf(task), new Set(input.given));
   return runInput(task, sampling, plan, input, context.stop);
 }

@@ -3,7 +3,7 @@ import type { Window } from '../../common/laws/truncation';
 import type { Variable } from '../document/networkModel';
 import { columnRunner } from '../expressions/columns';
 import { lawRow } from '../expressions/lawColumns';
-import type { ParentColumns } from '../expressions/variableColumns';
+import { numbersRead, type ParentColumns } from '../expressions/variableColumns';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { compileVariable } from '../expressions/variableTable';
 import type { Sampling } from './sampling';
@@ -57,7 +57,7 @@ export function rowLaws({ group, setting, feeds }: Sampling, variable: Variable)
           lawRow(law, outs[k], window, whole && law.kind === 'continuous'),
         );
       }
-      const inputs = given.map(({ numbers }) => numbers);
+      const inputs = given.map((columns, k) => numbersRead(group.variables[parents[k]].node, columns));
       pieces.forEach(({ run }, k) => {
         run(inputs, outs[k], count);
       });

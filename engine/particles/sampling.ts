@@ -2,7 +2,8 @@ import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import type { GroupTask } from '../document/groupAnswer';
 import type { CalculationGroup, CaseSetting, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import type { CountRouting } from '../exact/builderColumns';
+import { isBuilt } from '../document/nodeExpression';
+import type { BuilderRouting } from '../exact/builderColumns';
 import { type ParentColumns, type VariableColumns, variableColumns } from '../expressions/variableColumns';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import type { RandomKey } from '../numeric/random';
@@ -38,8 +39,8 @@ export interface Draws {
   rows: Float64Array;
   /** Only weights are wanted: a variable that nothing else needs may be left undrawn. */
   weighing?: boolean;
-  /** How units were counted, by variable. */
-  counted: Map<number, CountRouting>;
+  /** How units were counted and events summed, by variable. */
+  built: Map<number, BuilderRouting>;
   /** For builders, which draw numbers of their own. Without `node` and `purpose`. */
   key: RandomKey;
   stop: Stop;
@@ -95,6 +96,7 @@ export function readsPlace({ variables }: CalculationGroup, variable: Variable):
 /** It calculates with its parents' numbers, in place of a table over their states. */
 function readsNumbers(variables: Variable[], { node, parents }: Variable) {
   if (node.table.kind === 'grid') return false;
+  if (isBuilt(node.table)) return true;
   const cells = parents.reduce(
     (product, parent) => product * (variables[parent].node.states?.labels.length ?? Infinity),
     node.states?.labels.length ?? Infinity,

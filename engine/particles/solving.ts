@@ -1,10 +1,10 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
-import { formulasOf } from '../document/nodeExpression';
+import { formulasOf, isBuilt } from '../document/nodeExpression';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type Degree, valueDegree } from './affine';
 import { type Draws, type Sampling, valuesOf } from './sampling';
-import { builderOf, type Step } from './steps';
+import type { Step } from './steps';
 
 /**
  * A finding on a value that follows from others: one of those with a law of its own takes the value that makes the
@@ -79,8 +79,7 @@ export function ancestorsOf(variables: Variable[], from: Iterable<number>): Set<
 /** Its value follows from its parents, on the number line. */
 function follows({ feeds, known, law }: Sampling, variable: Variable) {
   const { node, index } = variable;
-  if (node.states || feeds.has(index) || known[index].set !== undefined || builderOf(node.table))
-    return false;
+  if (node.states || feeds.has(index) || known[index].set !== undefined || isBuilt(node.table)) return false;
   return law(variable).determined;
 }
 

@@ -1,10 +1,11 @@
 import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { ModelTable, Variable } from '../document/networkModel';
+import { isBuilt } from '../document/nodeExpression';
 import { drawBuilder } from '../exact/builderColumns';
 import type { DrawnGroup } from '../expressions/freshDraws';
 import { numbersInside } from '../expressions/stateNumbers';
-import { type ParentColumns, variableColumns } from '../expressions/variableColumns';
+import { type ParentColumns, variableColumns, weighNearness } from '../expressions/variableColumns';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { fedColumns } from './fedColumns';
 import { type Keeping, keepingOf } from './keeping';
@@ -97,7 +98,7 @@ function fillOf(sampling: Sampling, variable: Variable, known: Knowledge, spread
   if (set !== undefined) return { noises: 0, run: (out, { count }) => out.fill(set, 0, count) };
   const feed = sampling.feeds.get(variable.index);
   if (feed?.draws) return weighedAfter(fedFilling(feed.draws), variable, known, fedSpread(feed.draws));
-  if (builderOf(variable.node.table) && !feed)
+  if (isBuilt(variable.node.table) && !feed)
     return weighedAfter(
       builtFilling(sampling, variable),
       variable,
@@ -111,17 +112,17 @@ function fillOf(sampling: Sampling, variable: Variable, known: Knowledge, spread
     run: (out, { count }, noise, parents) => law.draw(out, noise, parents, count),
   };
   if (value !== undefined) {
-    if (law.determined && !variable.node.states) {
-      // What earlier groups have drawn may only happen to lie far away.
-      const drawnBefore = [...sampling.feeds.values()].some(({ draws }) => draws);
-      const width = tolerance(sampling, variable, known, spread);
-      return weighedAfter(drawn, variable, known, width, drawnBefore ? Infinity : FARTHEST);
-    }
+    // What earlier groups have drawn may only happen to lie far away.
+    const drawnBefore = [...sampling.feeds.values()].some(({ draws }) => draws);
+    const farthest = drawnBefore ? Infinity : FARTHEST;
+    const width = tolerance(sampling, variable, known, spread);
+    if (law.determined && !variable.node.states) return weighedAfter(drawn, variable, known, width, farthest);
     return {
       noises: 0,
-      run(out, { count, weight }, _, parents) {
+      run(out, { count, weight, outside }, _, parents) {
         out.fill(value, 0, count);
-        law.addLogLikelihood(weight, out, parents, count);
+        const near = law.partlyDetermined ? { width, farthest, outside } : undefined;
+        law.addLogLikelihood(weight, out, parents, count, near);
       },
     };
   }
@@ -191,13 +192,8 @@ function weighedAfter(
             out.fill(value, 0, draws.count);
           }
         : (out, { count, weight, outside }) => {
-            const scale = Math.log(width * Math.sqrt(2 * Math.PI));
-            for (let i = 0; i < count; i++) {
-              const distance = Math.abs(out[i] - value) / width;
-              if (distance > farthest) outside[i] += (distance - farthest) ** 2;
-              if (width > 0) weight[i] -= 0.5 * distance ** 2 + scale;
-              else if (out[i] !== value) weight[i] = -Infinity;
-            }
+            const near = { width, farthest, outside };
+            for (let i = 0; i < count; i++) weighNearness(weight, i, out[i] - value, near);
             out.fill(value, 0, count);
           };
   return {
@@ -257,13 +253,6 @@ function fedSpread(source: Float64Array) {
 
 type Expressions = Extract<ModelTable, { kind: 'expressions' }>;
 
-/** The table of a variable that reads other nodes as whole laws. */
-export function builderOf(table: ModelTable): Expressions | undefined {
-  return table.kind === 'expressions' && table.expressions.some(({ kind }) => kind === 'builder')
-    ? table
-    : undefined;
-}
-
 function builtFilling(sampling: Sampling, variable: Variable): Filling {
   const { group, setting, feeds } = sampling;
   const { expressions, partitions } = variable.node.table as Expressions;
@@ -285,8 +274,8 @@ function builtFilling(sampling: Sampling, variable: Variable): Filling {
           key,
           stop,
         };
-        const counting = drawBuilder(out, drawn, variable, expression);
-        if (counting) draws.counted.set(variable.index, counting);
+        const routing = drawBuilder(out, drawn, variable, expression);
+        if (routing) draws.built.set(variable.index, routing);
       };
     }
     const table: Expressions = { kind: 'expressions', partitions: [], expressions: [expression] };

@@ -60,3 +60,15 @@ export function sortedByDigits(column: Float64Array): { values: Float64Array; or
   }
   return { values: new Float64Array(words.buffer), order };
 }
+
+/** The place of the first value above x. */
+export function firstAbove(values: Float64Array, x: number): number {
+  let low = 0;
+  let high = values.length;
+  while (low < high) {
+    const half = (low + high) >> 1;
+    if (values[half] <= x) low = half + 1;
+    else high = half;
+  }
+  return low;
+}

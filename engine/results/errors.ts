@@ -98,23 +98,35 @@ export function stateErrors(
   const runs = replicatesOf(draws).map(([from, to]) =>
     drawnShares(column.subarray(from, to), shares.length, draws.weights?.subarray(from, to)),
   );
-  const errors = Array.from(shares, (_, state) => standardError(runs.map((run) => run[state])) || 0);
-  const relative = errors.map((error, state) => {
-    const share = shares[state];
-    return share > 0 && share < 1 ? error / Math.max(share, Math.sqrt(share * (1 - share))) : 0;
-  });
   const unreached = shares.findIndex((share, state) => share === 0 && possible(state));
   return {
-    stateSamplingErrors: errors,
-    particleRelativeError: Math.max(...relative),
+    ...relativeStateErrors(shares, (state) => runs.map((run) => run[state])),
     ...(unreached >= 0 && {
       unresolvedState: {
         state: labels[unreached],
         particles: draws.count,
-        bound: UNREACHED / (draws.count + UNREACHED),
+        bound: unreachedBound(draws.count),
       },
     }),
   };
+}
+
+/** From the probabilities that each state has in independent runs. */
+export function relativeStateErrors(
+  shares: Float64Array,
+  runsOf: (state: number) => number[],
+): SummaryStatistics {
+  const errors = Array.from(shares, (_, state) => standardError(runsOf(state)) || 0);
+  const relative = errors.map((error, state) => {
+    const share = shares[state];
+    return share > 0 && share < 1 ? error / Math.max(share, Math.sqrt(share * (1 - share))) : 0;
+  });
+  return { stateSamplingErrors: errors, particleRelativeError: Math.max(...relative) };
+}
+
+/** The probability that something may still have which none of the draws shows. */
+export function unreachedBound(draws: number): number {
+  return UNREACHED / (draws + UNREACHED);
 }
 
 /** How many draws of equal weight would tell as much. */

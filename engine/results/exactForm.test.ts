@@ -11,3 +11,17 @@ test.each<[family: string, params: number[], mode: number, entropy: number]>([
   expect(found.mode).toBeCloseTo(mode, 4);
   expect(found.entropy).toBeCloseTo(entropy, 2);
 });
+
+test('single values in a mixture keep their shares to the last digit', () => {
+  const law = exactDistribution({
+    kind: 'mixture',
+    components: [
+      { family: 'Atom', params: [0], weight: 0.8 },
+      { family: 'Atom', params: [0.7], weight: 0.15 },
+      { family: 'Exponential', params: [0.1], weight: 0.05 },
+    ],
+  });
+  expect([0.5, 0.8, 0.81, 0.95].map((share) => law.quantile(share))).toEqual([0, 0, 0.7, 0.7]);
+  expect(law.cdf(law.quantile(0.99))).toBeCloseTo(0.99, 9);
+  expect([law.mean, law.mode]).toEqual([expect.closeTo(0.605), 0]);
+});

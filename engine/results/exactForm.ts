@@ -2,15 +2,27 @@ import type { ExactForm, MixtureComponent } from '../../common/document/resultTy
 import { exactMixtureCdf, mixtureLaw } from '../../common/laws/exactMixture';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
 import { shareMoments } from '../../common/laws/shareMoments';
-import { truncatedMean, truncatedQuantile, truncatedVariance, windowOf } from '../../common/laws/truncation';
-import { type Distribution, rangesDistribution } from './distribution';
+import {
+  massBetween,
+  truncatedLogDensity,
+  truncatedMean,
+  truncatedQuantile,
+  truncatedVariance,
+  windowOf,
+} from '../../common/laws/truncation';
+import { type Distribution, rangesDistribution } from '../../common/results/distribution';
 
 /** What the figures of an exact result are read from. Throws for parameters that make no law. */
 export function exactDistribution(form: ExactForm): Distribution {
   if (form.kind === 'pmf') {
     const order = form.values.map((_, i) => i).sort((a, b) => form.values[a] - form.values[b]);
     const values = order.map((i) => form.values[i]);
-    return rangesDistribution({ lower: values, upper: values, shares: order.map((i) => form.probs[i]) });
+    const shares = order.map((i) => form.probs[i]);
+    return {
+      ...rangesDistribution({ lower: values, upper: values, shares }),
+      source: 'exact',
+      discrete: true,
+    };
   }
   const weights = form.components.reduce((sum, { weight }) => sum + weight, 0);
   const parts = form.components
@@ -24,39 +36,87 @@ export function exactDistribution(form: ExactForm): Distribution {
   const cdf =
     exactMixtureCdf(form) ?? ((x) => parts.reduce((sum, part) => sum + part.share * part.cdf(x), 0));
   const law = mixtureLaw(form);
-  const quantile = (share: number) => {
-    if (parts.length === 1) return parts[0].quantile(share);
-    const each = parts.map((part) => part.quantile(share));
+  // What single values take of the shares.
+  let steps: { x: number; from: number; to: number }[] | undefined;
+  const quantile = (share: number, rest = 1 - share) => {
+    if (parts.length === 1) return parts[0].quantile(share, rest);
+    steps ??= law?.atoms.map(({ x, w }) => ({ x, from: cdf(x) - w, to: cdf(x) }));
+    const step = steps?.find(({ from, to }) => from < share && share <= to);
+    if (step) return step.x;
+    const each = parts.map((part) => part.quantile(share, rest));
     return inverted(cdf, law?.pdf, share, Math.min(...each), Math.max(...each));
   };
   let shape: Shape | undefined;
+  // Where draws lie closest, a value that a tenth of them share comes before any range.
+  const point = law?.atoms.reduce((a, b) => (b.w > a.w ? b : a), { x: Number.NaN, w: 0.1 });
+  const above = (x: number) => parts.reduce((sum, part) => sum + part.share * part.above(x), 0);
+  const stepped = form.components.some(({ family }) => family === 'Tabulated');
+  const discrete = parts.every((part) => part.discrete);
   return {
+    source: 'exact',
+    ...(discrete && { discrete }),
+    ...(stepped && { stepped }),
     mean,
     variance,
     // Few readers ask for these two, and they take the longest.
     get mode() {
+      if (point && point.w > 0.1) return point.x;
       return (shape ??= shapeOf(parts, cdf, law?.pdf)).mode;
     },
     get entropy() {
       return (shape ??= shapeOf(parts, cdf, law?.pdf)).entropy;
     },
-    quantile,
+    get lower() {
+      return quantile(0);
+    },
+    get upper() {
+      return quantile(1);
+    },
+    quantile: (share) => quantile(share),
     cdf,
-    tailMean: (share) => tailMeanOf((rest) => quantile(1 - rest), share, mean),
+    above,
+    mass: (x) => parts.reduce((sum, part) => sum + part.share * part.mass(x), 0),
+    logDensity(x) {
+      // Tabulated densities meet where their grids do.
+      if (stepped) return Math.log(law?.pdf(x) ?? 0);
+      const each = parts.map((part) => Math.log(part.share) + part.logDensity(x));
+      const highest = Math.max(...each);
+      if (!Number.isFinite(highest)) return highest;
+      return highest + Math.log(each.reduce((sum, one) => sum + Math.exp(one - highest), 0));
+    },
+    tailMean(share) {
+      if (Number.isNaN(mean) || share <= 0) return mean;
+      const place = quantile(share);
+      if (!(share < 1)) return place;
+      const excess = parts.reduce((sum, part) => sum + part.share * part.excess(place), 0);
+      return place + excess / (1 - share);
+    },
   };
 }
 
-interface Part {
+interface Part extends Pick<Distribution, 'mean' | 'variance' | 'cdf' | 'above' | 'mass' | 'logDensity'> {
   share: number;
-  mean: number;
-  variance: number;
-  quantile(share: number): number;
-  cdf(x: number): number;
+  /** `rest`: what lies above, for figures far out. */
+  quantile(share: number, rest: number): number;
+  /** How far it lies above a place on average, counted as 0 where it lies below. */
+  excess(place: number): number;
+  discrete: boolean;
 }
 
 function componentOf({ family, params, truncation }: MixtureComponent): Omit<Part, 'share'> {
   if (family === 'Atom') {
-    return { mean: params[0], variance: 0, quantile: () => params[0], cdf: (x) => Number(x >= params[0]) };
+    const [place] = params;
+    return {
+      mean: place,
+      variance: 0,
+      discrete: true,
+      quantile: () => place,
+      excess: (from) => Math.max(0, place - from),
+      cdf: (x) => Number(x >= place),
+      above: (x) => Number(x < place),
+      mass: (x) => Number(x === place),
+      logDensity: () => -Infinity,
+    };
   }
   if (family === 'Tabulated') return tabulated(params);
   const law = lawOf(family);
@@ -64,35 +124,75 @@ function componentOf({ family, params, truncation }: MixtureComponent): Omit<Par
   const [a, b, c, d] = lawParameters(law, params);
   const problem = law.check(a, b, c, d);
   if (problem) throw new Error(problem);
+  const discrete = law.kind === 'discrete';
   const [lower, upper] = [truncation?.[0] ?? -Infinity, truncation?.[1] ?? Infinity];
   if (lower === -Infinity && upper === Infinity) {
+    const quantile: Part['quantile'] = (share, rest) => law.quantile(share, a, b, c, d, rest);
+    const above = (x: number) => law.survival(x, a, b, c, d);
     return {
       mean: law.mean(a, b, c, d),
       variance: law.variance(a, b, c, d),
-      quantile: (share) => law.quantile(share, a, b, c, d),
+      discrete,
+      quantile,
       cdf: (x) => law.cdf(x, a, b, c, d),
+      above,
+      excess: excessOf({ discrete, quantile, above }),
+      mass: (x) => (discrete ? law.density(x, a, b, c, d) : 0),
+      logDensity: (x) => (discrete ? -Infinity : law.logDensity(x, a, b, c, d)),
     };
   }
   const window = windowOf(law, lower, upper, a, b, c, d);
   if (!(window.mass > 0)) throw new Error(`${family}: nothing of it lies between ${lower} and ${upper}.`);
+  const between = (from: number, to: number) => Math.min(1, massBetween(law, window, from, to, a, b, c, d));
+  const quantile: Part['quantile'] = (share, rest) => truncatedQuantile(law, window, share, a, b, c, d, rest);
+  const above = (x: number) => between(x, Infinity);
   return {
     mean: truncatedMean(law, window, a, b, c, d),
     variance: truncatedVariance(law, window, a, b, c, d),
-    quantile: (share) => truncatedQuantile(law, window, share, a, b, c, d),
-    cdf: (x) =>
-      x < window.lower ? 0 : x >= window.upper ? 1 : (law.cdf(x, a, b, c, d) - window.below) / window.mass,
+    discrete,
+    quantile,
+    cdf: (x) => between(-Infinity, x),
+    above,
+    excess: excessOf({ discrete, quantile, above }),
+    mass: (x) => (discrete && Number.isInteger(x) ? between(x - 1, x) : 0),
+    logDensity: (x) => (discrete ? -Infinity : truncatedLogDensity(law, window, x, a, b, c, d)),
   };
 }
 
 /** [x₀, dx, C₁ … Cₙ]: cumulative shares at the ends of even steps. */
 function tabulated([start, step, ...ends]: number[]): Omit<Part, 'share'> {
   const lower = ends.map((_, i) => start + i * step);
-  return rangesDistribution({
+  const law = rangesDistribution({
     lower,
     upper: lower.map((from) => from + step),
     shares: ends.map((end, i) => end - (i ? ends[i - 1] : 0)),
   });
+  const { above, tailMean } = law;
+  const excess = (place: number) => above(place) && above(place) * (tailMean(1 - above(place)) - place);
+  return { ...law, excess, discrete: false };
 }
+
+type Tail = Pick<Part, 'quantile' | 'above' | 'discrete'>;
+
+function excessOf({ quantile, above, discrete }: Tail): Part['excess'] {
+  return (place) => {
+    const beyond = above(place);
+    if (!(beyond > 0)) return 0;
+    if (!discrete)
+      return beyond * (shareMoments((_, rest) => quantile(1 - beyond * rest, beyond * rest)).mean - place);
+    // Every whole number adds the chance to pass it.
+    const next = Math.ceil(place);
+    let sum = (next - place) * beyond;
+    for (let i = 0; i < MOST_TERMS; i++) {
+      const more = above(next + i);
+      sum += more;
+      if (!(more > 1e-16 * beyond)) break;
+    }
+    return sum;
+  };
+}
+
+const MOST_TERMS = 10_000_000;
 
 type Density = ((x: number) => number) | undefined;
 
@@ -136,7 +236,9 @@ function shapeOf(parts: Part[], cdf: (x: number) => number, density: Density): S
   const count = Math.ceil(PLACES / weighty.length);
   const inner = Array.from({ length: count }, (_, i) => (i + 0.5) / count);
   const shares = [...OUTER, ...inner, ...OUTER.map((share) => 1 - share)];
-  const places = weighty.flatMap(({ quantile }) => shares.map(quantile)).filter(Number.isFinite);
+  const places = weighty
+    .flatMap(({ quantile }) => shares.map((share) => quantile(share, 1 - share)))
+    .filter(Number.isFinite);
   const sorted = [...new Set(places)].sort((a, b) => a - b);
   let entropy = 0;
   let best = 0;
@@ -167,14 +269,4 @@ function peak(density: (x: number) => number, low: number, high: number) {
     else low = a;
   }
   return (low + high) / 2;
-}
-
-/**
- * The mean of what lies above a share; NaN when the whole has none. `above` gives the value above which a share of all
- * lies.
- */
-export function tailMeanOf(above: (rest: number) => number, share: number, mean: number): number {
-  if (Number.isNaN(mean) || share <= 0) return mean;
-  const size = 1 - share;
-  return size > 0 ? shareMoments((_, rest) => above(size * rest)).mean : above(0);
 }

@@ -1,7 +1,7 @@
 import { trueStateIndex } from '../../common/document/booleanStates';
+import type { Distribution } from '../../common/results/distribution';
 import type { ModelNode } from '../document/networkModel';
 import { stateNamed } from '../document/states';
-import type { Distribution } from './distribution';
 
 /** What is known of a node when another one reads a figure of it. */
 export interface ReadableNode {
@@ -28,7 +28,7 @@ const FIGURES: Record<string, Figure | undefined> = {
   percentile: atShare(100, (distribution, share) => distribution.quantile(share)),
   valueAtRisk: atShare(1, (distribution, share) => distribution.quantile(share)),
   condValueAtRisk: atShare(1, (distribution, share) => distribution.tailMean(share)),
-  pgt: ({ distribution }, x) => (distribution ? 1 - distribution.cdf(Number(x)) : Number.NaN),
+  pgt: ({ distribution }, x) => distribution?.above(Number(x)) ?? Number.NaN,
   plt: ({ distribution }, x) => below(distribution, Number(x)),
   // Neither end belongs to it.
   pbetween: ({ distribution }, from, to) =>

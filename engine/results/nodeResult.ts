@@ -1,11 +1,18 @@
-import type { NodeResult, ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
+import type {
+  MixtureComponent,
+  NodeResult,
+  ResultValue,
+  SummaryStatistics,
+} from '../../common/document/resultTypes';
+import { type Distribution, rangesDistribution } from '../../common/results/distribution';
 import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
-import type { ModelNode, Variable } from '../document/networkModel';
+import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
+import { closedRange, isEndless } from '../expressions/stateNumbers';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
-import { type Distribution, rangesDistribution, statesDistribution } from './distribution';
+import { statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
 import {
   drawnShares,
@@ -14,9 +21,10 @@ import {
   sortedRuns,
   stateErrors,
   statelessShare,
+  unreachedBound,
 } from './errors';
 import { exactDistribution } from './exactForm';
-import { drawsDistribution, sortDraws } from './sortedDraws';
+import { drawsDistribution, infiniteShare, type SortedDraws, sortDraws } from './sortedDraws';
 import { numericStatistics } from './statistics';
 
 /** The results of all nodes of a group, network by network. `known`: figures made before, by variable. */
@@ -33,7 +41,7 @@ export function nodeResults(
     for (const node of variable.as) {
       // Joined nodes of equal states may call them differently.
       const values = node.states
-        ? resultValues.map(({ value }, state) => ({ label: node.states!.labels[state], value }))
+        ? resultValues.map((each, state) => ({ ...each, label: node.states!.labels[state] }))
         : resultValues;
       const { id, nodes } = networks[node.network];
       byNode.set(nodes[node.index], { network: id, node: node.id, resultValues: values, ...others });
@@ -128,16 +136,36 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
     );
   const missing =
     marginal.kind === 'draws' ? statelessShare(answer.draws!.columns[index], answer.draws!.weights) : 0;
+  const guessed = numeric ? guessedShare(node.states!, shares) : 0;
   return {
-    resultValues: labels.map((label, state) => ({ label, value: shares[state] })),
+    resultValues: labels.map((label, state) => ({
+      label,
+      value: shares[state],
+      ...(numeric &&
+        isEndless(node.states!, state) &&
+        node.states!.inside?.[state] && { within: closedRange(node.states!, state) }),
+    })),
     summaryStatistics: {
       ...(missing > 0 && { undefined: missing }),
+      ...(guessed > 0 && { guessedWidth: guessed }),
       ...(numeric &&
         numericStatistics(statesDistribution(node.states!, shares, node.type === 'IntegerInterval'), !dd)),
-      ...(sampled || (!dd && { exact: true })),
+      ...(sampled || (!dd && !guessed && { exact: true })),
       ...(impossible.length && { impossibleStates: impossible }),
     },
   };
+}
+
+/** A smaller probability of states whose width is a guess tells in no figure. */
+const LEAST_GUESSED = 2e-3;
+
+/** The probability that lies in states without an end of which nothing else is known. */
+export function guessedShare(states: NodeStates, shares: ArrayLike<number>): number {
+  const guessed = states.labels.reduce(
+    (sum, _, state) => sum + (isEndless(states, state) && !states.inside?.[state] ? shares[state] : 0),
+    0,
+  );
+  return guessed >= LEAST_GUESSED ? guessed : 0;
 }
 
 /** The probability of each state of a variable that has states. */
@@ -171,14 +199,25 @@ function drawnResult(answer: Told, index: number, whole: boolean): Figures {
   const draws = answer.draws!;
   const column = draws.columns[index];
   const { all: sorted, runs } = sortedRuns(draws, column);
+  const effective = effectiveSize(draws);
+  const valueless = sorted.missing + (1 - sorted.missing) * infiniteShare(sorted);
   return {
-    ...drawnValues(sorted, { whole, effective: effectiveSize(draws) }),
+    ...drawnValues(sorted, { whole, effective }),
     summaryStatistics: {
+      effective,
       ...numericStatistics(drawsDistribution(sorted, whole), true),
       ...samplingErrors(runs, whole),
-      ...(sorted.missing > 0 && { undefined: sorted.missing }),
+      ...(valueless > 0 && { undefined: valueless }),
+      ...unseenValues(sorted, draws.count),
     },
   };
+}
+
+/** Draws that are all alike say nothing of the values that come more rarely than once in so many. */
+function unseenValues({ values, missing }: SortedDraws, particles: number): SummaryStatistics {
+  const [least, greatest] = [values[0], values[values.length - 1]];
+  if (missing || least !== greatest || !Number.isFinite(least)) return {};
+  return { unresolvedState: { state: 'another value', particles, bound: unreachedBound(particles) } };
 }
 
 type Computed = Exclude<Marginal, { kind: 'draws' | 'states' }>;
@@ -220,31 +259,37 @@ function computedValues(marginal: Computed, distribution: Distribution, whole: b
       .map((value, i) => ({ label: String(value), value: form.probs[i] }))
       .sort((a, b) => Number(a.label) - Number(b.label));
   }
-  const [low, high] = [distribution.quantile(0.0005), distribution.quantile(0.9995)];
-  const points = form.kind === 'mixture' ? form.components.filter(({ family }) => family === 'Atom') : [];
-  if (whole) return wholeRanges(distribution, Math.floor(low), Math.ceil(high));
-  const places = points.map(({ params }) => params[0]);
-  const even =
-    low < high
-      ? Array.from({ length: EXACT_RANGES + 1 }, (_, i) => low + (i * (high - low)) / EXACT_RANGES)
-      : [low];
-  const edges = [...new Set([...even, ...places])].sort((a, b) => a - b);
-  const { cdf } = distribution;
-  const total = form.kind === 'mixture' ? form.components.reduce((sum, { weight }) => sum + weight, 0) : 1;
-  const massAt = (x: number) =>
-    points.reduce((sum, { params, weight }) => sum + (params[0] === x ? weight / total : 0), 0);
-  const entries: ResultValue[] = [];
-  edges.forEach((edge, i) => {
-    const mass = massAt(edge);
-    if (mass > 0) entries.push({ label: String(edge), value: mass });
-    const end = edges[i + 1];
-    if (end === undefined) return;
-    // What lies beyond the outer edges is told with the outer ranges.
-    const below = i === 0 ? massAt(edge) : cdf(edge);
-    const upTo = i === edges.length - 2 ? 1 - massAt(end) : cdf(end) - massAt(end);
-    entries.push({ label: rangeLabel(edge, end), value: Math.max(0, upTo - below) });
-  });
-  return entries;
+  if (whole || form.kind === 'pmf')
+    return wholeRanges(
+      distribution,
+      Math.floor(distribution.quantile(0.0005)),
+      Math.ceil(distribution.quantile(0.9995)),
+    );
+  const total = form.components.reduce((sum, { weight }) => sum + weight, 0);
+  const isPoint = ({ family }: MixtureComponent) => family === 'Atom';
+  const points = new Map<number, number>();
+  for (const { params, weight } of form.components.filter(isPoint))
+    if (weight > 0) points.set(params[0], (points.get(params[0]) ?? 0) + weight / total);
+  const entries = [...points].map(([place, value]) => ({ place, label: String(place), value }));
+  // What is rare beside a single value still shows where it lies.
+  const spread = form.components.filter((each) => !isPoint(each) && each.weight > 0);
+  if (spread.length) {
+    const share = spread.reduce((sum, { weight }) => sum + weight, 0) / total;
+    const { cdf, quantile } = points.size ? exactDistribution({ ...form, components: spread }) : distribution;
+    const [low, high] = [quantile(0.0005), quantile(0.9995)];
+    const even = Array.from({ length: EXACT_RANGES + 1 }, (_, i) => low + (i * (high - low)) / EXACT_RANGES);
+    const inside = [...points.keys()].filter((place) => place > low && place < high);
+    const edges = [...new Set([...even, ...inside])].sort((one, other) => one - other);
+    edges.slice(1).forEach((end, i) => {
+      // What lies beyond the outer edges is told with the outer ranges.
+      const below = i === 0 ? 0 : cdf(edges[i]);
+      const upTo = i === edges.length - 2 ? 1 : cdf(end);
+      const value = share * Math.max(0, upTo - below);
+      // A single value at its lower end stands before the range.
+      entries.push({ place: edges[i] + (end - edges[i]) / 2, label: rangeLabel(edges[i], end), value });
+    });
+  }
+  return entries.sort((one, other) => one.place - other.place).map(({ label, value }) => ({ label, value }));
 }
 
 function wholeRanges({ cdf }: Distribution, first: number, last: number): ResultValue[] {

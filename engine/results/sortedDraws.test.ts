@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest';
 import { binsPeakCount } from '../../common/results/binShapes';
+import { rangesDistribution } from '../../common/results/distribution';
 import { marginalBins } from '../../common/results/marginalBins';
 import { randomStream } from '../numeric/random';
-import { rangesDistribution } from './distribution';
 import { drawnValues } from './drawnRanges';
 import { fillByWeight } from './equalWeights';
 import { drawsDistribution, sortDraws } from './sortedDraws';

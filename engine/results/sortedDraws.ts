@@ -1,5 +1,6 @@
-import { ascendingValues, sortedByDigits } from './ascending';
-import type { Distribution } from './distribution';
+import type { Distribution } from '../../common/results/distribution';
+import { ascendingValues, firstAbove, sortedByDigits } from './ascending';
+import { drawnLogDensity } from './drawnDensity';
 
 /** Draws of a numeric node in ascending order, those without a value left out. */
 export interface SortedDraws {
@@ -134,21 +135,36 @@ export function drawsDistribution(draws: SortedDraws, whole = false): Distributi
   const [mean, variance] = moments(draws);
   const quantile = (share: number) => drawsQuantile(draws, share, whole);
   const { mode, entropy } = whole ? wholeShape(draws, quantile) : smoothShape(quantile);
+  const shareUpTo = (place: number) => (place === 0 ? 0 : upTo ? upTo[place - 1] : place / count);
+  const cdf = (x: number) => shareUpTo(firstAbove(values, x));
+  let density: ((x: number) => number) | undefined;
   return {
+    source: 'drawn',
+    ...(whole && { discrete: true }),
     mean,
     variance,
     mode,
     entropy,
+    lower: count ? values[0] : Number.NaN,
+    upper: count ? values[count - 1] : Number.NaN,
+    get effective() {
+      return effectiveCount(draws);
+    },
     quantile,
-    cdf(x) {
-      let low = 0;
-      let high = count;
-      while (low < high) {
-        const half = (low + high) >> 1;
-        if (values[half] <= x) low = half + 1;
-        else high = half;
-      }
-      return low === 0 ? 0 : upTo ? upTo[low - 1] : low / count;
+    cdf,
+    above: (x) => Math.max(0, 1 - cdf(x)),
+    mass(x) {
+      const next = firstAbove(values, x);
+      let place = next;
+      while (values[place - 1] === x) place--;
+      return shareUpTo(next) - shareUpTo(place);
+    },
+    logDensity(x) {
+      density ??= drawnLogDensity(
+        { values, shareAt: (i) => drawShare(draws, i), effective: effectiveCount(draws) },
+        { mean, variance, quantile },
+      );
+      return density(x);
     },
     tailMean(share) {
       const size = 1 - share;
@@ -163,6 +179,24 @@ export function drawsDistribution(draws: SortedDraws, whole = false): Distributi
       return sum / (size - Math.max(0, left));
     },
   };
+}
+
+/** How many draws of equal weight would tell as much. */
+function effectiveCount(draws: SortedDraws): number {
+  const { values, upTo } = draws;
+  if (!upTo) return values.length;
+  let squares = 0;
+  for (let i = 0; i < values.length; i++) squares += drawShare(draws, i) ** 2;
+  return 1 / squares;
+}
+
+/** The share of the draws with a value that is infinite: these are left out of the moments. */
+export function infiniteShare(draws: SortedDraws): number {
+  const { values } = draws;
+  let share = 0;
+  for (let i = 0; values[i] === -Infinity; i++) share += drawShare(draws, i);
+  for (let i = values.length - 1; values[i] === Infinity; i--) share += drawShare(draws, i);
+  return share;
 }
 
 /** "Never" (an infinite value) counts in the percentiles and is left out of the moments. */

@@ -1,5 +1,5 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
-import type { Distribution } from './distribution';
+import type { Distribution } from '../../common/results/distribution';
 
 /** The percentiles of every particle result, in per cent. */
 const PERCENTILES = [

@@ -45,6 +45,13 @@ export interface WrittenCase {
   text: Uint8Array<ArrayBuffer>;
   /** The smallest effective sample size; infinite where nothing was sampled. */
   ess: number;
+  warnings: string[];
+}
+
+/** A case's answer, and what is to be told of it. */
+interface CalculatedOn extends CaseAnswer {
+  /** Networks that could not be calculated, a sentence for each. */
+  warnings?: string[];
 }
 
 /** Calculates one case on any worker. */
@@ -53,9 +60,9 @@ export async function calculateCase(input: CaseInput, context: TaskContext): Pro
   return writtenCase(await calculateOn(model, input, context));
 }
 
-export function writtenCase(answer: CaseAnswer): WrittenCase {
+export function writtenCase({ warnings = [], ...answer }: CalculatedOn): WrittenCase {
   const sizes = Object.values(answer.diagnostics ?? {}).map(({ ess }) => ess ?? Infinity);
-  return { text: jsonBytes(answer), ess: Math.min(...sizes) };
+  return { text: jsonBytes(answer), ess: Math.min(...sizes), warnings };
 }
 
 /** The same for a document at hand. `workers` in the context: they may take pieces of it. */
@@ -63,7 +70,7 @@ export async function calculateOn(
   document: Model,
   { data, ...request }: CaseInput,
   context: TaskContext & Pick<SolverContext, 'workers'>,
-): Promise<CaseAnswer> {
+): Promise<CalculatedOn> {
   const started = performance.now();
   const model = engineModelOf(document, request.particle);
   const setting = readCase(model, data);
@@ -77,9 +84,11 @@ export async function calculateOn(
   let results: NodeResult[] = [];
   let widths: NetworkWidth[] = [];
   const lasting = distinctDrawCounts(document, request.particlePrior ?? []);
+  // One network that cannot be calculated leaves the others their results.
+  const left = new Map<number, string>();
   while (count !== undefined) {
     try {
-      run.solved = await solvePlaces(run, plan.places, count, context);
+      run.solved = await solvePlaces(run, plan.places, count, context, left);
     } catch (error) {
       const before =
         climb?.attempts.length &&
@@ -90,20 +99,19 @@ export async function calculateOn(
       climb!.outOfMemory(error.message);
       break;
     }
-    results = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);
+    const found = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);
+    results = found.map((each) => widenedResult(each, lasting.get(`${each.network}|${each.node}`)));
     const replicates = Math.max(
       1,
       ...[...run.solved.values()].map(({ answer }) => answer.draws?.replicates ?? 1),
     );
-    const sampled = results
-      .filter(({ network }) => onParticles.has(network!) && !isStandIn(network!))
-      .map((result) => widenedResult(result, lasting.get(`${result.network}|${result.node}`)));
+    const sampled = results.filter(({ network }) => onParticles.has(network!) && !isStandIn(network!));
     widths = networkWidths(model, setting, sampled, lasting, count, replicates);
     count = climb?.next(widths, sampled, replicates);
     if (count !== undefined) context.run.expect(wholeWorkOf(model, plan.places, request));
   }
 
-  const solved = plan.places.map((place) => run.solved.get(place)!);
+  const solved = plan.places.flatMap((place) => run.solved.get(place) ?? []);
   const diagnostics: Record<string, NetworkDiagnostics> = {};
   const retained: NonNullable<CaseAnswer['retained']> = {};
   for (const done of solved) {
@@ -137,6 +145,7 @@ export async function calculateOn(
     ...(Object.keys(retained).length && { retained }),
     ...(climb?.stop && { runStopReason: climb.stop }),
     ...(climb?.sharpen && { sharpen: climb.sharpen }),
+    ...(left.size && { warnings: [...left.values()] }),
   };
 }
 
@@ -148,7 +157,9 @@ async function resultsOf(
 ): Promise<NodeResult[]> {
   const results: NodeResult[] = [];
   for (const place of places) {
-    const { task, answer } = solved.get(place)!;
+    const done = solved.get(place);
+    if (!done) continue;
+    const { task, answer } = done;
     const { networks } = task.group.model;
     const asked = task.group.group.networks.some((network) => told.has(networks[network].id));
     const work = workOf(model, [place]);

@@ -494,14 +494,17 @@ describe('sampled networks', () => {
     const particlePrior = [{ network: 'B', nodes: ['p', 'q'], values }];
     const { of, answer } = await calculated({ ...model(), links: [] }, {}, { particlePrior });
     expect(of('B', 'zero').resultValues).toEqual([{ label: '0', value: 1 }]);
-    expect(of('B', 'p').summaryStatistics!.mean).toBeCloseTo(249.5, 9);
+    const { mean, percentileSamplingErrors } = of('B', 'p').summaryStatistics!;
+    expect(mean).toBeCloseTo(249.5, 9);
+    expect(percentileSamplingErrors!['50']).toBeCloseTo(500 * Math.sqrt(0.25 / 500), 0);
     expect(answer.dataSets[0].diagnostics!.B.routing!.nodes!.p.kind).toBe('particle-prior');
 
     const climbing = { ...model(), links: [], settings: { particle: { targetSe: 0.01, count: 1e6 } } };
     const { answer: precise } = await calculated(climbing, {}, { particlePrior });
     const [{ runStopReason: end }] = precise.dataSets;
     // So few draws have an error of their own, which no number of particles takes away.
-    expect(end).toMatchObject({ kind: 'declined', attempts: 1 });
+    expect(end).toMatchObject({ kind: 'declined' });
+    expect(end!.particles).toBeLessThan(10_000);
     expect(end!.figure).toBeGreaterThan(1 / Math.sqrt(500));
   });
 

@@ -56,10 +56,9 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<W
     context.run.expect(wholeWorkOf(engineModel, places, request));
     for (const network of told) calculated.add(network);
   }
-  const warnings = engineModel.networks.flatMap((network) =>
-    calculated.has(network.id) ? network.warnings : [],
-  );
   const answers = await calculateCases(model, request, cases, context);
+  const read = engineModel.networks.filter(({ id }) => calculated.has(id));
+  const warnings = new Set([...read, ...answers].flatMap((each) => each.warnings));
   const ess = Math.min(...answers.map((answer) => answer.ess));
   return {
     type: 'result',
@@ -67,7 +66,7 @@ async function calculateAll(body: CalcRequest, context: RouteContext): Promise<W
     engine: particle ? 'particle' : 'dd',
     ...(ess < Infinity && { ess }),
     modelToken: token,
-    ...(warnings.length && { warnings }),
+    ...(warnings.size && { warnings: [...warnings] }),
   };
 }
 
@@ -200,9 +199,11 @@ export async function precisionTable(body: { case?: string; modelToken?: string 
   const halfWidth = Math.max(...widths.map(({ worstCi }) => worstCi));
   const sampledNodes = widths.reduce((sum, { sampled }) => sum + sampled, 0);
   const nodes = model.networks.reduce((sum, network) => sum + network.nodes.length, 0);
+  const lasting = Math.max(...widths.map(({ lastingCi }) => lastingCi));
   const rows = BANDS.map((band) => {
     const share = band / 100;
     const reached = precision <= share;
+    if (!reached && lasting > share) return { band, reached, lasting };
     const needed = reached ? particles : Math.ceil(particles * (precision / share) ** 2);
     const cost = reached ? 0 : (ms * needed) / particles;
     return { band, reached, particles: needed, ms: cost, exactMs: 0, climbMs: cost, samplingAloneMs: cost };

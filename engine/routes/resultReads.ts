@@ -1,21 +1,12 @@
 import type { Model } from '../../common/document/documentTypes';
 import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
+import type { Distribution } from '../../common/results/distribution';
+import type { EvaluationRequests } from '../../common/routes/analysisRouteTypes';
 import { type DrawnNode, drawsOf, type HeldDraws, heldBasis, heldNetwork } from '../calculation/populations';
-import { rangeOf } from '../document/states';
-import { drawnDensity } from '../results/drawnDensity';
+import { calculatedLaw } from '../results/calculatedLaw';
 import { distinctValues } from '../results/drawnRanges';
-import { effectiveSize } from '../results/errors';
-import {
-  type Evaluable,
-  evaluableExpression,
-  evaluableGrid,
-  evaluableLaw,
-  evaluableStatistics,
-  evaluateRequests,
-  type LawSpec,
-  type Requests,
-} from '../results/evaluate';
-import { drawsDistribution, sortDraws } from '../results/sortedDraws';
+import { evaluateRequests, type LawSpec, lawOfSpec, lawOfStatistics, lawOfText } from '../results/evaluate';
+import { sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 
@@ -102,54 +93,31 @@ type Subject = Partial<NodeOfCase> & {
 };
 
 /** Figures and curves of a law, of stored statistics, or of a node that was calculated. */
-export async function evaluate(body: Subject & Requests, context: RouteContext) {
+export async function evaluate(body: Subject & EvaluationRequests, context: RouteContext) {
   const { summaryStatistics, expression, law } = body;
   const subject = law
-    ? evaluableLaw(law)
+    ? lawOfSpec(law)
     : expression !== undefined
-      ? evaluableExpression(expression)
+      ? lawOfText(expression)
       : summaryStatistics
-        ? evaluableStatistics(summaryStatistics)
+        ? lawOfStatistics(summaryStatistics)
         : await calculatedNode(body as NodeOfCase, context);
   return { results: evaluateRequests(subject, body) };
 }
 
-async function calculatedNode(body: NodeOfCase, context: RouteContext): Promise<Evaluable> {
+async function calculatedNode(body: NodeOfCase, context: RouteContext): Promise<Distribution> {
   if (!body.node)
     throw new Refusal('There is nothing to evaluate: give a law, an expression, statistics or a node.');
   const { modelId, caseId, network, node, result } = await placeOf(body, context);
-  const statistics = result.summaryStatistics ?? {};
-  if (statistics.exactForm) return evaluableStatistics(statistics);
-  if (statistics.mean === undefined)
-    throw new Refusal(`“${node.name}” has named states, so it has no such figures.`);
-  if (!statistics.percentiles || statistics.exact) return evaluableRanges(result.resultValues);
-  const draws = await drawsOf(context, modelId, caseId, network);
-  const sorted = sortDraws(draws.nodes.get(node.id)!.column, draws.weights);
-  const whole = node.configuration.type === 'IntegerInterval';
-  const distribution = drawsDistribution(sorted, whole);
-  const { quantile, cdf, tailMean } = distribution;
-  const ends = { lower: quantile(0), upper: quantile(1) };
-  if (whole) {
-    const mass = (from: number, to: number) => cdf(to) - cdf(from - 1);
-    return { source: 'sampled', quantile, cdf, tailMean, shape: { kind: 'pmf', mass }, ...ends };
-  }
-  const at = drawnDensity(distribution, effectiveSize(draws));
-  return { source: 'sampled', quantile, cdf, tailMean, shape: { kind: 'density', at }, ...ends };
-}
-
-/** Even density inside each range. */
-function evaluableRanges(values: ResultValue[]): Evaluable {
-  let below = 0;
-  const grid: [number, number][] = [];
-  for (const { label, value } of values) {
-    if (!(value > 0)) continue;
-    const [lower, upper] = rangeOf(label);
-    grid.push([below, lower]);
-    below += value;
-    grid.push([Math.min(1, below), upper]);
-  }
-  return evaluableGrid(
-    grid.filter(([, value]) => Number.isFinite(value)),
-    'grid',
-  );
+  const { mean, exact, percentiles } = result.summaryStatistics ?? {};
+  const isDrawn = mean !== undefined && percentiles && !exact;
+  const draws = isDrawn ? await drawsOf(context, modelId, caseId, network) : undefined;
+  const law =
+    mean === undefined
+      ? undefined
+      : calculatedLaw(result, node.configuration, () =>
+          sortDraws(draws!.nodes.get(node.id)!.column, draws!.weights),
+        );
+  if (law) return law;
+  throw new Refusal(`“${node.name}” has named states, so it has no such figures.`);
 }

@@ -1,0 +1,332 @@
+import { describe, expect, test } from 'vitest';
+import type {
+  Case,
+  Intervention,
+  Model,
+  Node,
+  NodeType,
+  Observation,
+} from '../../common/document/documentTypes';
+import { quietRun } from '../particles/smallModels';
+import { calculateOn } from '../routes/calculateCase';
+import { neverStop } from '../work/stop';
+import type { TaskContext } from '../work/taskContext';
+
+const TYPES: Record<string, NodeType> = {
+  num: 'ContinuousInterval',
+  int: 'IntegerInterval',
+  bool: 'Boolean',
+  rank: 'Ranked',
+  real: 'DiscreteReal',
+};
+
+/**
+ * A model in a few lines: "A.x(p): num[0 - 1, 1 - 2] = Normal(p, 1)" is a node of network A below p, "A.x -> B.y Mean" a
+ * link between networks, "see A.x = 3" a finding, "set A.x = 3" do(). In a table "a | b" is partitioned on the first parent.
+ */
+function modelOf(text: string): { model: Model; data: Case } {
+  const model: Model = { id: 'm', name: 'M', networks: [], links: [], dataSets: [] };
+  const observations: Observation[] = [];
+  const interventions: Intervention[] = [];
+  for (const line of text.trim().split(/\s*\n\s*/)) {
+    const link = /^(\w+)\.(\w+) -> (\w+)\.(\w+) (\w+)$/.exec(line);
+    const [, ...set] = /^set (\w+)\.(\w+) = (.*)$/.exec(line) ?? [];
+    const found = /^see (\w+)\.(\w+) = (.*)$/.exec(line);
+    if (link) {
+      const [, sourceNetwork, sourceNode, targetNetwork, targetNode, type] = link;
+      model.links!.push({ sourceNetwork, sourceNode, targetNetwork, targetNode, type } as never);
+    } else if (set.length) {
+      const [network, node, value] = set;
+      interventions.push({ network, node, ...(Number(value) ? { value } : { state: value }) });
+    } else if (found) {
+      const [, network, node, value] = found;
+      const entry = value.startsWith('{') ? { value: '', censoring: JSON.parse(value) } : { value };
+      observations.push({ network, node, entries: [{ weight: 1, ...entry }] });
+    } else {
+      const [, id, node, above = '', type, states, table] =
+        /^(\w+)\.(\w+)(?:\((.*?)\))?: (\w+)(?:\[(.*?)\])? = (.*)$/.exec(line)!;
+      let network = model.networks.find((each) => each.id === id);
+      if (!network) model.networks.push((network = { id, name: id, nodes: [], links: [] }));
+      const parents = above.split(',').filter(Boolean);
+      const expressions = table.split(' | ');
+      const configuration: Node['configuration'] = {
+        type: TYPES[type],
+        simulated: !states,
+        states: states?.split(', '),
+        table: table.startsWith('[')
+          ? { type: 'Manual', probabilities: JSON.parse(table) }
+          : {
+              type: expressions[1] ? 'Partitioned' : 'Expression',
+              expressions,
+              partitions: parents.slice(0, 1),
+            },
+      };
+      network.nodes.push({ id: node, name: node, configuration });
+      network.links.push(...parents.map((parent) => ({ parent, child: node })));
+    }
+  }
+  return { model, data: { id: 'Case 1', observations, interventions, results: [] } };
+}
+
+const held = {
+  get: async () => undefined,
+  put: async () => {},
+  remove: async () => {},
+  keys: async () => [],
+};
+
+async function calculated(text: string, particle = true, count = 16_000) {
+  const { model, data } = modelOf(text);
+  const document = async () => ({ token: 'm', model });
+  const context: TaskContext = {
+    run: quietRun,
+    stop: neverStop,
+    documents: { of: document, read: document },
+    held,
+    memoryLimit: 2 ** 33,
+  };
+  model.settings = { particle: { count } };
+  const { results, warnings } = await calculateOn(model, { token: 'm', particle, data }, context);
+  /** "B.x": a node's mean; "B.x sd", "B.x undefined": another figure; "B.x: state": a state's probability. */
+  const figure = (name: string) => {
+    const [, network, node, state, other] = /^(\w+)\.(\w+)(?:: (.*)| (\w+))?$/.exec(name)!;
+    const { resultValues, summaryStatistics } = results.find(
+      (each) => each.network === network && each.node === node,
+    )!;
+    if (state) return resultValues.find(({ label }) => label === state)!.value;
+    const key = { sd: 'standardDeviation' }[other] ?? other ?? 'mean';
+    return Number((summaryStatistics as Record<string, unknown>)[key]);
+  };
+  return { figure, results, warnings };
+}
+
+interface Known {
+  text: string;
+  truth: Record<string, number>;
+  /** Dynamic discretisation passes each law on by itself, and has no sums over events. */
+  alone?: true;
+}
+
+const RANGES = 'num[0 - 2.5, 2.5 - 5, 5 - 10]';
+/** The states that a node on the number line begins with. */
+const OPEN = 'num[-Infinity - -1, -1 - 1, 1 - Infinity]';
+
+const KNOWN: Record<string, Known> = {
+  'ranges take a calculated number where it lies': {
+    text: `A.a: num = Gamma(2, 1.5)
+      A.b(a): ${RANGES} = Arithmetic(a + 2)`,
+    truth: { 'A.b: 0 - 2.5': 0.0446, 'A.b: 2.5 - 5': 0.5494 },
+  },
+  'a finding on ranges that are one with a number': {
+    text: `A.a: num = Normal(3, 4)
+      B.b: ${RANGES} = [[0.3],[0.3],[0.4]]
+      B.c(b): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      A.a -> B.b Marginals
+      see B.b = 2.5 - 5`,
+    truth: { 'B.c: Yes': 0.5, 'A.a': 3.6035 },
+    alone: true,
+  },
+  'two inputs of one source, a rare state found': {
+    text: `A.a: bool[No, Yes] = [[0.9],[0.1]]
+      A.n(a): num = Normal(0, 1) | Normal(10, 1)
+      B.n: num = Normal(3, 1)
+      B.a: bool[No, Yes] = [[0.5],[0.5]]
+      B.e(n): num = Normal(n, 9)
+      A.n -> B.n MarginalForward
+      A.a -> B.a MarginalForward
+      see B.a = Yes
+      see B.e = 3`,
+    truth: { 'B.n': 9.3 },
+    alone: true,
+  },
+  'a rare state found of a source whose readers meet again': {
+    text: `A.a: bool[No, Yes] = [[0.9],[0.1]]
+      A.b: num = Normal(3, 1)
+      B.a: bool[No, Yes] = [[0.5],[0.5]]
+      B.c: num = Normal(5, 1)
+      C.b: num = Normal(0, 1)
+      C.c: num = Normal(0, 1)
+      A.a -> B.a MarginalForward
+      A.b -> C.b MarginalForward
+      B.c -> C.c MarginalForward
+      see B.a = Yes`,
+    truth: { 'A.a: Yes': 0.1, 'C.b': 3, 'C.c': 5 },
+  },
+  'what is set and what number is known, which holds for every event': {
+    text: `A.fails: bool[No, Yes] = [[0.9],[0.1]]
+      A.failures(fails): int = CountTrue(10, fails, "Yes")
+      A.loss: num = Exponential(0.1)
+      A.losses(loss): num = nFold(loss, 5)
+      A.cost: num = Normal(5, 1)
+      A.costs(cost): num = nFold(cost, 4)
+      set A.fails = Yes
+      set A.loss = 2
+      see A.cost = 3`,
+    truth: { 'A.failures': 10, 'A.losses': 10, 'A.costs': 12 },
+    alone: true,
+  },
+  'a source read at first and second hand': {
+    text: `A.a: bool[No, Yes] = [[0.5],[0.5]]
+      B.a: bool[No, Yes] = [[0.5],[0.5]]
+      B.b(a): num = Normal(0, 1) | Normal(10, 1)
+      B.d(a): bool[No, Yes] = [[0.9,0.1],[0.1,0.9]]
+      C.a: bool[No, Yes] = [[0.5],[0.5]]
+      C.b: num = Normal(0, 1)
+      C.c(a,b): num = Arithmetic(b) | Arithmetic(-b)
+      D.a: bool[No, Yes] = [[0.5],[0.5]]
+      D.d: bool[No, Yes] = [[0.5],[0.5]]
+      D.e(a,d): bool[No, Yes] = Comparative(xor(a, d))
+      A.a -> B.a MarginalForward
+      A.a -> C.a MarginalForward
+      B.b -> C.b MarginalForward
+      A.a -> D.a MarginalForward
+      B.d -> D.d MarginalForward`,
+    truth: { 'C.c': -5, 'C.c sd': 5.099, 'D.e: Yes': 0.1 },
+    alone: true,
+  },
+  'a number that a link passes, with a range found of it': {
+    text: `A.a: num = Normal(10, 4)
+      B.b: num = Normal(0, 1)
+      B.c(b): num = Normal(2 * b, 1)
+      A.a -> B.b Mean
+      see B.b = {"max": 20}`,
+    truth: { 'B.b': 10, 'B.c': 20 },
+  },
+  'sums of a number that a link passes, and of ranges that others read too': {
+    text: `A.a: num = Normal(10, 4)
+      A.r: num[0 - 2, 2 - 4, 4 - 6] = [[0.3],[0.3],[0.4]]
+      A.o(r): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      B.b: num = Normal(0, 1)
+      B.n: int = Poisson(3)
+      B.d(b,n): num = CompoundSum(b, n)
+      C.r: num = Normal(0, 1)
+      C.s(r): num = nFold(r, 4)
+      A.a -> B.b Mean
+      A.r -> C.r Marginals`,
+    truth: { 'B.d': 30, 'B.d sd': 17.32, 'C.s': 12.8, 'C.s sd': 3.525 },
+    alone: true,
+  },
+  'levels and truths that stand in another order': {
+    text: `A.r: rank[High, Low] = [[0.7],[0.3]]
+      B.r: rank[Low, High] = [[0.5],[0.5]]
+      C.r: rank[Low, High] = [[0.5],[0.5]]
+      A.b: bool[Yes, No] = [[0.7],[0.3]]
+      B.b: bool[No, Yes] = [[0.5],[0.5]]
+      C.b: bool[False, True] = [[0.5],[0.5]]
+      A.r -> B.r Marginals
+      A.r -> C.r MarginalForward
+      A.b -> B.b MarginalForward
+      A.b -> C.b MarginalForward`,
+    truth: { 'B.r: High': 0.7, 'C.r: High': 0.7, 'B.b: Yes': 0.7, 'C.b: False': 0.7 },
+  },
+  'ranges without an end, by the laws of their nodes': {
+    text: `A.t: ${OPEN} = Normal(24, 36)
+      A.warmer(t): ${OPEN} = Arithmetic(t + 5)
+      A.cost(warmer): num = Arithmetic(2 * warmer)
+      A.n: int[0 - 4, 5 - 9, 10 - Infinity] = Poisson(20)
+      A.summer: bool[No, Yes] = [[0.5],[0.5]]
+      A.swims(summer): bool[No, Yes] = [[0.95,0.05],[0.05,0.95]]
+      A.lake(summer): ${OPEN} = Normal(10, 4) | Normal(30, 4)
+      A.storms(summer): int[0 - 4, 5 - Infinity] = Poisson(0.5) | Poisson(3)
+      A.damage(storms): num = Arithmetic(10 * storms)
+      B.t: num = Normal(0, 1)
+      A.t -> B.t MarginalForward
+      see A.swims = Yes`,
+    truth: {
+      'A.t': 24,
+      'A.t sd': 6,
+      'A.warmer': 29,
+      'A.cost': 58,
+      'A.n': 20,
+      'A.lake': 29,
+      'A.damage': 28.75,
+      'B.t': 24,
+    },
+  },
+  'a range without an end, below two numbers that go together': {
+    text: `A.demand: num = Normal(100, 400)
+      A.income(demand): num = Normal(10 * demand, 100)
+      A.cost(demand): num = Normal(9 * demand, 100)
+      A.profit(income,cost): ${OPEN} = Arithmetic(income - cost)
+      A.sold: bool[No, Yes] = [[0.5],[0.5]]
+      see A.sold = Yes`,
+    truth: { 'A.profit': 100, 'A.profit sd': 24.49 },
+    alone: true,
+  },
+  'a number found inside a range, and a part of one': {
+    text: `A.c: num[0 - 10, 10 - 50, 50 - 100] = [[0.2],[0.5],[0.3]]
+      A.d(c): num = Arithmetic(2 * c)
+      A.n: int[0 - 4, 5 - 9] = [[0.5],[0.5]]
+      A.m(n): num = Arithmetic(10 * n)
+      see A.c = 25
+      see A.n = {"min": 3, "max": 7}`,
+    truth: { 'A.c': 25, 'A.d': 50, 'A.n': 5, 'A.m': 50 },
+  },
+  'what has no value': {
+    text: `A.c: int = Poisson(1)
+      A.share(c): num = Arithmetic(100 / c)
+      A.first: num = Exponential(1)
+      A.second: num = Exponential(1)
+      A.both(first,second): num = Arithmetic(pand(first, second))`,
+    truth: { 'A.share': 76.7, 'A.share undefined': 0.3679, 'A.both undefined': 0.5 },
+  },
+  'a loss of a rare event, its share that is insured, and the sum of two': {
+    text: `A.fire: bool[No, Yes] = [[0.9999],[0.0001]]
+      A.flood: bool[No, Yes] = [[0.9998],[0.0002]]
+      A.burnt(fire): num = Arithmetic(0) | LogNormal(6, 1)
+      A.size: num = LogNormal(6, 1)
+      A.drowned(flood,size): num = Arithmetic(if(flood, 1000 * size, 0))`,
+    truth: { 'A.burnt': 0.066514, 'A.drowned': 133.03 },
+    alone: true,
+  },
+};
+
+describe('figures of whole models are right for', () => {
+  test.each(Object.keys(KNOWN))('%s', async (name) => {
+    const { text, truth, alone } = KNOWN[name];
+    for (const particle of alone ? [true] : [true, false]) {
+      const { figure } = await calculated(text, particle);
+      for (const [each, value] of Object.entries(truth))
+        expect(Math.abs(figure(each) - value), `${each} ${particle}: ${figure(each)}`).toBeLessThan(
+          0.015 + 0.015 * Math.abs(value),
+        );
+    }
+  });
+});
+
+test('a thousand draws tell of events that come once in ten thousand', async () => {
+  const { figure } = await calculated(
+    `A.fire: bool[No, Yes] = [[0.9999],[0.0001]]
+    A.flood: bool[No, Yes] = [[0.9998],[0.0002]]
+    A.burnt(fire): num = Arithmetic(0) | LogNormal(6, 1)
+    A.drowned(flood): num = Arithmetic(0) | LogNormal(6, 1)
+    A.paid(burnt,drowned): num = Arithmetic(burnt + drowned)`,
+    true,
+    1000,
+  );
+  const error = figure('A.paid particleSamplingError');
+  expect(Math.abs(figure('A.paid') - 0.19954)).toBeLessThan(4 * error);
+  expect(error).toBeLessThan(0.04);
+});
+
+test('a figure that rests on the guessed width of a range is not called exact', async () => {
+  const { results } = await calculated(`A.t: ${OPEN} = [[0.1],[0.2],[0.7]]
+    A.cost(t): ${RANGES} = Arithmetic(2 * t)
+    A.high(t): bool[No, Yes] = [[1,1,0],[0,0,1]]`);
+  const [own, reader, other] = results.map(({ summaryStatistics }) => summaryStatistics!);
+  expect(own).toMatchObject({ guessedWidth: expect.closeTo(0.8) });
+  expect([own.exact, reader.exact, other.exact]).toEqual([undefined, undefined, true]);
+});
+
+test('a network that cannot be calculated leaves the others their results', async () => {
+  const { results, warnings } = await calculated(`A.a: bool[No, Yes] = [[0.3],[0.7]]
+    B.u: bool[No, Yes] = [[0.5],[0.5]]
+    B.l(u): num = AggregateLoss("Sites", "n", u, "Yes", u)
+    C.l: num = Normal(0, 1)
+    B.l -> C.l MarginalForward`);
+  expect(results.map(({ network }) => network)).toEqual(['A']);
+  expect(warnings).toEqual([
+    expect.stringMatching(/^“B” could not be calculated\. .*“Sites”/),
+    '“C” could not be calculated, as it reads “B”.',
+  ]);
+});

@@ -1,0 +1,179 @@
+import { type Axis, shapeOf, shareBetween } from './bins';
+
+/** Values that stand for the bins of an axis, with their weights in the bin, which sum to 1. */
+export interface Points {
+  values: Float64Array;
+  weights: Float64Array;
+  /** The bin of each. */
+  bins: Int32Array;
+}
+
+/** Places in a bin (−1 … 1) with weights: exact for curves of the fifth degree. */
+export interface Rule {
+  places: readonly number[];
+  weights: readonly number[];
+}
+
+export const INNER_POINTS: Rule = {
+  places: [-Math.sqrt(0.6), 0, Math.sqrt(0.6)],
+  weights: [5 / 18, 8 / 18, 5 / 18],
+};
+export const TWO_POINTS: Rule = { places: [-Math.sqrt(1 / 3), Math.sqrt(1 / 3)], weights: [0.5, 0.5] };
+/** With both ends of the bin, so that a sharp peak beside a point is seen from either side. */
+export const CLOSED_POINTS: Rule = {
+  places: [-1, -0.5, 0, 0.5, 1],
+  weights: [7 / 90, 32 / 90, 12 / 90, 32 / 90, 7 / 90],
+};
+
+/** Even points, for states of a node and for what jumps. */
+export function evenPoints(count: number): Rule {
+  const places = Array.from({ length: count }, (_, i) => (2 * i + 1) / count - 1);
+  return { places, weights: places.map(() => 1 / count) };
+}
+
+/** The rule in each of so many equal parts of a bin. */
+export function repeated({ places, weights }: Rule, parts: number): Rule {
+  if (parts === 1) return { places, weights };
+  const all = Array.from({ length: parts }, (_, part) => part);
+  return {
+    places: all.flatMap((part) => places.map((place) => (2 * part + 1 + place) / parts - 1)),
+    weights: all.flatMap(() => weights.map((weight) => weight / parts)),
+  };
+}
+
+export function pointsOf(axis: Axis, rule: Rule): Points {
+  const { whole } = axis;
+  const { slope, bend } = shapeOf(axis, axis.shares);
+  const count = rule.places.length;
+  const {
+    from: values,
+    weights,
+    bins,
+  } = partsOf(axis, count, false, (bin, start, width, add) => {
+    const numbers = whole && width <= mostWhole(axis) ? Math.round(width) : 0;
+    const cuts = numbers ? [] : cutsInside(axis, start, start + width);
+    if (cuts.length) {
+      // States are even inside: so many points on each side of a cut as belong there.
+      [...cuts, start + width].forEach((to, i) => {
+        const from = i ? cuts[i - 1] : start;
+        const own = Math.max(1, Math.round((count * (to - from)) / width));
+        for (let k = 0; k < own; k++) {
+          const value = from + ((k + 0.5) / own) * (to - from);
+          add(whole ? Math.round(value) : value, whole ? Math.round(value) : value, (to - from) / own);
+        }
+      });
+      return;
+    }
+    for (let k = 0; k < (numbers || count); k++) {
+      const place = numbers ? (2 * k + 1) / numbers - 1 : rule.places[k];
+      const share = numbers ? 1 / numbers : rule.weights[k];
+      const even = start + ((1 + place) / 2) * width;
+      const value = whole ? Math.min(Math.max(Math.round(even), start + 0.5), start + width - 0.5) : even;
+      add(value, value, share * Math.max(0, 1 + slope[bin] * place + bend[bin] * (place * place - 1 / 3)));
+    }
+  });
+  return { values, weights, bins };
+}
+
+/** Where readers turn inside of a state; the engine's own bins end there anyway. */
+function cutsInside({ free, cuts }: Axis, from: number, to: number): number[] {
+  return free ? [] : cuts.filter((cut) => cut > from && cut < to).sort((a, b) => a - b);
+}
+
+/** Pieces of the bins of an axis with the share of the bin that lies in each. Equal ends are a single value. */
+export interface Pieces {
+  from: Float64Array;
+  to: Float64Array;
+  weights: Float64Array;
+  bins: Int32Array;
+}
+
+export function piecesOf(axis: Axis, parts: number): Pieces {
+  const { whole } = axis;
+  const { slope, bend } = shapeOf(axis, axis.shares);
+  return partsOf(axis, parts, true, (bin, start, width, add) => {
+    const count = whole && width <= mostWhole(axis) ? Math.round(width) : parts;
+    const ends = Array.from({ length: count }, (_, k) => {
+      const even = start + (width * (k + 1)) / count;
+      return whole && k + 1 < count ? Math.floor(even) + 0.5 : even;
+    });
+    const cuts = cutsInside(axis, start, start + width);
+    let [from, place] = [start, -1];
+    for (const to of cuts.length ? [...new Set([...ends, ...cuts])].sort((a, b) => a - b) : ends) {
+      const next = (2 * (to - start)) / width - 1;
+      const share = shareBetween(place, next, slope[bin], bend[bin]);
+      // Of whole numbers, the first and the last that lie between.
+      if (whole) add(from + 0.5, to - 0.5, share);
+      else add(from, to, share);
+      [from, place] = [to, next];
+    }
+  });
+}
+
+/** The numbers of a bin or state are told one by one up to so many. */
+const mostWhole = ({ free }: Axis) => (free ? 6 : MOST_KNOWN);
+
+type Add = (from: number, to: number, weight: number) => void;
+
+/** What `fill` adds for each bin that has a width, and what is known of all others. */
+function partsOf(
+  axis: Axis,
+  count: number,
+  asRanges: boolean,
+  fill: (bin: number, start: number, width: number, add: Add) => void,
+): Pieces {
+  const { size, lower, upper, inside } = axis;
+  const from: number[] = [];
+  const to: number[] = [];
+  const weights: number[] = [];
+  const bins: number[] = [];
+  for (let bin = 0; bin < size; bin++) {
+    const first = weights.length;
+    let sum = 0;
+    const add: Add = (start, end, weight) => {
+      from.push(start);
+      to.push(end);
+      weights.push(weight);
+      bins.push(bin);
+      sum += weight;
+    };
+    const known = inside?.[bin];
+    if (known) addKnown(known, count, asRanges && !axis.whole, axis.whole, add);
+    else if (axis.valueless && bin === size - 1) add(Number.NaN, Number.NaN, 1);
+    else if (!lower || !upper) add(bin, bin, 1);
+    else if (lower[bin] < upper[bin]) fill(bin, lower[bin], upper[bin] - lower[bin], add);
+    else add(lower[bin], lower[bin], 1);
+    for (let k = first; k < weights.length; k++) weights[k] /= sum;
+  }
+  return {
+    from: Float64Array.from(from),
+    to: Float64Array.from(to),
+    weights: Float64Array.from(weights),
+    bins: Int32Array.from(bins),
+  };
+}
+
+/** More different numbers in a state stand for a range. */
+const MOST_KNOWN = 30;
+/** Parts of a range of known numbers, at least: the outer ones may reach far. */
+const FEWEST_PARTS = 8;
+
+/** The numbers in a state, where more is known of them than the state's ends: in parts that are smaller further out. */
+function addKnown(known: Float64Array, count: number, asRanges: boolean, whole: boolean, add: Add) {
+  const single = new Map<number, number>();
+  for (const number of known) single.set(number, (single.get(number) ?? 0) + 1);
+  if (single.size <= MOST_KNOWN) {
+    for (const [number, times] of single) add(number, number, times);
+    return;
+  }
+  const parts = Math.max(FEWEST_PARTS, count);
+  const end = (part: number) => Math.round((known.length * (1 - Math.cos((Math.PI * part) / parts))) / 2);
+  for (let part = 0; part < parts; part++) {
+    const own = known.subarray(end(part), end(part + 1));
+    if (!own.length) continue;
+    const mean = own.reduce((sum, number) => sum + number, 0) / own.length;
+    const middle = whole ? Math.round(mean) : mean;
+    const half = asRanges ? Math.min(mean - own[0], own[own.length - 1] - mean) : 0;
+    add(middle - half, middle + half, own.length);
+  }
+}

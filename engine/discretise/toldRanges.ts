@@ -1,0 +1,84 @@
+import { type Axis, shapeOf, shareBetween } from './bins';
+import type { Moments } from './refine';
+
+interface Range {
+  from: number;
+  to: number;
+  share: number;
+}
+
+/**
+ * The bins as ranges of even density, which is how results are read. Steep bins are told in parts: a tail would reach
+ * too far otherwise. Whole numbers by their own ends.
+ */
+export function toldRanges(axis: Axis, shares: Float64Array, moments: Moments) {
+  const half = axis.whole ? 0.5 : 0;
+  const bins = worthTelling(axis, shares, moments);
+  const total = bins.reduce((sum, { share }) => sum + share, 0);
+  const ranges: Range[] = [];
+  for (const range of bins) {
+    const before = ranges.at(-1);
+    if (before && isSliver(before, range)) {
+      before.to = range.to;
+      before.share += range.share;
+    } else ranges.push(range);
+  }
+  return {
+    lower: Float64Array.from(ranges, ({ from }) => from + half),
+    upper: Float64Array.from(ranges, ({ to }) => to - half),
+    shares: Float64Array.from(ranges, ({ share }) => share / total),
+  };
+}
+
+/** What lies beyond this share on either side is told with the last bin before it, unless the spread rests on it. */
+const TAIL = 1e-6;
+const TAIL_SPREAD = 1e-4;
+
+function worthTelling(axis: Axis, shares: Float64Array, { mean, variance }: Moments): Range[] {
+  const [lower, upper] = [axis.lower!, axis.upper!];
+  const { slope, bend } = shapeOf(axis, shares);
+  let first = 0;
+  let last = upper.length - 1;
+  let [below, above] = [0, 0];
+  const isSlight = (i: number, beyond: number) =>
+    beyond + shares[i] <= TAIL &&
+    !(shares[i] * ((lower[i] + upper[i]) / 2 - mean) ** 2 > TAIL_SPREAD * variance);
+  while (first < last && isSlight(first, below)) below += shares[first++];
+  while (last > first && isSlight(last, above)) above += shares[last--];
+  const told: Range[] = [];
+  for (let i = first; i <= last; i++) {
+    const share = shares[i] + (i === first ? below : 0) + (i === last ? above : 0);
+    const bin = { from: lower[i], to: upper[i], share };
+    // Single values that nothing is left of would only clutter the list.
+    if (share > 0 || lower[i] < upper[i]) told.push(...inParts(bin, slope[i], bend[i], axis.whole));
+  }
+  return told;
+}
+
+/** Where the density rises or falls by more than this across a bin, the bin is told in parts. */
+const EVEN_ENOUGH = 0.3;
+const MOST_PARTS = 3;
+
+function inParts({ from, to, share }: Range, slope: number, bend: number, whole: boolean): Range[] {
+  const most = Math.min(MOST_PARTS, Math.ceil(Math.abs(slope) / EVEN_ENOUGH));
+  const parts = whole ? Math.min(most, Math.floor(to - from)) : most;
+  if (!(parts > 1)) return [{ from, to, share }];
+  const ends = Array.from({ length: parts + 1 }, (_, part) => {
+    const end = from + (part / parts) * (to - from);
+    return part === parts ? to : whole && part > 0 ? Math.floor(end) + 0.5 : end;
+  });
+  const places = ends.map((end) => (2 * (end - from)) / (to - from) - 1);
+  const weights = places.slice(1).map((place, i) => shareBetween(places[i], place, slope, bend));
+  const sum = weights.reduce((all, weight) => all + weight, 0);
+  return weights.flatMap((weight, i) =>
+    weight > 0 ? { from: ends[i], to: ends[i + 1], share: (share * weight) / sum } : [],
+  );
+}
+
+/** One of two neighbours is much narrower and holds just what the other would hold there. */
+function isSliver(a: Range, b: Range) {
+  const [narrow, wide] = [a, b].map(({ from, to }) => to - from).sort((one, other) => one - other);
+  if (!(narrow > 0 && narrow < 0.1 * wide)) return false;
+  const [first, second] = [a, b].map(({ from, to, share }) => share / (to - from));
+  return Math.abs(first - second) <= 0.02 * Math.max(first, second);
+}
