@@ -40,7 +40,8 @@ export async function calculateStep(
   const route = stepRoute(plan, mode);
   const { model, kind } = route;
   const asked = options.endLaws?.length || options.paths?.length || options.stepLaws?.length;
-  const draws = asked ? Math.max(1, Math.floor(options.pathDraws ?? PATH_DRAWS)) : 0;
+  const wanted = Math.min(options.pathDraws ?? PATH_DRAWS, mostParticles(model));
+  const draws = asked ? Math.max(1, Math.floor(wanted)) : 0;
   const run = kind.class === 'E' ? sampledRun : exactRun;
   const { members, paths, precision, exact = kind.exact } = await run(route, options, draws, calculation);
   const { nodes = {}, diagnostics } = members;
@@ -99,7 +100,11 @@ async function exactRun(
   const { nodes, errors, paths } = follow(model, core.model, { ...answer, origins }, key, calculation.run);
   const width = intervalFactor(GROUPS) * highShare(knownErrors(errors), 0.9);
   return {
-    members: { ...members, nodes: { ...members.nodes, ...nodes } },
+    members: {
+      ...members,
+      nodes: { ...members.nodes, ...nodes },
+      diagnostics: { ...members.diagnostics, trajectories: counts.pathCount },
+    },
     paths,
     exact: `${core.kind.exact}; sampled figures to ±${Number((100 * width).toPrecision(2))}% (90%)`,
     precision: reachedBy(Math.max(pointWidth, width)),
@@ -167,11 +172,13 @@ function forecastsOf(
       const series = nodes[of];
       const at = rows + step - 1;
       if (!series?.mean) return [];
-      const { mean, sd, bands, exact, sampled } = series;
+      const { mean, sd, bands, density, cumulative, exact, sampled } = series;
       const figures = {
         mean: mean[at] ?? undefined,
         sd: sd?.[at] ?? undefined,
         bands: bands?.[at] ?? undefined,
+        density: density?.[at] ?? undefined,
+        cumulative: cumulative?.[at] ?? undefined,
       };
       return [
         [

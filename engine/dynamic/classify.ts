@@ -7,7 +7,7 @@ import type { StepModel } from './stepModel';
 export interface StepClass {
   class: 'A' | "A'" | 'B' | "B'" | 'E';
   route: 'kalman' | 'kalman mixture' | 'forward-backward' | 'sequential';
-  exact: 'exact' | 'exact given the parameters' | 'sampled';
+  exact: 'exact' | 'exact given the parameters' | 'sampled' | typeof APPROXIMATE;
   /** A sentence without its full stop. */
   method: string;
   /** Why no exact route takes the step. */
@@ -15,6 +15,17 @@ export interface StepClass {
   /** Ids of nodes that are sampled, and of those that are exact once the sampled ones are known. */
   sampled?: string[];
   exactGiven?: string[];
+}
+
+/** Clients know it by its first word. */
+const APPROXIMATE = 'approximate: an input by its mean and variance';
+
+/** Another network's law is only stood for by some of its figures. */
+function isApproximate({ plan: { nodes, inputLaws = {} } }: StepModel): boolean {
+  return (
+    nodes.some(({ approximation }) => approximation) ||
+    Object.values(inputLaws).some((laws) => laws.some((law) => 'approximate' in law))
+  );
 }
 
 /** How the step is calculated: the first of the exact routes that takes it, else particles. */
@@ -63,7 +74,8 @@ export function classifyStep(
     );
   }
   const method = 'A Kalman filter and smoother';
-  if (!learned.length) return { class: 'A', route: 'kalman', exact: 'exact', method };
+  const approximate = isApproximate(model) && ({ exact: APPROXIMATE } as const);
+  if (!learned.length) return { class: 'A', route: 'kalman', exact: 'exact', method, ...approximate };
   const listed = parameters.listed && !model.plan.particlePrior;
   return listed
     ? {
@@ -71,11 +83,13 @@ export function classifyStep(
         route: 'kalman mixture',
         exact: 'exact',
         method: `${method} for each combination of the fixed nodes' states`,
+        ...approximate,
       }
     : {
         class: "A'",
         route: 'kalman',
         ...given,
         method: `${method}, at values of the fixed nodes drawn from their posterior`,
+        ...approximate,
       };
 }

@@ -6,13 +6,13 @@ import { valuesOf } from '../particles/sampling';
 import type { Run } from '../work/taskContext';
 import type { StepClass } from './classify';
 import { type DiscreteAnswer, discreteSolver } from './discreteSteps';
-import { normalFigures } from './figures';
 import { type FixedPosterior, fixedAnswers, learnFixed, pointErrors, weightyPoints } from './learnFixed';
 import { type Calculation, likelihoodsOf, pointsAt } from './likelihoods';
 import { type LinearAnswer, type LinearSeries, linearSteps, type NormalSeries } from './linearSteps';
+import { mixtureBands, mixtureFigures } from './mixtureFigures';
 import type { Parameters, Points } from './parameters';
 import { resampled } from './particleSteps';
-import { fixedStateSeries, type Paths, stateSeries, withCurves } from './series';
+import { figureColumns, fixedStateSeries, type Paths, stateSeries, withCurves } from './series';
 import type { StepModel } from './stepModel';
 
 /** The members of an answer that come from the mathematics, and draws of the whole run. */
@@ -180,39 +180,39 @@ export async function linearRun(
     answers.push({ weight, answer: { ...answer, draws: [] } });
   });
   const exact = kind.exact === 'exact';
+  const laws = exact ? (kind.route === 'kalman' ? 'normal' : 'mixture') : undefined;
   const weights = answers.map(({ weight }) => weight);
   const curves = withCurves(model);
   const errorOf = pointErrors(posterior, parameters, weightyPoints(posterior));
   const nodes = changing.map(({ id, observed }, node): [string, DbnNodeSeries] => {
     const all = answers.map(({ answer }) => answer.nodes[node]);
     const meanAt = (step: number) => all.map(({ smoothed }) => smoothed.mean[step]);
-    const figures = (kindOf: (series: LinearSeries) => NormalSeries, density = false) =>
-      Array.from({ length: steps }, (_, step) =>
-        normalFigures(
-          all.map((each) => kindOf(each).mean[step]),
-          all.map((each) => kindOf(each).variance[step]),
-          weights,
-          density,
-        ),
-      );
-    const columns = (list: ReturnType<typeof figures>) => ({
-      mean: list.map(({ mean }) => mean),
-      sd: list.map(({ sd }) => sd),
-      bands: list.map(({ bands }) => bands),
-    });
-    const smoothed = figures(({ smoothed }) => smoothed, curves);
+    const mixtures = (kindOf: (series: LinearSeries) => NormalSeries) =>
+      Array.from({ length: steps }, (_, step) => ({
+        means: all.map((each) => kindOf(each).mean[step]),
+        variances: all.map((each) => kindOf(each).variance[step]),
+        weights,
+      }));
+    const smoothed = mixtures((series) => series.smoothed).map((each) =>
+      mixtureFigures(each, { curves, exact: laws }),
+    );
+    const filtered = mixtures((series) => series.filtered).map((each) =>
+      mixtureFigures(each, { fine: curves, exact: laws }),
+    );
     const isFound = observed.some((value) => !Number.isNaN(value));
-    const bandsOf = (list: ReturnType<typeof figures>) => ({ bands: list.map(({ bands }) => bands), exact });
+    const signalOf = (kindOf: (series: LinearSeries) => NormalSeries) => ({
+      bands: mixtures(kindOf).map(mixtureBands),
+      exact,
+    });
     return [
       id,
       {
-        ...columns(smoothed),
-        ...(curves && { density: smoothed.map(({ density }) => density ?? [[], []]) }),
-        filtered: columns(figures(({ filtered }) => filtered)) as unknown as number[][],
+        ...figureColumns(smoothed),
+        filtered: figureColumns(filtered) as unknown as number[][],
         ...(isFound && {
           observed: Array.from(observed, (value) => (Number.isNaN(value) ? null : value)),
-          smoothedSignal: bandsOf(figures(({ signal }) => signal)),
-          oneStepAhead: bandsOf(figures(({ predicted }) => predicted)),
+          smoothedSignal: signalOf(({ signal }) => signal),
+          oneStepAhead: signalOf(({ predicted }) => predicted),
         }),
         ...noiseChecks(all, weights, observed, exact),
         ...(errorOf && { mcSe: Array.from({ length: steps }, (_, step) => errorOf(meanAt(step))) }),
@@ -227,9 +227,9 @@ export async function linearRun(
       nodes: { ...Object.fromEntries(nodes), ...fixed.nodes },
       parameters: fixed.parameters,
       ...surpriseOf(answers, exact),
-      ...(!exact && { diagnostics: { parameterDraws: posterior.weights.length } }),
+      ...(kind.exactGiven && { diagnostics: { parameterDraws: posterior.weights.length } }),
     },
-    ...(!exact && { parameterDraws: posterior.weights.length }),
+    ...(kind.exactGiven && { parameterDraws: posterior.weights.length }),
     ...mixedPaths(collected, posterior.points, model, key),
   };
 }

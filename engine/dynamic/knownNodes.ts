@@ -23,7 +23,9 @@ export function withKnownWrittenOut({ nodes, table }: DbnStepPlan): StepNode[] {
       return lag === 1 ? `Previous(${id})` : `Previous(${id}, ${lag})`;
     });
   const candidates = nodes.filter(
-    (node) => node.role === 'dynamic' && !node.states && !hasFirstForm(node) && !isRead(node.id),
+    (node) =>
+      // Whole numbers are rounded, which no formula says.
+      node.role === 'dynamic' && !node.states && !node.nodeType && !hasFirstForm(node) && !isRead(node.id),
   );
   for (let before = -1; formulas.size > before; ) {
     before = formulas.size;

@@ -48,7 +48,10 @@ export function dynamicReplicate({ plan, each, key }: ReplicateTask, { run }: Ta
   const model = stepModel(plan);
   // The phases and steps of all at once would tell nothing.
   const own = key.replicate ? { ...run, report() {} } : run;
-  return inSharedMemory(replicateOf(model, parametersOf(model), each, key, own));
+  const made = replicateOf(model, parametersOf(model), each, key, own);
+  // The first ends before others that had to wait for a worker.
+  own.report({ phase: 'the other particles', step: 0, steps: 0 });
+  return inSharedMemory(made);
 }
 
 function replicateOf(

@@ -126,16 +126,19 @@ function answerOf(
   const origins = parameters.originsOf?.(fixedPoints);
   const sampled = changing.map((node, at) => {
     run.stop.check();
-    run.done((filters.length * steps) / changing.length);
+    run.report({ phase: `figures of ${node.id}`, step: 0, steps: 0 });
     const groups = Array.from({ length: steps }, (_, step) =>
       replicates.map(({ values }) => valuesOf(values[step][at])),
     );
-    const filteredAt = (step: number) => ({
-      values: concatenated(filters.map((filter) => valuesOf(filter.steps[step].values[at]))),
-      weights: concatenated(filters.map((filter) => filter.steps[step].weights)).map(
-        (weight) => weight / blocks,
-      ),
-    });
+    const filteredAt = (step: number) => {
+      run.done(filters.length / changing.length);
+      return {
+        values: concatenated(filters.map((filter) => valuesOf(filter.steps[step].values[at]))),
+        weights: concatenated(filters.map((filter) => filter.steps[step].weights)).map(
+          (weight) => weight / blocks,
+        ),
+      };
+    };
     return sampledSeries(node, groups, curves, { filteredAt, origins });
   });
   const nodes = changing.map(({ id }, at) => [id, sampled[at].series]);

@@ -71,12 +71,13 @@ export function sampledSeries(
     const series = stateSeries(node, probabilities, filtered);
     return { series: { ...series, probabilitiesSe, exact: false, sampled: true }, errors, lasting };
   }
-  const smoothed = groups.map((each) => drawnFigures(concatenated(each), undefined, curves));
+  const { whole } = node;
+  const smoothed = groups.map((each) => drawnFigures(concatenated(each), undefined, { curves, whole }));
   const filtered =
     filteredAt &&
     groups.map((_, step) => {
       const { values, weights } = filteredAt(step);
-      return drawnFigures(values, weights);
+      return drawnFigures(values, weights, { fine: curves, whole });
     });
   const lastingSe = groups.map(lastingIn);
   const meanSe = groups.map((each, step) => Math.hypot(standardError(each.map(mean)), lastingSe[step]));

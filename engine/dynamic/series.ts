@@ -30,18 +30,26 @@ export function stateSeries(
 
 /** The series of a node on the number line. */
 export function numberSeries(node: ChangingNode, smoothed: Figures[], filtered?: Figures[]): DbnNodeSeries {
-  const columns = (figures: Figures[]) => ({
+  return {
+    ...figureColumns(smoothed),
+    ...observedSeries(node),
+    // Read in this form by those who know the engine's answers; the type holds it by steps.
+    ...(filtered && { filtered: figureColumns(filtered) as unknown as number[][] }),
+  };
+}
+
+/** The figures of all steps, one column for each kind. */
+export function figureColumns(figures: Figures[]) {
+  return {
     mean: figures.map(({ mean }) => mean),
     sd: figures.map(({ sd }) => sd),
     bands: figures.map(({ bands }) => bands),
-  });
-  const curves = smoothed.some(({ density }) => density);
-  return {
-    ...columns(smoothed),
-    ...(curves && { density: smoothed.map(({ density }) => density ?? [[], []]) }),
-    ...observedSeries(node),
-    // Read in this form by those who know the engine's answers; the type holds it by steps.
-    ...(filtered && { filtered: columns(filtered) as unknown as number[][] }),
+    ...(figures.some(({ density }) => density) && {
+      density: figures.map(({ density }): [number[], number[]] => density ?? [[], []]),
+    }),
+    ...(figures.some(({ cumulative }) => cumulative) && {
+      cumulative: figures.map(({ cumulative = null }) => cumulative),
+    }),
   };
 }
 
@@ -68,8 +76,7 @@ export function fixedStateSeries(states: string[], shares: ArrayLike<number>, st
 }
 
 export function parameterOf(values: Float64Array, weights?: Float64Array): DbnParameter {
-  const { mean, sd, bands, density } = drawnFigures(values, weights, true);
-  return { mean, sd, bands, ...(density && { density }) };
+  return drawnFigures(values, weights, { curves: true });
 }
 
 /** How often each state stands among draws, by their weights. */
@@ -79,9 +86,10 @@ export function stateShares(
   weights?: ArrayLike<number>,
 ): Float64Array {
   const shares = new Float64Array(states);
-  for (let i = 0; i < positions.length; i++)
-    shares[positions[i]] += weights ? weights[i] : 1 / positions.length;
-  return shares;
+  for (let i = 0; i < positions.length; i++) shares[positions[i]] += weights ? weights[i] : 1;
+  // Divided at the end, so that a certain state has a probability of just 1.
+  const total = shares.reduce((sum, share) => sum + share, 0);
+  return shares.map((share) => share / total);
 }
 
 function likeliest(shares: ArrayLike<number>) {

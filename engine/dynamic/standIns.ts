@@ -169,26 +169,34 @@ function relativeErrorOf(shares: number[], errors: readonly (number | null)[] = 
   return spread > 0 ? Math.hypot(...errors.map((error) => error ?? 0)) / spread : 0;
 }
 
-function figuresAt({ mean, sd, bands, exact }: DbnNodeSeries, at: number): DbnParameter | undefined {
+function figuresAt(
+  { mean, sd, bands, cumulative, exact }: DbnNodeSeries,
+  at: number,
+): DbnParameter | undefined {
   const value = mean?.[at];
   if (value === null || value === undefined) return undefined;
   return {
     mean: value,
     sd: sd?.[at] ?? 0,
     bands: bands?.[at] ?? undefined,
+    cumulative: cumulative?.[at] ?? undefined,
     exact: Array.isArray(exact) ? exact[at] : exact,
   };
 }
 
-/** The law that figures tell of: normal after an exact run, else even between its percentiles. */
+/** The law that figures tell of: normal after an exact run, else even between the places that are known. */
 function lawOfFigures(
-  { mean, sd = 0, bands, exact }: DbnParameter | DbnForecast,
+  { mean, sd = 0, bands, cumulative, exact }: DbnParameter | DbnForecast,
   { route }: DbnResult,
 ): string | undefined {
   if (typeof mean !== 'number' || !Number.isFinite(mean)) return undefined;
   if (!(sd > 1e-12 * Math.max(1, Math.abs(mean)))) return `Arithmetic(${mean})`;
-  if ((exact && route === 'kalman') || bands?.length !== 5 || !(bands[4] > bands[0]))
-    return `Normal(${mean}, ${sd ** 2})`;
+  const normal = exact && route === 'kalman';
+  if (!normal && cumulative) {
+    const { places, shares } = cumulative;
+    return `Histogram(${[...places, ...shares.slice(1).map((share, i) => share - shares[i])].join(', ')})`;
+  }
+  if (normal || bands?.length !== 5 || !(bands[4] > bands[0])) return `Normal(${mean}, ${sd ** 2})`;
   const [low, first, middle, third, high] = bands;
   const edges = [low - (first - low) / 2, low, first, middle, third, high, high + (high - third) / 2];
   return `Histogram(${[...edges, 0.05, 0.2, 0.25, 0.25, 0.2, 0.05].join(', ')})`;
@@ -215,7 +223,7 @@ function numbersOf(values: unknown[]): number[] | undefined {
 }
 
 /** The draws of a helper's nodes, a row for each joint draw, and how good the tables of the others are. */
-function priorOf({ id, nodes }: Helper): ParticlePrior[] {
+function priorOf({ id, nodes, result }: Helper): ParticlePrior[] {
   const estimated = [...nodes].flatMap(([node, { draws, error }]): ParticlePrior[] =>
     error && !draws
       ? [{ network: id, nodes: [node], values: [], independent: Math.max(1, Math.round(error ** -2)) }]
@@ -225,9 +233,11 @@ function priorOf({ id, nodes }: Helper): ParticlePrior[] {
   if (!drawn.length) return estimated;
   const count = Math.min(...drawn.map(({ draws }) => draws.length));
   const values = Array.from({ length: count }, (_, draw) => drawn.map(({ draws }) => draws[draw]));
-  // These few vary about those of the run, which vary themselves.
+  // As far as these are not all draws of the run, they vary about those, which vary themselves.
   const distinct = new Set(values.map((draw) => draw.join())).size;
-  const variance = 1 / distinct + Math.max(...drawn.map(({ error }) => error)) ** 2;
+  const { trajectories = Infinity } = result.diagnostics ?? {};
+  const error = Math.max(...drawn.map((each) => each.error));
+  const variance = Math.max(1 / distinct, 1 / distinct - 1 / trajectories + error ** 2);
   const independent = Math.max(1, Math.round(1 / variance));
   return [{ network: id, nodes: drawn.map(({ node }) => node), values, independent }, ...estimated];
 }

@@ -35,6 +35,8 @@ export interface StepModel {
 export interface ChangingNode {
   id: string;
   states?: NodeStates;
+  /** It has no states, and takes only whole numbers. */
+  whole: boolean;
   /** How many steps back others read it. */
   lag: number;
   /** By step: a position for a node with states; NaN where nothing was observed. */
@@ -337,7 +339,9 @@ function changingNodes(plan: DbnStepPlan, { dynamic, lags }: Parts, steps: numbe
           Float64Array.from('probabilities' in law ? law.probabilities : []),
         )
       : undefined;
-    return { id, states: statesOfNode(node), lag: lags.get(id) ?? 0, observed, ...(shares && { shares }) };
+    const states = statesOfNode(node);
+    const whole = !states && node.nodeType === 'IntegerInterval';
+    return { id, states, whole, lag: lags.get(id) ?? 0, observed, ...(shares && { shares }) };
   });
 }
 

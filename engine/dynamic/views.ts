@@ -1,5 +1,5 @@
 import type { CalculationMode, Network, Observation } from '../../common/document/documentTypes';
-import type { DbnResult } from '../../common/document/resultTypes';
+import type { CumulativeShares, DbnResult } from '../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
@@ -24,6 +24,7 @@ type ViewNode =
       sd: number;
       bands: number[];
       density?: [number[], number[]];
+      cumulative?: CumulativeShares;
       sampled: boolean;
     };
 
@@ -144,13 +145,15 @@ function answerOf(plan: DbnStepPlan, result: DbnResult, { id, step = 0 }: Place)
       sd: series.sd![step]!,
       bands: series.bands![step]!,
       ...(series.density?.[step]?.[0].length && { density: series.density[step] }),
+      ...(series.cumulative?.[step] && { cumulative: series.cumulative[step] }),
       sampled,
     };
   }
   const parameter = result.parameters?.[id];
   if (parameter) {
-    const { mean = 0, sd = 0, bands = [], density, exact } = parameter;
-    return { kind: 'continuous', mean, sd, bands, ...(density && { density }), sampled: !exact };
+    const { mean = 0, sd = 0, bands = [], density, cumulative, exact } = parameter;
+    const more = { ...(density && { density }), ...(cumulative && { cumulative }) };
+    return { kind: 'continuous', mean, sd, bands, ...more, sampled: !exact };
   }
   const node = plan.nodes.find((each) => each.id === id);
   const value = node?.role === 'input' ? plan.table.rows[step]?.[plan.table.columns.indexOf(id)] : undefined;

@@ -1,10 +1,13 @@
-import type { Network } from '../../common/document/documentTypes';
+import type { DataTable, Network } from '../../common/document/documentTypes';
 import type { SeriesSpec } from '../../common/document/learningTypes';
 import type { StateSpaceModel } from '../../common/learning/matricesText';
 import { seriesKindEntry, type TimeSeriesKind } from '../../common/learning/timeSeriesCatalogue';
 import { counted } from '../../common/text/countTexts';
 import { seriesStep } from '../engine/routes/dbnRoutes';
+import { ownStarterSeries } from '../learning/series/ownStarterSeries';
+import { dataToAnalyse } from '../model/dataTables/dataToAnalyse';
 import { ensureNodePositions } from '../model/layout/nodePositions';
+import { withGivenLaws } from '../model/learning/givenLaws';
 import { calculationEnded, refusedWhileCalculating } from '../model/modelEdits/replaceModel';
 import type { RollUp } from '../model/modelEdits/rollUpEdits';
 import { notify } from '../model/notices/notifications';
@@ -52,7 +55,7 @@ const MATRIX_NETWORK_DESCRIPTION =
   'Q is split into its Cholesky factor L (Q = L L’): one node for each entry of L, named Noise factor i,j and recalculated at each step when it reads dt, ' +
   'and standard Normal nodes named Driver 1, Driver 2 and so on (w1, w2, …), so that a state’s noise is its row of L times the drivers and the noises have exactly the covariance Q. ' +
   'Each measured series is its row of Z plus a Normal noise of variance H (correlated noises by their own factor and driver nodes). ' +
-  'The first state is vague (mean 0, variance 1,000,000) unless its mean and covariance were given, and the data settle it. ' +
+  'The first state is vague (around 0, ten times as wide as the largest value or more) unless its mean and covariance were given, and the data settle it. ' +
   'The learned parameters are the nodes fixed for the run.';
 
 /** The input of the example is on from this row, counted from 0. */
@@ -80,6 +83,12 @@ export function starterSeriesSpec(starter: string): SeriesSpec {
   };
 }
 
+function ownSeriesSpec(starter: string, table: DataTable): SeriesSpec {
+  const withInput = starter === 'intervention';
+  const kind = withInput ? 'localLevel' : (starter as TimeSeriesKind);
+  return ownStarterSeries(kind, table, { horizon: EXAMPLE_HORIZON, withInput });
+}
+
 /** The cells of a text without quotes, its header line left out. */
 function csvRows(text: string): string[][] {
   const [, ...lines] = text.trim().split(/\r?\n/);
@@ -90,14 +99,16 @@ function csvRows(text: string): string[][] {
 export async function startDbnStarter(starter: string, replaceEmpty?: string): Promise<void> {
   if (refusedWhileCalculating()) return;
   try {
+    const own = dataToAnalyse(useModelStore.getState());
     const { name } = await addSeriesStep(
-      starterSeriesSpec(starter),
+      own ? ownSeriesSpec(starter, own) : starterSeriesSpec(starter),
       starterNetworkName(starter),
       replaceEmpty,
     );
+    const holds = own ? `the data of “${own.name}”,` : 'example data - replace it with yours -';
     tellAdded(
       name,
-      'One time step: each node’s expression says how it follows the step before (Previous) and what it reads now. Its time table holds example data - replace it with yours - and Calculate on its bar runs it exactly (a Kalman filter, the parameters learned).',
+      `One time step: each node’s expression says how it follows the step before (Previous) and what it reads now. Its time table holds ${holds} and Calculate on its bar runs it exactly (a Kalman filter, the parameters learned).`,
     );
   } catch (error) {
     notify({
@@ -169,7 +180,7 @@ async function addSeriesStep(
   const { model, applyRollUp } = getState();
   if (model.id !== modelId) throw new Error('Another model was opened meanwhile, so nothing was added.');
   const { fromSeries: _, ...own } = built;
-  const network = adapted(own);
+  const network = withGivenLaws(adapted(own), spec);
   const { networks } = ensureNodePositions({ ...model, networks: [network] }, network.id);
   // Someone may have drawn in the empty network while the engine was at work.
   const isEmpty = replaceEmpty !== undefined && networkById(model, replaceEmpty)?.nodes.length === 0;

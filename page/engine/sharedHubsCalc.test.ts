@@ -3,7 +3,7 @@ import type { Case, Model, Network, Node } from '../../common/document/documentT
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { dismissAllNotes, shownNotes } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
-import { answeringEngine } from './client/testing/realEngine';
+import { answeringEngine, realEngine } from './client/testing/realEngine';
 import type { SharedHubsRequest } from './commonSources/sharedHubsRequest';
 import { planNow } from './planNow';
 import { calculateSharedGroup } from './sharedHubsCalc';
@@ -159,4 +159,28 @@ test('otherwise every network is run at joint draws of the common source', async
   expect(wetIn('rain_1')).toBe(0.8);
   expect(store().dbnResults.b).toBeUndefined();
   expect(shownNotes()).toMatchObject([{ title: 'B was not calculated', body: 'It has no steps.' }]);
+});
+
+test('a likelihood for the common source counts beside the data of the networks that read it', async () => {
+  const engine = await realEngine();
+  const model = weatherModel();
+  for (const network of model.networks.slice(1)) {
+    network.nodes[1] = states('x', [
+      [0.7, 0.4],
+      [0.3, 0.6],
+    ]);
+    network.links = [{ parent: 'rain', child: 'x' }];
+  }
+  model.dataTables![0].rows = [['wet'], ['']];
+  model.settings!.particle!.count = 4000;
+  const entries = [
+    { value: 'dry', weight: 1 },
+    { value: 'wet', weight: 3 },
+  ];
+  model.dataSets[0].observations = [{ network: 'weather', node: 'rain_1', entries }];
+  store().setModel(model, {});
+  expect(await calculateSharedGroup(GROUP)).toBe(true);
+  await engine.stop();
+  const [dry, wet] = [0.7 * 0.3 ** 2, 0.3 * 3 * 0.6 ** 2];
+  expect(Math.abs(wetIn('rain_1') - wet / (dry + wet))).toBeLessThan(0.03);
 });

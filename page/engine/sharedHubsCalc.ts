@@ -11,7 +11,6 @@ import { type Notification, notify } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../model/store/storeModelHelpers';
 import { applyResults } from './client/applyResults';
-import { softFindingProblems } from './commonSources/groupProblems';
 import { regimeHubResults, splitJointAnswer } from './commonSources/jointAnswer';
 import { buildJointStep } from './commonSources/jointStep';
 import {
@@ -108,13 +107,12 @@ export async function calculateSharedGroup(
     hubNames: names(group.hubs).join(', '),
     sources: commonSourceWords(names(group.hubs)),
   };
-  const isTogether = !softFindingProblems(model, group.hubs, shownCase).length;
   const readsOneWay = group.chains.some((id) => sharedInputsOf(model, id).oneWay);
-  if (isTogether && !readsOneWay) {
+  if (!readsOneWay) {
     if (await tryRegimeMixture(run)) return true;
     if (isDynamicRunOver()) return false;
   }
-  if (isTogether && !read.length && (await calculateWithDraws(run))) return true;
+  if (!read.length && (await calculateWithDraws(run))) return true;
   // Each network then reads what the sources are by themselves.
   if (!isDynamicRunOver() && isStillSo(run)) storeTogether(run, ownResults(run), {});
   return false;
@@ -185,6 +183,7 @@ async function calculateWithDraws(run: GroupRun): Promise<boolean> {
     body: `${draws}, each of ${chainNames} calculated at every draw, the draws weighted by every network's findings. This can take a few minutes.`,
   });
   const calculate = async (active: DbnRun) => {
+    active.isStillSo = () => isStillSo(run);
     const request = sharedHubsRequest(model, group, steps, {
       dataSetId: shownCase,
       outer,
@@ -265,6 +264,7 @@ async function tryRegimeMixture(run: GroupRun): Promise<boolean> {
     body: `${chainNames} as one step${regimes}: a deterministic regime mixture, nothing sampled.`,
   });
   const calculate = async (active: DbnRun) => {
+    active.isStillSo = () => isStillSo(run);
     const options = { paths: joint.paths, ...particleSeedOption(model.settings?.particle) };
     const answer = normaliseDbnResult(await calculateDbn(joint.step, options, active.controller.signal));
     throwIfRunCancelled(active);

@@ -34,6 +34,8 @@ interface AllSeriesChartProps {
   standardised?: boolean;
   /** Each series in a panel of its own, as measured. */
   stacked?: boolean;
+  /** What is read at a step. */
+  what?: string;
 }
 
 const TOP = 14;
@@ -53,6 +55,7 @@ export function AllSeriesChart({
   series,
   standardised = false,
   stacked = false,
+  what = 'the values as measured',
 }: AllSeriesChartProps) {
   const styles = useStyles();
   const colorOf = useSeriesColor();
@@ -93,7 +96,7 @@ export function AllSeriesChart({
       bottom={bottom}
       labelOf={(step) => labelOfStep(times, dataSteps, step)}
       title={title.filter(Boolean).join(' · ')}
-      idle="Hover over the chart to read every series at a time point (the values as measured)."
+      idle={`Hover over the chart to read every series at a time point (${what}).`}
       reading={(step) => (
         <span className={styles.readings}>
           <strong>{stepInWords(times, dataSteps, step)}</strong>

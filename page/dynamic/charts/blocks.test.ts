@@ -6,7 +6,7 @@ import {
   missingStepsText,
   specWithHorizon,
   specWithMissingSteps,
-} from '../../data/timeTable/forecastTable';
+} from '../../model/dynamic/forecastTable';
 import { findFlatSeries } from './AllSeriesChart';
 import { fanStart } from './seriesChartFrame';
 import { isStepLikeSeries, meanAndSd, placeMarkerLabels, seriesScalesDiffer } from './seriesCharts';

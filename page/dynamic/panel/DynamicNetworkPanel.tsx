@@ -4,12 +4,10 @@ import { useMemo, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
 import { withCalculationLock } from '../../calculation/run/calculationLock';
-import { saveDataTable } from '../../data/tables/saveDataTable';
-import { forecastStepsOf, inputNodesOf } from '../../data/timeTable/forecastSteps';
-import { missingStepsText } from '../../data/timeTable/forecastTable';
 import { MissingStepsButton } from '../../data/timeTable/MissingStepsButton';
 import { StepsAheadInput } from '../../data/timeTable/StepsAheadInput';
 import { TimeTableDialog } from '../../data/timeTable/TimeTableDialog';
+import { saveDataTableAndRebuild } from '../../engine/constructs/rebuildFromTables';
 import { calculateDynamicNetwork } from '../../engine/dynamicRun/dynamicNetworkRun';
 import { plannedStepIn } from '../../engine/dynamicRun/dynamicStepKeys';
 import { calculationRefusal } from '../../engine/planning/calculationRefusal';
@@ -17,7 +15,14 @@ import { DBN_UNAVAILABLE } from '../../engine/routes/dbnRoutes';
 import { PanelBox } from '../../kit/blocks/PanelBox';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
-import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
+import {
+  timeTableColumns,
+  timeTableOf,
+  unreadColumns,
+  unreadColumnsText,
+} from '../../model/document/timeTable';
+import { forecastStepsOf, inputNodesOf } from '../../model/dynamic/forecastSteps';
+import { missingStepsText } from '../../model/dynamic/forecastTable';
 import { jsonKey, seriesViewOutdated } from '../../model/dynamic/stepKeys';
 import { approximationNotes } from '../../model/dynamic/stepPlan';
 import { timeTableGaps, withMissingSteps } from '../../model/dynamic/timeTableGaps';
@@ -62,7 +67,11 @@ function Panel({ model, network }: { model: Model; network: Network }) {
   const shown = caseById(model, caseId);
   const outdated = !!stored && !!shown && !hasCurrentAnswer(model, network, shown);
   const status = dbnStatus(plan, (!outdated && result) || null, useDbnReadiness(step, network));
-  const notes = approximationNotes(model, id, step);
+  const unread = unreadColumns(model, network);
+  const notes = [
+    ...approximationNotes(model, id, step),
+    ...(unread.length ? [unreadColumnsText(unread)] : []),
+  ];
   const views = unrolledViewsOf(model, id);
   const [isTableOpen, setTableOpen] = useState(false);
   const locked = useModelLocked();
@@ -146,7 +155,7 @@ function StatusMark({ status: { label, mark, tone, explanation, warnings } }: { 
     <AppTooltip content={tip} relationship="description">
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: its tip says what no other place does */}
       <span className={status} style={{ color: TONES[tone] }} tabIndex={0} role="img" aria-label={label}>
-        {MARKS[mark]}
+        {MARKS[mark]} {label.split(' · ', 1)[0]}
       </span>
     </AppTooltip>
   );
@@ -200,7 +209,7 @@ function MissingSteps({ model, network }: { model: Model; network: Network }) {
     const { model: now } = useModelStore.getState();
     const table = timeTableOf(now, networkById(now, network.id));
     if (!table || !gaps || refusedWhileCalculating()) return;
-    await saveDataTable(withMissingSteps(table, gaps));
+    await saveDataTableAndRebuild(withMissingSteps(table, gaps));
     notify({
       intent: 'success',
       timeout: 6000,

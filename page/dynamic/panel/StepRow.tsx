@@ -92,12 +92,12 @@ export function StepRow({ model, network, result, outdated }: StepRowProps) {
         ariaLabel="What the answers rest on"
         value={view}
         options={[
-          ['smoothed', 'Smoothed', { tip: 'Given all the data, past and future (smoothed).' }],
+          ['smoothed', 'All data', { tip: 'Given all the data, past and future (smoothed).' }],
           ...(hasFiltered
             ? ([
                 [
                   'filtered',
-                  'Filtered',
+                  'Data so far',
                   { tip: 'Given the data up to each step only (filtered): what was known at the time.' },
                 ],
               ] as const)

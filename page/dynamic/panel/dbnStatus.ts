@@ -58,7 +58,8 @@ export function dbnStatus(
       const { exact: count, total } = writtenOut;
       return count ? `Written out · ${count} of ${total} exact` : 'Sampled · written out';
     }
-    if (warnings.length) return `${route?.label ?? 'Calculated'} · parameters not settled`;
+    if (warnings.some((warning) => /few draws|particles/i.test(warning)))
+      return `${route?.label ?? 'Calculated'} · parameters not settled`;
     return route?.label ?? '…';
   }
 }

@@ -90,13 +90,15 @@ export function DynamicNetworkResults({ model, network, result, view }: DynamicN
 }
 
 function BandsNote({ view, result: { logEvidence, nodes = {} } }: { view: DbnView; result: DbnResult }) {
-  const hasFilteredBands = Object.values(nodes).some(({ filteredBands }) => filteredBands);
+  const series = Object.values(nodes);
+  const hasFilteredBands = series.some(({ filteredBands }) => filteredBands);
+  const what = series.some(({ mean }) => mean) ? 'Bands' : 'Probabilities';
   return (
     <div>
       {view === 'smoothed'
-        ? 'Bands given all the data (smoothed).'
-        : hasFilteredBands
-          ? 'Bands given the data up to each step (filtered).'
+        ? `${what} given all the data (smoothed).`
+        : hasFilteredBands || what !== 'Bands'
+          ? `${what} given the data up to each step (filtered).`
           : 'The mean given the data up to each step (filtered). The engine reports no filtered bands, so none are drawn.'}
       {isFiniteNumber(logEvidence) && (
         <AppTooltip

@@ -6,6 +6,7 @@ import {
   formatProbabilityAsPercent,
   withErrorSuffix,
 } from '../../engine/figures/figureTexts';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 import { tsvCell } from '../../kit/text/clipboardText';
@@ -61,7 +62,7 @@ export function LearnedParametersTable({ network, parameters }: LearnedParameter
         <CopyTsvButton tsv={copied} what="the learned parameters" />
       </div>
       <div className={tables.frame} style={{ width: 'fit-content' }}>
-        <table className={mergeClasses(tables.table, tables.hover)}>
+        <table ref={alignFigures} className={mergeClasses(tables.table, tables.hover)}>
           <thead>
             <tr>
               <th>Parameter</th>

@@ -55,7 +55,11 @@ export function VariableOverTimeChart(props: VariableOverTimeChartProps) {
       }
     >
       {series ? (
-        <AllSeriesChart times={labels} series={statesOverTime(series, props.view)} />
+        <AllSeriesChart
+          times={labels}
+          series={statesOverTime(series, props.view)}
+          what="the probability of each state"
+        />
       ) : (
         <FanChart
           times={labels}

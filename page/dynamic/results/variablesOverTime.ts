@@ -1,10 +1,10 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
-import { collectFutureInputs } from '../../data/timeTable/forecastSteps';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { dataStepCount, dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
+import { collectFutureInputs } from '../../model/dynamic/forecastSteps';
 import type { FanBand } from '../charts/seriesChartFrame';
 
 /** A node that changes over time, with its answer or with the values that it was set to. */

@@ -1,5 +1,6 @@
-import { Dropdown, Field, Input, makeStyles, Option, Radio, RadioGroup } from '@fluentui/react-components';
+import { Dropdown, Field, makeStyles, Option, Radio, RadioGroup } from '@fluentui/react-components';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { NoteText, TitledSection } from './AnalysisText';
 
 /** Where the values of the measured series come from, as it is being typed. */
@@ -116,12 +117,11 @@ interface NumberFieldProps {
 function NumberField({ label, value, onChange }: NumberFieldProps) {
   return (
     <Field label={label} size="small">
-      <Input
-        size="small"
+      <NumberTextInput
         inputMode="numeric"
         style={{ width: 96, minWidth: 0 }}
         value={value}
-        onChange={(_, data) => onChange(data.value)}
+        onText={onChange}
       />
     </Field>
   );

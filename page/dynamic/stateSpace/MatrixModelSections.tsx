@@ -1,9 +1,9 @@
-import { Field, Input, makeStyles, SpinButton, Switch } from '@fluentui/react-components';
+import { Field, makeStyles, SpinButton, Switch } from '@fluentui/react-components';
 import { ErrorCircleRegular, WarningRegular } from '@fluentui/react-icons';
-import { useState } from 'react';
 import type { StateSpaceModel } from '../../../common/learning/matricesText';
+import { CommitNumberField } from '../../kit/controls/CommitNumberField';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { numberOrNull } from '../../model/dataTables/columnTypes';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { NoteText, TitledSection } from './AnalysisText';
 import { MatrixGridEditor } from './MatrixGridEditor';
 import { NameListEditor } from './NameListEditor';
@@ -258,20 +258,14 @@ interface ExampleFieldProps {
 }
 
 function ExampleField({ name, value, onChange }: ExampleFieldProps) {
-  const [text, setText] = useState(String(value));
   return (
     <Field label={name} size="small" className={useStyles().parameter}>
-      <Input
-        size="small"
-        inputMode="decimal"
-        aria-label={`Example value of ${name}`}
-        style={{ width: 96, minWidth: 0 }}
-        value={text}
-        onChange={(_, typed) => {
-          setText(typed.value);
-          const number = numberOrNull(typed.value);
-          if (number !== null) onChange(number);
-        }}
+      <CommitNumberField
+        ariaLabel={`Example value of ${name}`}
+        style={{ width: 96 }}
+        value={value}
+        read={typedNumber}
+        onCommit={onChange}
       />
     </Field>
   );

@@ -2,8 +2,8 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTypes';
 import { type StateSpaceModel, stateSpaceMatricesText } from '../../../common/learning/matricesText';
 import { seededRandom } from '../../../common/learning/seededRandom';
-import { MOST_FORECAST_STEPS } from '../../data/timeTable/forecastTable';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
+import { MOST_FORECAST_STEPS } from '../../model/dynamic/forecastTable';
 import { choleskyFactor } from './stateSpaceChecks';
 import { matrixReader, modelParameters } from './stateSpaceModel';
 

@@ -48,7 +48,7 @@ test('only the steps of an effect that a front door identifies have a back-door 
   expect((await lines('s', 't'))[0]).toBe('Smoking → Tar: identifiable — adjust for nothing');
   const tar = [
     'Tar → Cancer: identifiable — adjust for { Smoking }',
-    'Cancer → Tar: not identifiable by back-door (there is no causal path from “Cancer” to “Tar”: its effect is 0)',
+    'Cancer → Tar: there is no causal path from “Cancer” to “Tar”: its effect is 0',
   ];
   expect(await lines('t', 'c')).toEqual(tar);
   // Generated networks are asked about as they stand; for other questions the engine does not see them.

@@ -50,10 +50,11 @@ function identificationText(
   model: Model,
   treatment: CausalReference,
   outcome: CausalReference,
-  { identifiable, adjustmentSet = [], reason = '' }: Identification,
+  { identifiable, adjustmentSet = [], reason = '', noPath }: Identification,
 ): string {
   const labelOf = (each: CausalReference) => causalNodeLabel(model, each, treatment.network);
   const head = `${labelOf(treatment)} → ${labelOf(outcome)}`;
+  if (noPath) return `${head}: ${reason}`;
   if (!identifiable) return `${head}: not identifiable by back-door (${reason})`;
   const set = adjustmentSet.map(labelOf).join(', ');
   return `${head}: identifiable — adjust for ${set ? `{ ${set} }` : 'nothing'}`;

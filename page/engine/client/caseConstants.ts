@@ -1,10 +1,12 @@
 import type { Case, Model, Network, Node, NodeConstant } from '../../../common/document/documentTypes';
 import { parentStates } from '../../../common/document/parentCombinations';
+import { formatSignificant } from '../../../common/document/stateIntervals';
 import { NptTooLargeError } from '../../../common/document/tableSize';
 import { type ConstantValues, nodeInCase, resolveNodeConstants } from '../../model/cases/constantsInCase';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { buildAsymmetricTable } from '../../model/tables/asymmetricTables';
 import { buildBooleanTable } from '../../model/tables/booleanFunctions';
+import { normalisedColumn, unevenColumns } from '../../model/tables/normalisedShares';
 import { asymmetricOf, booleanOf, isNumberText, tableConstantRefs } from '../../model/tables/tableConstants';
 
 /**
@@ -73,22 +75,39 @@ function resolvedFragments(network: Network, node: Node, values: ConstantValues)
   if (!spec?.fragments.some(({ probRefs }) => probRefs?.some(Boolean))) return undefined;
   const fragments = spec.fragments.map((fragment) => ({
     ...fragment,
-    probs: fragment.probs.map((given, i) => numberOr(values.get(fragment.probRefs?.[i] ?? ''), given)),
+    probs: columnInCase(fragment.probs, fragment.probRefs ?? [], values),
   }));
   const stateCount = node.configuration.states?.length ?? 0;
   return buildAsymmetricTable(parentStates(network, node), stateCount, { ...spec, fragments });
 }
 
 function resolvedCells({ configuration: { table } }: Node, values: ConstantValues) {
-  const references = Object.entries(table?.cellRefs ?? {});
-  if (!references.length || !table?.probabilities) return undefined;
-  const grid = table.probabilities.map((row) => [...row]);
-  for (const [cell, name] of references) {
-    const [row, column] = cell.split(',').map(Number);
-    if (grid[row] && column < grid[row].length)
-      grid[row][column] = numberOr(values.get(name), grid[row][column]);
+  const { probabilities, cellRefs = {} } = table ?? {};
+  const bound = new Set(Object.keys(cellRefs).map((cell) => Number(cell.split(',')[1])));
+  if (!bound.size || !probabilities) return undefined;
+  const grid = probabilities.map((row) => [...row]);
+  for (const column of bound) {
+    const names = grid.map((_, row) => cellRefs[`${row},${column}`]);
+    const shares = columnInCase(
+      grid.map((row) => row[column]),
+      names,
+      values,
+    );
+    shares.forEach((share, row) => {
+      if (column < grid[row].length) grid[row][column] = share;
+    });
   }
   return grid;
+}
+
+/** A column with the constants as they are: where these change, the other states share what they leave. */
+function columnInCase(
+  shares: readonly number[],
+  names: readonly (string | null | undefined)[],
+  values: ConstantValues,
+): number[] {
+  const set = shares.map((share, i) => numberOr(values.get(names[i] ?? ''), share));
+  return set.every((share, i) => share === shares[i]) ? set : (normalisedColumn(set, names) ?? set);
 }
 
 /** A constant that is no number becomes NaN, which the check of the table finds. */
@@ -128,23 +147,32 @@ function applyResolvedConstants(model: Model, dataSet: Case | undefined, bound: 
   return { ...model, networks };
 }
 
-/** What is wrong with a resolved grid: a value that is no probability. */
+/** What is wrong with a resolved grid: a value that is no probability, or constants that leave no room for the others. */
 function checkResolvedProbabilities(
   resolved: Model,
   bound: ConstantBoundNode[],
   caseId: string,
 ): string | undefined {
-  for (const {
-    network,
-    node: { id },
-  } of bound) {
-    const node = networkById(resolved, network.id)?.nodes.find((each) => each.id === id);
-    const cells = node?.configuration.table?.probabilities?.flat() ?? [];
-    const wrong = cells.find((value) => !(typeof value === 'number' && value >= 0 && value <= 1));
-    if (!node || wrong === undefined) continue;
-    const names = tableConstantRefs(node);
+  for (const { network, node: original } of bound) {
+    const node = networkById(resolved, network.id)?.nodes.find(({ id }) => id === original.id);
+    const grid = node?.configuration.table?.probabilities ?? [];
+    const wrong = grid.flat().find((value) => !(typeof value === 'number' && value >= 0 && value <= 1));
+    const uneven = wrong === undefined ? unevenInCase(original, grid) : undefined;
+    if (!node || (wrong === undefined && uneven === undefined)) continue;
+    const names = [...new Set(tableConstantRefs(node))];
     const advice = names.length ? ` — check constant${names.length > 1 ? 's' : ''} ${names.join(', ')}` : '';
-    return `Case "${caseId}": “${node.name}” resolves to a probability of ${wrong}, which is outside 0–1${advice}.`;
+    const what =
+      wrong === undefined
+        ? `has probabilities that add up to ${formatSignificant(uneven!, 6)}, not 1`
+        : `resolves to a probability of ${wrong}, which is outside 0–1`;
+    return `Case "${caseId}": “${node.name}” ${what}${advice}.`;
   }
   return undefined;
+}
+
+/** The sum of the first column that adds up to 1 in the model and no longer does so in the case. */
+function unevenInCase({ configuration: { table } }: Node, grid: number[][]): number | undefined {
+  const before = new Set(unevenColumns(table?.probabilities ?? []));
+  const column = unevenColumns(grid).find((each) => !before.has(each));
+  return column === undefined ? undefined : grid.reduce((sum, row) => sum + row[column], 0);
 }

@@ -1,8 +1,7 @@
 import { isStatisticLink, jointNetworks } from '../../../common/document/crossNetworkPlan';
-import type { Case, Model } from '../../../common/document/documentTypes';
+import type { Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isStepLink } from '../../model/links/stepLinks';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 
 /**
  * All that is calculated with these sources, as a finding there tells of them too, and why dynamic networks cannot be
@@ -34,14 +33,6 @@ export function groupProblems(
   return { hubs, problems: [...problems] };
 }
 
-/** Why they cannot in one of the cases. */
-export function softFindingProblems(model: Model, hubs: readonly string[], caseId: string): string[] {
-  const dataSet = caseById(model, caseId) ?? model.dataSets[0];
-  return hubs
-    .filter((hub) => hasSoftFinding(dataSet, hub))
-    .map((hub) => `${networkById(model, hub)?.name || hub} has a soft observation in ${dataSet.id}`);
-}
-
 function hasLoop({ links = [] }: Model, hubs: ReadonlySet<string>): boolean {
   const between = links.filter(
     ({ sourceNetwork, targetNetwork }) =>
@@ -58,10 +49,4 @@ function hasLoop({ links = [] }: Model, hubs: ReadonlySet<string>): boolean {
     );
   }
   return open.length > 0;
-}
-
-function hasSoftFinding({ observations }: Case, hub: string): boolean {
-  return observations.some(
-    ({ network, constantName, entries }) => network === hub && !constantName && entries.length > 1,
-  );
 }

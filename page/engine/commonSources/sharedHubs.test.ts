@@ -12,6 +12,7 @@ import {
   setSharedOneWay,
   sharedHubGroups,
   sharedInputsOf,
+  withOneWayHubNote,
 } from './sharedHubs';
 
 afterEach(() => setSharedOneWay(false));
@@ -71,8 +72,20 @@ test('a source read One-way is shared only by an engine that can', () => {
   expect(oneWayHubNote(model, 'D')).toBeNull();
 });
 
+test('a Combined link that tells its source nothing says so', () => {
+  const model = modelOf(...feed('H', 'E'));
+  model.links!.push({ sourceNetwork: 'I', sourceNode: 'x', targetNetwork: 'D', targetNode: 'x' });
+  model.dataTables = [{ id: 't', name: 'Data', columns: ['x'], rows: [['Yes']] }];
+  for (const { dbn } of model.networks) if (dbn) dbn.tableId = 't';
+  const warningsOf = (id: string) => withOneWayHubNote({}, model, id).warnings;
+  expect(warningsOf('D')).toEqual([expect.stringContaining('“D” tells nothing about “I”')]);
+  expect(warningsOf('E')).toBeUndefined();
+  model.links!.at(-1)!.type = 'MarginalForward';
+  expect(warningsOf('D')).toBeUndefined();
+});
+
 test('why networks are not calculated together', () => {
-  const notes = (model: Model, caseId = '1') => sharedHubGroups(model, ['D', 'E'], caseId).notes;
+  const notes = (model: Model) => sharedHubGroups(model, ['D', 'E']).notes;
   expect(notes(modelOf(...feed('H', 'D', [1, 2, 4])))).toEqual([
     'D: not calculated together with their common source, H (D: x has no link for some steps) - each reads its result step by step on its own.',
   ]);
@@ -86,8 +99,4 @@ test('why networks are not calculated together', () => {
   );
   const fed = { ...plain, sourceNetwork: 'E', targetNetwork: 'H' };
   expect(notes(modelOf(...feed('H', 'D'), fed))[0]).toContain('H reads E, which is not a common source');
-  const soft = modelOf(...feed('H', 'D'));
-  soft.dataSets[0].observations = [{ network: 'H', node: 'x', entries: [{ value: 'a' }, { value: 'b' }] }];
-  expect(notes(soft)[0]).toContain('H has a soft observation in 1');
-  expect(notes(soft, '2')).toEqual([]);
 });

@@ -1,10 +1,11 @@
+import { passesToOrFromRun, runsOverTime } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { canBePlanned } from '../../model/basis/canBePlanned';
 import { timeTableOf } from '../../model/document/timeTable';
 import { isStepLink } from '../../model/links/stepLinks';
-import { groupProblems, softFindingProblems } from './groupProblems';
+import { groupProblems } from './groupProblems';
 
 // Dynamic networks that read the same ordinary networks step by step must be calculated together with them: a
 // finding in one informs the common source, and through it the others.
@@ -46,28 +47,28 @@ export function oneWayHubNote(model: Model, networkId: string): string | null {
   return !sharesOneWay && readsOneWay ? ONE_WAY_HUB_NOTE : null;
 }
 
-/** A Combined link out of another dynamic network promises more than its run can take up. */
-function dynamicSourceNote(model: Model, networkId: string): string | null {
+/** A Combined link that acts as One-way promises more than the run can take up. */
+function forwardOnlyNote(model: Model, networkId: string): string | null {
   const network = model.networks.find(({ id }) => id === networkId);
-  const sources = model.networks.filter(
-    (each) =>
-      isDynamicNetwork(each) &&
-      model.links?.some(
-        (link) =>
-          link.sourceNetwork === each.id && link.targetNetwork === networkId && typeOf(link) === 'Marginals',
-      ),
+  const runs = runsOverTime(model);
+  const promising = (model.links ?? []).filter(
+    (link) =>
+      link.targetNetwork === networkId && typeOf(link) === 'Marginals' && passesToOrFromRun(link, runs),
   );
-  if (!sources.length || !timeTableOf(model, network)?.rows.length) return null;
-  const names = sources.map(({ name, id }) => `“${name || id}”`).join(', ');
-  return `The time table of “${network!.name || networkId}” tells nothing about ${names}: one run over time is not weighed by another.`;
+  if (!promising.length || !timeTableOf(model, network)?.rows.length) return null;
+  const ids = [...new Set(promising.map(({ sourceNetwork }) => sourceNetwork))];
+  const names = ids.map((id) => `“${networkName(model, id)}”`).join(', ');
+  return `The time table of “${networkName(model, networkId)}” tells nothing about ${names}: a network over time runs by itself, and its Combined links from there act as One-way.`;
 }
 
 /** The answer with those notes among its warnings. */
 export function withOneWayHubNote(result: DbnResult, model: Model, networkId: string): DbnResult {
   const { warnings = [] } = result;
-  const notes = [oneWayHubNote(model, networkId), dynamicSourceNote(model, networkId)].filter(
-    (note) => note !== null && !warnings.includes(note),
-  ) as string[];
+  const notes = [
+    oneWayHubNote(model, networkId),
+    forwardOnlyNote(model, networkId),
+    ...sharedHubGroups(model, [networkId]).notes,
+  ].filter((note): note is string => note !== null && !warnings.includes(note));
   return notes.length ? { ...result, warnings: [...warnings, ...notes] } : result;
 }
 
@@ -77,21 +78,16 @@ function sharedHubsOf(model: Model, networkId: string): string[] {
   return [...new Set(links.map(({ sourceNetwork }) => sourceNetwork))];
 }
 
-/**
- * The groups that these dynamic networks belong to and that can be calculated together in the case; a note
- * for each that cannot.
- */
+/** The groups that these dynamic networks belong to and that can be calculated together; a note for each that cannot. */
 export function sharedHubGroups(
   model: Model,
   networkIds: readonly string[],
-  caseId?: string | null,
 ): { groups: SharedHubGroup[]; notes: string[] } {
   const groups: SharedHubGroup[] = [];
   const notes: string[] = [];
   for (const group of joinedGroups(model)) {
     if (!group.chains.some((id) => networkIds.includes(id))) continue;
     const { hubs, problems } = groupProblems(model, group.hubs);
-    if (caseId) problems.push(...softFindingProblems(model, hubs, caseId));
     problems.push(...group.chains.flatMap((id) => sharedInputsOf(model, id).problems));
     if (!problems.length) {
       groups.push({ hubs, chains: group.chains });

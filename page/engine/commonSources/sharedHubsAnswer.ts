@@ -1,10 +1,15 @@
-import type { Model } from '../../../common/document/documentTypes';
+import type { Model, Node } from '../../../common/document/documentTypes';
 import type { DbnPrecision, DbnSchemes } from '../../../common/document/dynamicRunTypes';
-import type { DbnNodeSeries, DbnResult, NodeResult } from '../../../common/document/resultTypes';
-import { kernelDensity } from '../../../common/results/kernelDensity';
+import type {
+  CumulativeShares,
+  DbnNodeSeries,
+  DbnResult,
+  NodeResult,
+} from '../../../common/document/resultTypes';
+import { cumulativeOfDraws, densityOfDraws } from '../../../common/results/cumulativeShares';
 import { linearQuantile } from '../../../common/results/percentileReading';
 import type { DbnStepPlan, StepNode } from '../../../common/routes/dynamicTypes';
-import { percentilesToBins, rangeToBin } from '../../model/dynamic/dbnNodeResults';
+import { numberResult } from '../../model/dynamic/numberResults';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { changingNodes } from '../dynamicRun/dynamicRunOptions';
 
@@ -89,7 +94,7 @@ export function chainAnswerFromShared(
 
 function seriesOf(
   step: DbnStepPlan,
-  { id, states }: StepNode,
+  { id, states, nodeType }: StepNode,
   { paths, nodes }: ChainAnswer,
   steps: number,
 ): DbnNodeSeries {
@@ -98,7 +103,7 @@ function seriesOf(
   const { marginalSe, meanSe } = nodes?.[id] ?? {};
   return states
     ? statesOverTime(states, perStep, marginalSe)
-    : numbersOverTime(perStep, columnOf(step, id, steps), meanSe);
+    : numbersOverTime(perStep, columnOf(step, id, steps), meanSe, nodeType === 'IntegerInterval');
 }
 
 function statesOverTime(
@@ -130,38 +135,43 @@ function numbersOverTime(
   perStep: (number | string)[][],
   observed: (number | string | null)[],
   meanSe: number[] | undefined,
+  whole: boolean,
 ): DbnNodeSeries {
-  const figures = perStep.map((values) => numberFigures(values.filter(isFiniteNumber)));
+  const figures = perStep.map((values) => numberFigures(values.filter(isFiniteNumber), whole));
   return {
     mean: figures.map(({ mean }) => mean),
     sd: figures.map(({ sd }) => sd),
     bands: figures.map(({ bands }) => bands),
     density: figures.map(({ density }) => density),
+    cumulative: figures.map(({ cumulative }) => cumulative),
     ...(observed.some((value) => value !== null) && { observed }),
     ...(meanSe && { meanSe }),
     sampled: true,
   };
 }
 
-function numberFigures(values: number[]): NumberFigures {
-  if (!values.length) return { mean: null, sd: null, bands: [], density: null };
+interface DrawnFigures {
+  mean: number | null;
+  sd: number | null;
+  bands: number[];
+  density: [number[], number[]] | null;
+  cumulative: CumulativeShares | null;
+}
+
+function numberFigures(values: number[], whole: boolean): DrawnFigures {
   const sorted = [...values].sort((a, b) => a - b);
+  const cumulative = cumulativeOfDraws({ values: sorted }, { whole });
+  if (!cumulative) return { mean: null, sd: null, bands: [], density: null, cumulative: null };
   const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
   const variance = values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / values.length;
-  const curve = kernelDensity(values);
+  const curve = densityOfDraws(sorted, cumulative);
   return {
     mean,
     sd: Math.sqrt(variance),
     bands: BANDS.map((q) => linearQuantile(sorted, q)),
     density: curve && [curve.map(([x]) => x), curve.map(([, height]) => height)],
+    cumulative,
   };
-}
-
-interface NumberFigures {
-  mean: number | null;
-  sd: number | null;
-  bands: number[];
-  density: [number[], number[]] | null;
 }
 
 /** What the time table says of the node. */
@@ -194,41 +204,25 @@ function warningsOf({ oneWay, ess: own = Infinity }: ChainAnswer, answer: Shared
 export function hubResultsFromShared(model: Model, { hubs = {} }: SharedAnswer): NodeResult[] {
   return Object.entries(hubs).flatMap(([network, figures]) => {
     const nodes = networkById(model, network)?.nodes ?? [];
-    return nodes.flatMap(({ id }) => {
-      const result = figures[id] && hubResult(figures[id]);
-      return result ? [{ network, node: id, ...result }] : [];
+    return nodes.flatMap((node) => {
+      const result = figures[node.id] && hubResult(node, figures[node.id]);
+      return result ? [{ network, ...result }] : [];
     });
   });
 }
 
-function hubResult({
-  states,
-  marginal,
-  mean,
-  sd = 0,
-  rows = [],
-}: HubFigures): Omit<NodeResult, 'node'> | null {
+function hubResult(
+  { id, configuration: { type } }: Node,
+  { states, marginal, mean, sd = 0, rows = [] }: HubFigures,
+): NodeResult | null {
   if (states && marginal)
-    return { resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })) };
+    return { node: id, resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })) };
   if (!isFiniteNumber(mean)) return null;
-  const sorted = rows.filter(isFiniteNumber).sort((a, b) => a - b);
-  const bands = BANDS.map((q) => linearQuantile(sorted, q));
-  const curve = kernelDensity(sorted);
-  const resultValues =
-    (sorted.length ? percentilesToBins(bands) : null) ?? rangeToBin(curve?.map(([x]) => x)) ?? [];
-  return {
-    resultValues,
-    summaryStatistics: {
-      mean,
-      standardDeviation: sd,
-      variance: sd ** 2,
-      ...(sorted.length && {
-        median: bands[2],
-        percentiles: Object.fromEntries(BANDS.map((q, i) => [String(Math.round(100 * q)), bands[i]])),
-      }),
-    },
-    ...(curve && resultValues.length && { smoothCurve: curve }),
-  };
+  return numberResult(id, {
+    ...numberFigures(rows.filter(isFiniteNumber), type === 'IntegerInterval'),
+    mean,
+    sd,
+  });
 }
 
 function isFiniteNumber(value: unknown): value is number {

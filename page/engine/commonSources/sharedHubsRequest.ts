@@ -95,11 +95,8 @@ function hubForRequest(model: Model, hubId: string, caseId?: string | null): Hub
   );
   const own = (dataSet?.observations ?? []).filter((each) => each.network === hubId);
   const observations = own
-    .filter(({ node, constantName, entries }) => !constantName && entries.length === 1 && !done.has(node))
-    .map(({ node, entries: [{ value, censoring }] }) => ({
-      node,
-      entries: [{ value, ...(censoring && { censoring }) }],
-    }));
+    .filter(({ node, constantName }) => !constantName && !done.has(node))
+    .map(({ node, entries }) => ({ node, entries }));
   const nodes = network.nodes.map((node) => {
     const setting = done.get(node.id);
     return setting ? nodeSetTo(node, setting) : node;

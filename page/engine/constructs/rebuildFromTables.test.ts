@@ -1,9 +1,15 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { DataTable } from '../../../common/document/documentTypes';
-import type { ConstructSubgraph, LearningConstruct } from '../../../common/document/learningTypes';
+import type {
+  ConstructSubgraph,
+  LearningConstruct,
+  SeriesSpec,
+} from '../../../common/document/learningTypes';
+import { withGivenLaws } from '../../model/learning/givenLaws';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel, yesNoNode } from '../../model/store/testing/storeFixture';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
+import { seriesStep } from '../routes/dbnRoutes';
 import {
   rebuildConstructFromTable,
   saveDataTableAndRebuild,
@@ -19,6 +25,7 @@ import {
 } from './sharedDataTables';
 
 vi.mock('../routes/constructRoutes', () => ({ buildConstructSubgraph: vi.fn() }));
+vi.mock('../routes/dbnRoutes', () => ({ seriesStep: vi.fn() }));
 const engine = vi.mocked(buildConstructSubgraph);
 const built: ConstructSubgraph = { nodes: [yesNoNode('rate', 'Rate')], links: [] };
 
@@ -65,6 +72,12 @@ test('saving a table builds its readers again and names those that failed in one
   expect(eventsNow()).toEqual(['4', [{ group: 'P0', events: 4, exposure: 10 }]]);
 });
 
+test('a reader whose column has gone is told in one sentence', async () => {
+  open([table('t', ['1'])], [learned('weather')]);
+  await saveDataTableAndRebuild({ ...table('t', []), columns: ['plant', 'years'], rows: [['P0', '10']] });
+  expect(store().appDialog?.message).toMatch(/^Could not update Weather: The column “events”/);
+});
+
 test('a table that lacks a column is refused before the engine is asked, and the old one stays bound', async () => {
   open([table('t', ['1']), table('u', ['2'], { columns: ['plant', 'n', 'years'] })], [learned('weather')]);
   await expect(setConstructTableAndRebuild('c weather', { id: 'u', map })).rejects.toThrow(
@@ -78,6 +91,69 @@ test('a table that lacks a column is refused before the engine is asked, and the
   await setConstructTableAndRebuild('c weather', toU);
   expect(constructOf('weather').dataTable).toEqual(toU);
   expect(store().past).toHaveLength(1);
+});
+
+test('priors that nobody typed are those of the new data', async () => {
+  const rows = [{ group: 'P0', events: 1, exposure: 10 }];
+  const usual = {
+    priorTreatment: 'learned' as const,
+    meanPrior: 'Uniform(0.0, 1.0)',
+    spreadPrior: 'Uniform(0.05, 3.0)',
+  };
+  open(
+    [table('t', ['1'])],
+    [
+      { ...learned('weather'), spec: { rows, ...usual } },
+      { ...learned('road'), spec: { rows, ...usual, meanPrior: 'Uniform(0, 2)' } },
+    ],
+  );
+  await saveDataTableAndRebuild(table('t', ['400']));
+  // Ten times the new rate; a law that was typed stays.
+  expect(constructOf('weather').spec).toMatchObject({ ...usual, meanPrior: 'Uniform(0.0, 400.0)' });
+  expect(constructOf('road').spec).toMatchObject({ ...usual, meanPrior: 'Uniform(0, 2)' });
+});
+
+test('a started series takes the laws of new data, but for those that somebody changed', async () => {
+  const law = (id: string, expression: string) => ({
+    ...{ id, name: id, timeRole: 'dynamic' as const },
+    configuration: {
+      type: 'ContinuousInterval' as const,
+      states: [],
+      table: { type: 'Expression' as const, expressions: [expression] },
+    },
+  });
+  const started = (scale: number) => ({
+    ...{ id: 'level', name: 'Level', kind: 'dynamic' as const, links: [], dbn: { tableId: 's' } },
+    nodes: [
+      law('sw', `Uniform(0, ${scale})`),
+      law('sv', `Uniform(0, ${2 * scale})`),
+      law('y', 'Normal(0, sv^2)'),
+    ],
+  });
+  const spec = { model: 'localLevel', series: [] } as unknown as SeriesSpec;
+  const values = (...rows: string[]): DataTable => ({
+    ...{ id: 's', name: 'Values', columns: ['y'], rows: rows.map((value) => [value]) },
+  });
+  open([values('1', '2')], []);
+  const network = withGivenLaws(started(1), spec);
+  const [sw, ...others] = network.nodes;
+  const typed = { ...sw, configuration: law('sw', 'Uniform(0, 7)').configuration };
+  useModelStore.setState({
+    model: { ...store().model, networks: [{ ...network, nodes: [typed, ...others] }] },
+  });
+  vi.mocked(seriesStep).mockResolvedValue({ network: started(50) });
+
+  const lawsNow = () =>
+    store().model.networks[0].nodes.map((node) => node.configuration.table!.expressions![0]);
+  await saveDataTableAndRebuild(values('100', '250', ''));
+  expect(vi.mocked(seriesStep).mock.calls[0][0]).toMatchObject({
+    model: 'localLevel',
+    series: [{ y: 100 }, { y: 250 }],
+  });
+  expect(lawsNow()).toEqual(['Uniform(0, 7)', 'Uniform(0, 100)', 'Normal(0, sv^2)']);
+  store().undo();
+  expect(lawsNow()).toEqual(['Uniform(0, 7)', 'Uniform(0, 2)', 'Normal(0, sv^2)']);
+  expect(store().model.dataTables![0].rows).toEqual([['1'], ['2']]);
 });
 
 test('an edit made while the engine works is built too, and another model gets nothing', async () => {

@@ -4,18 +4,24 @@ import type {
   LearningConstruct,
   SeriesSpec,
 } from '../../../common/document/learningTypes';
+import { withDefaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
+import { specDigestOf } from '../../model/basis/networkDigest';
 import {
   constructsReadingTable,
   dataTableOfConstruct,
   injectDataTable,
 } from '../../model/dataTables/constructTables';
 import { listMappingProblems, unknownStatusProblem } from '../../model/dataTables/dataChecks';
+import { withRenamedColumns } from '../../model/dataTables/renamedColumns';
+import { pageTurn } from '../../model/document/pageTurns';
+import { changedLaws, type RenewedLaws, startedSeries } from '../../model/learning/givenLaws';
 import type { BuiltAgain } from '../../model/modelEdits/dataTableEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
+import { seriesStep } from '../routes/dbnRoutes';
 import { specWithPredictionInputs } from './predictionInputs';
 import { typedFutureOf, withTypedFuture } from './typedFuture';
 
@@ -70,6 +76,8 @@ async function build(order: Order): Promise<Outcome> {
     const { kind, id } = order.construct;
     const spec = specOf(order);
     const subgraph = await buildConstructSubgraph({ construct: engineConstructKind(kind), spec });
+    specDigestOf({ kind, spec });
+    await pageTurn();
     return { order, built: { constructId: id, subgraph, spec } };
   } catch (error) {
     return { order, error: error as Error };
@@ -82,17 +90,22 @@ function specOf({ construct: stored, table, binding }: Order) {
   const problems = listMappingProblems(construct, table, map);
   const unknownStatus = problems.length ? undefined : unknownStatusProblem(construct, table, map, rows);
   if (unknownStatus) problems.push(unknownStatus);
-  if (problems.length)
-    throw new Error(
-      `${networkNameOf(construct.network)} was not rebuilt from “${table.name}”: ${problems.join(' ')}`,
-    );
+  if (problems.length) throw new Error(`${notRebuilt(construct, table)}${problems.join(' ')}`);
   const { model } = store();
   const spec = specWithPredictionInputs(model, construct);
-  const read = injectDataTable(construct, spec, table, map, rows);
+  // Priors that nobody typed are made for the new data.
+  const { kind } = construct;
+  const read = withDefaultPriors(
+    kind,
+    injectDataTable(construct, withTypedPriors(kind, spec), table, map, rows),
+  );
   const before = dataTableOfConstruct(model, stored);
   const typed = before && typedFutureOf(stored, spec as SeriesSpec, before, stored.dataTable!);
   return typed ? withTypedFuture(read as SeriesSpec, typed) : read;
 }
+
+const notRebuilt = ({ network }: LearningConstruct, { name }: DataTable) =>
+  `${networkNameOf(network)} was not rebuilt from “${name}”: `;
 
 function orderOf(construct: LearningConstruct, table: DataTable, binding = construct.dataTable!): Order {
   return { construct, nodes: networkById(store().model, construct.network)?.nodes, table, binding };
@@ -128,22 +141,39 @@ export function networkNameOf(networkId: string | undefined): string {
 export async function buildTableReaders(
   table: DataTable,
   exceptId?: string,
-): Promise<RebuiltReaders & { networks: BuiltAgain[] }> {
-  const outcomes = await buildAll(() =>
-    constructsReadingTable(store().model, table.id)
+): Promise<RebuiltReaders & { networks: (BuiltAgain | RenewedLaws)[] }> {
+  const outcomes = await buildAll(() => {
+    const before = store().model.dataTables?.find(({ id }) => id === table.id) ?? table;
+    return constructsReadingTable(store().model, table.id)
       .filter(({ id }) => id !== exceptId)
-      .map((construct) => orderOf(construct, table)),
-  );
+      .map((construct) => orderOf(construct, table, withRenamedColumns(construct.dataTable!, before, table)));
+  });
   const nameOf = ({ order }: Outcome) => networkNameOf(order.construct.network);
+  const modelId = store().model.id;
+  const renewed = await renewedLaws(table);
+  if (store().model.id !== modelId) throw new Error(MODEL_CHANGED);
   return {
-    networks: outcomes.flatMap((outcome) => ('built' in outcome ? outcome.built : [])),
+    networks: [...outcomes.flatMap((outcome) => ('built' in outcome ? outcome.built : [])), ...renewed],
     changed: outcomes.filter((outcome) => 'built' in outcome).map(nameOf),
     failed: outcomes.flatMap((outcome) => {
       if (!('error' in outcome)) return [];
-      const [name, { message }] = [nameOf(outcome), outcome.error];
-      return message.startsWith(name) ? message : `${name}: ${message}`;
+      const { order, error } = outcome;
+      return `${nameOf(outcome)}: ${error.message.replace(notRebuilt(order.construct, order.table), '')}`;
     }),
   };
+}
+
+/** What the networks started as ready series say for the table's rows; those that its rows tell nothing of stay as they are. */
+async function renewedLaws(table: DataTable): Promise<RenewedLaws[]> {
+  const renewed = store()
+    .model.networks.filter(({ dbn }) => dbn?.tableId === table.id)
+    .map(async (network) => {
+      const spec = startedSeries(network, table);
+      const step = spec && (await seriesStep<{ network: Network }>(spec).catch(() => undefined));
+      const laws = step ? changedLaws(network, step.network) : [];
+      return laws.length ? [{ network: network.id, laws }] : [];
+    });
+  return (await Promise.all(renewed)).flat();
 }
 
 function notifyRebuildFailures(title: string, changed: string[], failed: string[]): void {
@@ -156,18 +186,25 @@ export function rebuildFailureText(failed: string[]): string {
   return `Could not update ${failed.join('; ').replace(/\.$/, '')}.`;
 }
 
-/** Stores the table and builds what reads it again; answers the names of those networks. */
-export function saveDataTableAndRebuild(table: DataTable): Promise<string[]> {
-  return saveDataTableExcept(table);
+/**
+ * Stores the table and builds what reads it again; answers the names of those networks. `draft` is the edited copy that
+ * is stored with it.
+ */
+export function saveDataTableAndRebuild(table: DataTable, draft?: DataTable): Promise<string[]> {
+  return saveDataTableExcept(table, undefined, draft);
 }
 
 /** The same without one construct, whose network has the data already. */
-export async function saveDataTableExcept(table: DataTable, constructId?: string): Promise<string[]> {
+export async function saveDataTableExcept(
+  table: DataTable,
+  constructId?: string,
+  draft?: DataTable,
+): Promise<string[]> {
   if (refusedWhileCalculating()) return [];
   const { networks, changed, failed } = await buildTableReaders(table, constructId);
   // Its name is changed by itself, perhaps meanwhile.
   const { name } = store().model.dataTables?.find(({ id }) => id === table.id) ?? table;
-  store().putDataTable(name === table.name ? table : { ...table, name }, networks);
+  store().putDataTable(name === table.name ? table : { ...table, name }, networks, draft);
   notifyRebuildFailures(`Data set “${table.name}”`, changed, failed);
   return changed;
 }

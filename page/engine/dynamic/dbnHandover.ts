@@ -6,7 +6,7 @@ import type {
 } from '../../../common/document/dynamicRunTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
-import { pointResult } from '../../model/dynamic/dbnNodeResults';
+import { pointResult } from '../../model/dynamic/numberResults';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
 

@@ -16,6 +16,10 @@ export interface DbnRun {
   runId: string;
   controller: AbortController;
   cancelled: boolean;
+  /** Whether the model still is what is calculated; asked after every edit. */
+  isStillSo?(): boolean;
+  /** It was not. */
+  outdated?: boolean;
   /** The cases of a run per case. */
   caseIds?: string[];
 }
@@ -85,26 +89,35 @@ export async function withDynamicRun(
   setDbnCalculating(networkId);
   const started = performance.now();
   beginRunResources();
+  const unwatch = useModelStore.subscribe((now, before) => {
+    if (now.model !== before.model && !run.outdated && run.isStillSo?.() === false) {
+      run.outdated = true;
+      void endRun(run);
+    }
+  });
   try {
     const done = await work(run);
     if (done) recordDynamicRun(performance.now() - started);
     // What was cancelled may have come to an end all the same.
     else lastOutcome = run.cancelled ? 'cancelled' : 'failed';
     return done;
-  } catch (error) {
+  } catch (caught) {
+    const error = run.outdated && !run.cancelled ? new ModelChangedError() : (caught as Error);
     lastOutcome = run.cancelled ? 'cancelled' : error instanceof ModelChangedError ? 'discarded' : 'failed';
-    onFailure(error as Error, lastOutcome);
+    onFailure(error, lastOutcome);
     return false;
   } finally {
+    unwatch();
     takeRunResources();
     if (active === run) active = null;
     setDbnCalculating(null);
   }
 }
 
-/** Ends the run with an error once the user has cancelled it. */
-export function throwIfRunCancelled({ cancelled }: DbnRun): void {
+/** Ends the run with an error once the user has cancelled it or the model has changed. */
+export function throwIfRunCancelled({ cancelled, outdated }: DbnRun): void {
   if (cancelled) throw new Error('cancelled');
+  if (outdated) throw new ModelChangedError();
 }
 
 export async function cancelDynamicNetwork(): Promise<void> {
@@ -113,6 +126,10 @@ export async function cancelDynamicNetwork(): Promise<void> {
   if (!run) lastOutcome = 'cancelled';
   if (!run || run.cancelled) return;
   run.cancelled = true;
+  await endRun(run);
+}
+
+async function endRun(run: DbnRun): Promise<void> {
   // The engine hears of it before the page stops listening.
   const told = progressIdsOf(run).map((id) => cancelDbnRun(id).catch(() => null));
   run.controller.abort();

@@ -2,9 +2,8 @@ import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
-import { basisOf, isSampledBasis } from '../../model/basis/basis';
+import { basisOf, hasSameBasis, isSampledBasis } from '../../model/basis/basis';
 import { entryOf } from '../../model/basis/entryOf';
-import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dynamic/dbnResult';
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
@@ -54,6 +53,7 @@ export async function calculateDynamicNetwork(
   if (!preview.step) return false;
   const caseId = activeOrFirstCaseId(model, activeCaseId);
   const calculate = async (run: DbnRun) => {
+    run.isStillSo = () => isStillSo(model, networkId, [caseId]);
     const step = stepOf(await stepWithDraws(networkId, caseId, model, run.controller.signal));
     const handover = handoverIn(model, networkId, caseId);
     const options: DbnCalcOptions = {
@@ -63,12 +63,10 @@ export async function calculateDynamicNetwork(
     const answer = await calculateDbn(step, options, run.controller.signal);
     const result = await finished(answer, { run, model, networkId, step, options, handover });
 
-    requireSameModel(model, networkId);
     const key = dbnResultKey(preview.step, model.settings?.particle, precision);
     const { setDbnResult } = useModelStore.getState();
     if (!setDbnResult(networkId, result, key, basisOf(model, caseId, networkId)))
       throw new ModelChangedError();
-    requireCurrent(networkId, [caseId]);
     if (handover) applyDownstreamAnswers(name, result, { model, caseId, handover });
     showLastStep(networkId, result, preview.step!);
     return true;
@@ -95,6 +93,7 @@ export async function calculateDynamicNetworkCases(
     keys.set(caseId, dbnResultKey(preview.step, model.settings?.particle, precision));
   }
   const calculate = async (run: DbnRun) => {
+    run.isStillSo = () => isStillSo(model, networkId, caseIds);
     const cases: { id: string; step: DbnStepPlan; downstream?: DbnHandover }[] = [];
     for (const id of caseIds) {
       const step = stepOf(await stepWithDraws(networkId, id, model, run.controller.signal), `${id}: `);
@@ -119,9 +118,7 @@ export async function calculateDynamicNetworkCases(
     const missing = caseIds.filter((id) => !stored[id]);
     if (missing.length) throw new Error(`The engine gave no answer for ${missing.join(', ')}.`);
 
-    requireSameModel(model, networkId);
     if (!useModelStore.getState().setDbnCaseResults(networkId, stored)) throw new ModelChangedError();
-    requireCurrent(networkId, caseIds);
     for (const { id: caseId, downstream: handover } of cases)
       if (handover) applyDownstreamAnswers(name, stored[caseId].result, { model, caseId, handover });
     return true;
@@ -225,21 +222,15 @@ async function finished(
   return withOneWayHubNote(resultOfPlan(result, step), model, networkId);
 }
 
-/** Later edits show in the answer's key; only another model, or one without the network, must not get it. */
-function requireSameModel({ id }: Model, networkId: string) {
-  const { model } = useModelStore.getState();
-  if (model.id !== id || !networkById(model, networkId)) throw new ModelChangedError();
-}
-
-/** An answer that came too late is kept as an outdated one, and nothing is calculated from it. */
-function requireCurrent(networkId: string, caseIds: string[]) {
-  const { model } = useModelStore.getState();
-  const network = networkById(model, networkId)!;
-  const isCurrent = (id: string) => {
-    const each = caseById(model, id);
-    return !each || hasCurrentAnswer(model, network, each);
-  };
-  if (!caseIds.every(isCurrent)) throw new ModelChangedError();
+function isStillSo(model: Model, networkId: string, caseIds: string[]) {
+  const { model: open } = useModelStore.getState();
+  // A case that was deleted meanwhile needs no answer, and leaves the others theirs.
+  const left = caseIds.filter((id) => caseById(open, id));
+  return (
+    open.id === model.id &&
+    !!networkById(open, networkId) &&
+    hasSameBasis(model, open, { networkIds: [networkId], caseIds: left })
+  );
 }
 
 /** Moves to the end of the data when no step of the answer is shown yet. */

@@ -1,11 +1,15 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { particleCountOf, particleSeedOption } from '../../../common/document/particleSettings';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { KEPT_PATH_NUMBERS } from '../../model/dynamic/dbnResult';
 import { endLawOutputs, singleStepOutputs, stepLinkedOutputs } from '../dynamic/dbnHandover';
 import { type DbnCalcOptions, mustMeetNodes } from '../routes/dbnRoutes';
 
-/** How many joint draws of its nodes a dynamic network hands to the networks that read single steps. */
-const PATH_DRAWS = 1000;
+/** The fewest joint draws of its nodes that a dynamic network hands to the networks that read it. */
+const FEWEST_DRAWS = 1000;
+
+/** The most numbers that an answer brings of them, of which not all are kept. */
+const MOST_NUMBERS = 20 * KEPT_PATH_NUMBERS;
 
 /** What is asked of a run: the laws that other networks read, and how far it must go. */
 export function dynamicRunOptions(
@@ -23,10 +27,17 @@ export function dynamicRunOptions(
     .map((law) => ({ ...law, nodes: law.nodes.filter(isChanging) }))
     .filter(({ nodes }) => nodes.length);
   const settings = model.settings?.particle;
+  const ofPaths = paths.length * (step.table.rows.length + (step.horizon ?? 0));
+  // Where one step is read, the whole paths are dropped.
+  const kept = endLaws.length + (stepLaws.length ? paths.length : ofPaths);
+  // Readers are no more precise than these, so that they get as many as they have particles.
+  const particles = precision?.maxParticles ?? particleCountOf(settings);
+  const draws = Math.min(particles, KEPT_PATH_NUMBERS / kept, MOST_NUMBERS / (kept + ofPaths));
   return {
     ...(endLaws.length && { endLaws }),
-    ...(paths.length && { paths, pathDraws: PATH_DRAWS }),
+    ...(paths.length && { paths }),
     ...(stepLaws.length && { stepLaws }),
+    ...(kept && { pathDraws: Math.max(FEWEST_DRAWS, Math.floor(draws)) }),
     ...(precision
       ? { precision: withMustMeet(precision, model, networkId, step) }
       : { particles: particleCountOf(settings) }),

@@ -1,11 +1,11 @@
 import type { Model, Network, NetworkLink, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { particleCountOf } from '../../../common/document/particleSettings';
-import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
+import type { CumulativeShares, NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { hasSameBasis } from '../../model/basis/basis';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { summaryNodeResult } from '../../model/dynamic/dbnNodeResults';
+import { hasNormalLaws, summaryNodeResult } from '../../model/dynamic/dbnNodeResults';
 import { jsonKey } from '../../model/dynamic/stepKeys';
 import { unrolledViewsOf } from '../../model/dynamic/writeOutNetworks';
 import { notify } from '../../model/notices/notifications';
@@ -47,6 +47,7 @@ export type ViewNodeAnswer =
       sd?: number;
       bands?: number[];
       density?: [number[], number[]];
+      cumulative?: CumulativeShares;
       sampled?: boolean;
     };
 
@@ -152,18 +153,15 @@ function unrolledViewRequest(
 
 /** The answer as results of every node of the view; null when one is missing. */
 function viewResults({ networks }: UnrolledViewRequest, view: ViewAnswer): NodeResult[] | null {
-  const { accepted, nodes: answers } = view;
-  if (!accepted || !answers) return null;
-  const results = networks.flatMap(({ id, nodes }) =>
-    nodes.map((node) => viewNodeResult(id, node.id, answers)),
-  );
+  if (!view.accepted || !view.nodes) return null;
+  const results = networks.flatMap(({ id, nodes }) => nodes.map((node) => viewNodeResult(id, node.id, view)));
   return results.every((result) => result !== null) ? results : null;
 }
 
 function viewNodeResult(
   network: string,
   node: string,
-  answers: Record<string, ViewNodeAnswer>,
+  { nodes: answers = {}, route }: ViewAnswer,
 ): NodeResult | null {
   // A value that is handed on to a later network is the value itself.
   const answer = answers[node] ?? answers[node.replace(/_carry$/, '')];
@@ -174,8 +172,9 @@ function viewNodeResult(
     const resultValues = states.map((label, i) => ({ label, value: probabilities[i] ?? 0 }));
     return { network, node, resultValues, ...(exact && { summaryStatistics: exact }) };
   }
-  const { observed, mean, sd, bands, density } = answer;
-  const figures = typeof observed === 'number' ? { mean: observed, sd: 0 } : { mean, sd, bands, density };
+  const normal = !!exact && hasNormalLaws({ route });
+  const figures =
+    typeof answer.observed === 'number' ? { mean: answer.observed, sd: 0 } : { ...answer, normal };
   const result = summaryNodeResult(node, { ...figures, ...exact });
   return result && { ...result, network };
 }

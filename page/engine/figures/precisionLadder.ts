@@ -201,7 +201,7 @@ export function particleSettingsDescription(settings: Settings): string {
   return (
     `Runs exactly ${grouped(count)} particles, as ${replicates} independent replicates of ${grouped(Math.floor(count / replicates))}. ` +
     `Every statistic shows a 90% interval of ±${tQuantileFor(replicates).toFixed(2)} × its standard error ` +
-    `(t on ${counted(freedom, 'degree')} of freedom). Hit accuracy target (Calculation card) then climbs from the ` +
+    `(t on ${counted(freedom, 'degree')} of freedom). Run to precision (Calculation card) then climbs from the ` +
     `result towards ±${percentText(refineTargetOf(settings))}% on 90% of a network's nodes, starting at the count the measured ` +
     `error predicts (at most 4× the current count per step) and stopping at ${grouped(refineMaxOf(settings))}.`
   );

@@ -20,6 +20,7 @@ import type {
   PairwiseDataReport,
   ReadRequest,
 } from '../../../common/routes/learningRouteTypes';
+import { pageTurn } from '../../model/document/pageTurns';
 import { specForEngine } from '../../model/learning/specForEngine';
 import { answerMember, askRoute, markedError, type RouteOptions } from './routeClient';
 
@@ -32,6 +33,8 @@ export async function buildConstructSubgraph(
   request: ConstructRequest,
   options?: RouteOptions,
 ): Promise<ConstructSubgraph> {
+  // Large data took their time to read, and take it again to be written.
+  await pageTurn();
   const reply = await askRoute('constructs/build', lean(request), options);
   return withBooleanStates(answerMember(reply, 'subgraph', 'The engine could not build the network'));
 }

@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest';
-import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { Model, Network, NetworkLinkType, Node } from '../../../common/document/documentTypes';
 import { linkedModel, yesNoNode } from '../store/testing/storeFixture';
 import { basisOf, exactPartOf, fitsBasis } from './basis';
 
@@ -164,6 +164,49 @@ describe('networks that change one another', () => {
         edited(read, (model) => observeIn(model, 'z')),
       ),
     ).toBe('y z');
+  });
+
+  test('equal networks may change places', () => {
+    // Both middle ones are equal until a finding or a reader tells them apart.
+    const ends: Ends[] = [
+      ['x', 'a', 'y', 'a'],
+      ['x', 'a', 'z', 'a'],
+      ['z', 'b', 'q', 'a'],
+    ];
+    const equal = modelOf(['x', 'y', 'z', 'q'].map(network), ...ends.slice(0, 2));
+    const swapped = (model: Model) => {
+      const [first, second, third, last] = model.networks;
+      model.networks = [last, first, third, second];
+    };
+    const told = edited(equal, (model) => observeIn(model, 'z'));
+    const read = modelOf(equal.networks, ...ends);
+    for (const model of [equal, told, read]) expect(changed(model, edited(model, swapped))).toBe('');
+    expect(basisOf(told, 'Case 2', 'y')).not.toBe(basisOf(told, 'Case 2', 'z'));
+  });
+
+  test('two values of one network are others than those of two equal networks', () => {
+    const readBy = (type: NetworkLinkType, ...ends: Ends[]) => {
+      const model = modelOf(['x', 'y', 'r', 's', 'q'].map(network), ...ends);
+      for (const link of model.links!) link.type = type;
+      return model;
+    };
+    const apart = readBy('MarginalForward', ['x', 'a', 'r', 'a'], ['y', 'a', 'r', 'b']);
+    const alike = readBy('MarginalForward', ['x', 'a', 'r', 'a'], ['x', 'a', 'r', 'b']);
+    expect(changed(apart, alike)).toBe('r');
+    // The same through others that read them.
+    const behind: Ends[] = [
+      ['r', 'a', 'q', 'a'],
+      ['s', 'a', 'q', 'b'],
+    ];
+    const two = readBy('MarginalForward', ['x', 'a', 'r', 'a'], ['y', 'a', 's', 'a'], ...behind);
+    const one = readBy('MarginalForward', ['x', 'a', 'r', 'a'], ['x', 'a', 's', 'a'], ...behind);
+    expect(changed(two, one)).toBe('q');
+    expect(
+      changed(
+        one,
+        edited(one, ({ networks }) => networks.push(network('copy'))),
+      ),
+    ).toBe('copy');
   });
 
   test('a common source hears of a time table, unless the network cannot run yet', () => {

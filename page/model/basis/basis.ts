@@ -6,9 +6,11 @@ import {
   isValueLink,
 } from '../../../common/document/linkedValueNames';
 import { particleCountOf, particleSeedOption } from '../../../common/document/particleSettings';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import { calculationGroups } from './calculationGroups';
 import { caseDigest } from './caseDigest';
 import { type Digest, digestOf, digestText, joinedDigest, sumOf } from './digests';
+import { canonicalOrder, compared } from './equalNetworks';
 import { networkDigest } from './networkDigest';
 
 /*
@@ -97,12 +99,33 @@ interface Frame {
 }
 
 interface Group {
+  members: Member[];
+  links: GroupLink[];
+  /** Where the contents alone give the networks an order. */
+  placed?: Placed;
+}
+
+interface Member {
+  network: Network;
+  digest: Digest;
+}
+
+interface GroupLink {
+  source: string;
+  target: string;
+  /** What the link passes, and how. */
+  passed: string;
+}
+
+interface Placed {
   /** In an order that rests on their content, so that ids do not count. */
-  networks: { network: Network; digest: Digest }[];
+  members: Member[];
   /** Links between its own networks. */
   inner: Digest;
   /** Links from networks of other groups. */
   outer: { link: Digest; source: string }[];
+  /** By place, the first place of a network that nothing tells apart from this one. */
+  kinds?: number[];
 }
 
 const frames = new WeakMap<Model, Frame>();
@@ -132,29 +155,24 @@ function newFrame(model: Model): Frame {
   );
   const onParticles = new Set([...engines.keys()].filter((id) => engines.get(id) === 'particle'));
   const groups = calculationGroups(model, onParticles).map(({ networkIds, links }): Group => {
-    const own = networkIds.map((id) => {
+    const members = networkIds.map((id): Member => {
       const network = networks.get(id)!;
       return { network, digest: networkDigest(model, network, engines.get(id)!) };
     });
-    if (own.length > 1) own.sort((a, b) => a.digest[0] - b.digest[0] || a.digest[1] - b.digest[1]);
-    const placeOf = new Map(own.map(({ network }, place) => [network.id, place]));
-    const inner: Digest[] = [];
-    const outer: Group['outer'] = [];
-    for (const link of links) {
-      const target = placeOf.get(link.targetNetwork)!;
-      const source = placeOf.get(link.sourceNetwork);
-      const digest = linkDigest(model, link, networks, `${source ?? ''} ${target}`);
-      if (source === undefined) outer.push({ link: digest, source: link.sourceNetwork });
-      else inner.push(digest);
-    }
-    return { networks: own, inner: sumOf(inner), outer };
+    if (members.length > 1) members.sort((a, b) => compared(a.digest, b.digest));
+    const into = links.map((link): GroupLink => {
+      const { sourceNetwork: source, targetNetwork: target } = link;
+      return { source, target, passed: passedText(model, link, networks) };
+    });
+    const isClear = members.every(({ digest }, i) => !i || compared(members[i - 1].digest, digest));
+    return { members, links: into, ...(isClear && { placed: placedGroup(members, into) }) };
   });
   const digest = joinedDigest(
-    ...groups.map(({ networks: own, inner, outer }) =>
+    ...groups.map(({ members, links, placed = placedGroup(members, links) }) =>
       joinedDigest(
-        inner,
-        ...own.map((each) => joinedDigest(digestOf(each.network.id), each.digest)),
-        ...outer.map(({ link, source }) => joinedDigest(link, digestOf(source))),
+        placed.inner,
+        ...members.map((each) => joinedDigest(digestOf(each.network.id), each.digest)),
+        ...placed.outer.map(({ link, source }) => joinedDigest(link, digestOf(source))),
       ),
     ),
   );
@@ -163,31 +181,106 @@ function newFrame(model: Model): Frame {
   return { digest, groups, sampling: ` ${particleCountOf(particle)} ${seed}`, known: new WeakMap() };
 }
 
-function basesOf({ groups, sampling }: Frame, each: Case): Bases {
-  const found = new Map<string, Digest>();
-  const bases: Record<string, string> = Object.create(null);
-  for (const { networks, inner, outer } of groups) {
-    const digest = joinedDigest(
-      inner,
-      ...networks.map((own) => joinedDigest(own.digest, caseDigest(each, own.network))),
-      sumOf(outer.map(({ link, source }) => joinedDigest(link, found.get(source)!))),
-    );
-    networks.forEach(({ network: { id } }, place) => {
-      const own: Digest = place ? joinedDigest(digest, [place, 0]) : digest;
-      found.set(id, own);
-      bases[id] = FORM + digestText(own) + sampling;
-    });
+function placedGroup(members: Member[], links: readonly GroupLink[]): Placed {
+  const placeOf = new Map(members.map(({ network }, place) => [network.id, place]));
+  const inner: Digest[] = [];
+  const outer: Placed['outer'] = [];
+  for (const { source, target, passed } of links) {
+    const from = placeOf.get(source);
+    const link = digestOf(`["${from ?? ''} ${placeOf.get(target)}",${passed}]`);
+    if (from === undefined) outer.push({ link, source });
+    else inner.push(link);
   }
+  return { members, inner: sumOf(inner), outer };
+}
+
+function basesOf({ groups, sampling }: Frame, each: Case): Bases {
+  const first = digestsIn(groups, each);
+  const counts = new Map<string, number>();
+  for (const digest of first.values()) counts.set(String(digest), (counts.get(String(digest)) ?? 0) + 1);
+  // To read one of two equal networks twice is not to read both.
+  const isRepeated = (id: string) => counts.get(String(first.get(id)))! > 1;
+  const isShared = groups.some(({ links }) => links.some(({ source }) => isRepeated(source)));
+  const found = isShared ? digestsIn(groups, each, sharingIn(groups, first, isRepeated)) : first;
+  const bases: Record<string, string> = Object.create(null);
+  for (const [id, digest] of found) bases[id] = FORM + digestText(digest) + sampling;
   return bases;
 }
 
-/** What the link passes, and how; `places` are those of its ends in their group. */
-function linkDigest(
-  model: Model,
-  link: NetworkLink,
-  networks: ReadonlyMap<string, Network>,
-  places: string,
-): Digest {
+/** By network. `sharing` adds to a group what its contents alone don't tell. */
+function digestsIn(
+  groups: readonly Group[],
+  each: Case,
+  sharing?: ReadonlyMap<Group, Digest>,
+): Map<string, Digest> {
+  const found = new Map<string, Digest>();
+  for (const group of groups) {
+    const { members, inner, outer, kinds } = group.placed ?? placedAlike(group, each, found);
+    const shared = sharing?.get(group);
+    const digest = joinedDigest(
+      inner,
+      ...members.map((own) => joinedDigest(own.digest, caseDigest(each, own.network))),
+      sumOf(outer.map(({ link, source }) => joinedDigest(link, found.get(source)!))),
+      ...(shared ? [shared] : []),
+    );
+    members.forEach(({ network: { id } }, place) => {
+      const kind = kinds?.[place] ?? place;
+      found.set(id, kind ? joinedDigest(digest, [kind, 0]) : digest);
+    });
+  }
+  return found;
+}
+
+/** Equal networks are told apart by what the case sets on them and what they are linked with. */
+function placedAlike({ members, links }: Group, each: Case, found: ReadonlyMap<string, Digest>): Placed {
+  const placeOf = new Map(members.map(({ network }, place) => [network.id, place]));
+  const contents = members.map(({ network, digest }) => {
+    const read = links.filter(({ source, target }) => target === network.id && !placeOf.has(source));
+    const outside = read.map(({ source, passed }) => joinedDigest(digestOf(passed), found.get(source)!));
+    return joinedDigest(digest, caseDigest(each, network), sumOf(outside));
+  });
+  const between = links.flatMap(({ source, target, passed }) => {
+    const from = placeOf.get(source);
+    return from === undefined ? [] : { source: from, target: placeOf.get(target)!, digest: digestOf(passed) };
+  });
+  const { order, kinds } = canonicalOrder(contents, between);
+  const texts = order.map((at) => String(kinds[at]));
+  const ordered = order.map((at) => members[at]);
+  return { ...placedGroup(ordered, links), kinds: texts.map((text) => texts.indexOf(text)) };
+}
+
+/**
+ * How a group reads networks of equal contents, where it reads several of them: two values of one network belong
+ * together, and those of two don't.
+ */
+function sharingIn(
+  groups: readonly Group[],
+  digests: ReadonlyMap<string, Digest>,
+  isRepeated: (id: string) => boolean,
+): Map<Group, Digest> {
+  const sharing = new Map<Group, Digest>();
+  /** By network: the repeated ones that it hangs on. */
+  const reached = new Map<string, ReadonlySet<string>>();
+  for (const group of groups) {
+    const own = new Set(group.members.map(({ network }) => network.id));
+    const ways = new Map<string, Digest[]>();
+    for (const { source, target, passed } of group.links) {
+      if (own.has(source)) continue;
+      const way = joinedDigest(digestOf(passed), digests.get(source)!, digests.get(target)!);
+      for (const id of [...(reached.get(source) ?? []), ...(isRepeated(source) ? [source] : [])])
+        ways.set(id, [...(ways.get(id) ?? []), way]);
+    }
+    const all = new Set(ways.keys());
+    for (const id of own) reached.set(id, all);
+    const equals = groupedBy([...ways], ([id]) => String(digests.get(id)));
+    const several = [...equals.values()].filter((alike) => alike.length > 1).flat();
+    if (several.length)
+      sharing.set(group, sumOf(several.map(([id, links]) => joinedDigest(digests.get(id)!, sumOf(links)))));
+  }
+  return sharing;
+}
+
+function passedText(model: Model, link: NetworkLink, networks: ReadonlyMap<string, Network>): string {
   const { sourceNode, targetNode, type = 'Marginals', step, percentile, passState } = link;
   const passed =
     type === 'State'
@@ -196,7 +289,7 @@ function linkDigest(
         ? (percentile ?? 25)
         : type === 'UpperPercentile' && (percentile ?? 75);
   const names = isValueLink(link) ? namesReadOf(model, link, networks) : [];
-  return digestOf(JSON.stringify([places, sourceNode, targetNode, type, step, passed, names]));
+  return JSON.stringify([sourceNode, targetNode, type, step, passed, names]).slice(1, -1);
 }
 
 /** The names by which the target's expressions read the value; it takes the place of the table when there are none. */

@@ -1,4 +1,4 @@
-import { crossNetworkModeOf, jointNetworks } from '../../../common/document/crossNetworkPlan';
+import { crossNetworkModeOf, jointNetworks, runsOverTime } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isStepLink } from '../links/stepLinks';
@@ -41,8 +41,10 @@ export function calculationGroups(model: Model, onParticles: ReadonlySet<string>
     ({ sourceNetwork, targetNetwork }) => ids.has(sourceNetwork) && ids.has(targetNetwork),
   );
   const joined = joining(networks);
-  for (const [first, ...others] of engineGroups(model, between, onParticles))
-    for (const other of others) joined.join(first, other);
+  const runs = runsOverTime(model);
+  const intoOrdinary = between.filter(({ targetNetwork }) => !runs.has(targetNetwork));
+  const groupsOfEngine = jointNetworks({ ...model, links: intoOrdinary }, new Set([...onParticles, ...runs]));
+  for (const [first, ...others] of groupsOfEngine) for (const other of others) joined.join(first, other);
   for (const { id } of toldByReader)
     for (const { sourceNetwork } of between.filter((link) => isCombinedStep(link, id)))
       joined.join(sourceNetwork, id);
@@ -62,29 +64,6 @@ function tellsItsSources(model: Model, network: Network) {
 
 function isCombinedStep(link: NetworkLink, reader: string) {
   return link.targetNetwork === reader && isStepLink(link) && (link.type ?? 'Marginals') === 'Marginals';
-}
-
-/** Stands for what others read of a dynamic network at one step. */
-const READ = '\0read';
-
-/** Of a dynamic network the engine sees only what others read: two readers of the same step have a source in common. */
-function engineGroups(model: Model, links: NetworkLink[], onParticles: ReadonlySet<string>): string[][] {
-  const dynamic = new Set(model.networks.filter(isDynamicNetwork).map(({ id }) => id));
-  if (!dynamic.size) return jointNetworks({ ...model, links }, onParticles);
-  const stands = new Set<string>();
-  const seen = links.flatMap((link) => {
-    if (dynamic.has(link.targetNetwork)) return [];
-    if (!dynamic.has(link.sourceNetwork)) return [link];
-    const sourceNetwork = `${link.sourceNetwork}${READ} ${isStepLink(link) ? link.step : ''}`;
-    stands.add(sourceNetwork);
-    return [{ ...link, sourceNetwork }];
-  });
-  const ordinary = model.networks.filter(({ id }) => !dynamic.has(id));
-  const standIns = [...stands].map((id): Network => ({ id, name: id, nodes: [], links: [] }));
-  return jointNetworks(
-    { ...model, networks: [...ordinary, ...standIns], links: seen },
-    new Set([...onParticles, ...stands]),
-  ).map((ids) => ids.filter((id) => !stands.has(id)));
 }
 
 function joining(networks: Network[]) {

@@ -7,13 +7,18 @@ interface Planned {
   table: DataTable | undefined;
   links: Model['links'];
   sources: Network[];
-  can: boolean;
+  problems: string[];
 }
 
 const planned = new WeakMap<Network, Planned>();
 
 /** Whether a dynamic network is drawn well enough to run, once all that it reads has been calculated. */
 export function canBePlanned(model: Model, network: Network): boolean {
+  return !planProblems(model, network).length;
+}
+
+/** What keeps the network from running, in sentences for the user. */
+export function planProblems(model: Model, network: Network): string[] {
   const { links } = model;
   const table = timeTableOf(model, network);
   const read = new Set(
@@ -29,13 +34,13 @@ export function canBePlanned(model: Model, network: Network): boolean {
     sources.length === known?.sources.length &&
     sources.every((source, i) => source === known.sources[i])
   )
-    return known.can;
+    return known.problems;
   // Any dynamic source counts as answered too.
   const networks = [network, ...sources.map(({ kind, ...source }) => source)];
   const calculated = { ...model, networks };
-  const can = !!dbnStepPlan(calculated, network.id, resultOfTarget(calculated, network), 'preview').step;
-  planned.set(network, { table, links, sources, can });
-  return can;
+  const { problems } = dbnStepPlan(calculated, network.id, resultOfTarget(calculated, network), 'preview');
+  planned.set(network, { table, links, sources, problems });
+  return problems;
 }
 
 /** Results that every node which reads them can take. */

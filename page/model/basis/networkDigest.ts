@@ -216,6 +216,11 @@ function constructDigest(model: Model, construct: LearningConstruct): Digest {
     const { kind, spec } = splitSpecFromTable(model, construct);
     return joinedDigest(digestOfData([kind, specForEngine(spec)]), tableDigest(table));
   }
+  return specDigestOf(construct);
+}
+
+/** Kept with the specification: for large data, who can wait asks before the edit that puts them into the model. */
+export function specDigestOf(construct: Pick<LearningConstruct, 'kind' | 'spec'>): Digest {
   let digest = specDigests.get(construct.spec);
   if (!digest) {
     digest = specDigest(construct);
@@ -227,7 +232,7 @@ function constructDigest(model: Model, construct: LearningConstruct): Digest {
 const LONG = 2000;
 const longLists = new WeakMap<unknown[], Digest>();
 
-function specDigest({ kind, spec }: LearningConstruct): Digest {
+function specDigest({ kind, spec }: Pick<LearningConstruct, 'kind' | 'spec'>): Digest {
   const others: Record<string, unknown> = {};
   const long: Digest[] = [];
   for (const [key, value] of Object.entries(specForEngine(spec))) {

@@ -1,9 +1,10 @@
 import { expect, it } from 'vitest';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
-import { nodeResultAtStep, percentilesToBins, resultPercentiles } from './dbnNodeResults';
+import { nodeResultAtStep, resultPercentiles } from './dbnNodeResults';
 import { dropLargeDbnPathLaws, howCalculatedLabel, normaliseDbnResult } from './dbnResult';
 import { dbnResultCsv } from './dbnResultCsv';
+import { percentilesToBins } from './numberResults';
 
 it('brings an answer into one form, which then stays', () => {
   const answer = {
@@ -71,6 +72,37 @@ it('reads a step as an ordinary result', () => {
   expect(filtered).not.toHaveProperty('particleSamplingError');
 });
 
+it('tells a step by its own law, with the single values and the ends that it has', () => {
+  const stored = { places: [0, 0, 40, 90, 90], shares: [0, 0.06, 0.5, 0.7, 1], mode: 90 };
+  const result: DbnResult = {
+    nodes: {
+      x: { mean: [50], sd: [30], bands: [[0, 20, 40, 90, 90]], cumulative: [stored], exact: [false] },
+    },
+  };
+  const { resultValues, summaryStatistics } = nodeResultAtStep(result, 'x', 0)!;
+  expect(resultValues).toEqual([
+    { label: '0', value: 0.06 },
+    { label: '0 - 40', value: 0.44 },
+    { label: '40 - 90', value: 0.2 },
+    { label: '90', value: 0.3 },
+  ]);
+  expect(summaryStatistics).toMatchObject({ mode: 90, percentiles: { 1: 0, 50: 40, 60: 65, 99: 90 } });
+
+  const level: DbnResult = { route: 'kalman', nodes: { x: { mean: [10], sd: [2], exact: [true] } } };
+  const normal = nodeResultAtStep(level, 'x', 0)!;
+  const below = (x: number) =>
+    normal.resultValues.reduce(
+      (sum, { label, value }) => sum + (Number(label.split(' - ')[1]) <= x ? value : 0),
+      0,
+    );
+  expect(below(10.001)).toBeCloseTo(0.5, 9);
+  expect(below(6.1001)).toBeCloseTo(0.0256, 4);
+  expect(normal.summaryStatistics).toMatchObject({
+    mode: 10,
+    exactForm: { components: [{ family: 'Normal', params: [10, 4] }] },
+  });
+});
+
 it('turns percentiles into ranges and ranges into percentiles', () => {
   const ranges = percentilesToBins([1, 2, 3, 4, 5])!;
   expect(ranges[0]).toEqual({ label: '0.5 - 1', value: 0.05 });
@@ -88,6 +120,11 @@ it.each([
     { class: 'C', exact: 'x; parameters to ±2% (90%)' },
     'Exact given the sampled regimes · parameters to ±2%',
     true,
+  ],
+  [
+    { class: 'A', exact: 'exact; sampled figures to ±2% (90%)', reason: '“Pot” is not a sum' },
+    'Partly exact · Kalman · sampled figures to ±2%',
+    false,
   ],
   [{ class: 'E', exact: 'linearised, error bounded by 0.02 SD' }, 'Linearised · error ≤ 0.02 SD', false],
   [{ class: 'E', exact: 'sampled', route: 'sequential' }, 'Sampled · step by step', false],

@@ -85,6 +85,7 @@ function withFilteredFigures(series: DbnNodeSeries): DbnNodeSeries {
     ...(Array.isArray(filtered.sd) && { filteredSd: filtered.sd }),
     ...(Array.isArray(filtered.bands) && { filteredBands: filtered.bands }),
     ...(Array.isArray(filtered.density) && { filteredDensity: filtered.density }),
+    ...(Array.isArray(filtered.cumulative) && { filteredCumulative: filtered.cumulative }),
   };
 }
 
@@ -171,11 +172,20 @@ const SAMPLED_ROUTES: Record<string, string> = {
   unrolled: 'Written out',
 };
 
+/** Nodes that only follow from the exact ones are sampled: the engine gives the reason why it is not all exact. */
+export function isPartlyExact({ class: kind = '', reason }: DbnResult): boolean {
+  return !!reason && /^[AB]'?$/.test(kind);
+}
+
 /** How the engine came to the figures, in a few words. */
 export function howCalculatedLabel(result: DbnResult): CalculationLabel | null {
   const { class: kind, route = '' } = result;
   const said = typeof result.exact === 'string' ? result.exact : '';
   if (!kind) return null;
+  if (isPartlyExact(result)) {
+    const { label } = howCalculatedLabel({ ...result, reason: undefined })!;
+    return { label: label.replace(/^Exact/, 'Partly exact'), exact: false };
+  }
   if (/^approximate/i.test(said))
     return { label: 'Approximate · an input by its mean and variance', exact: false };
 
@@ -216,7 +226,7 @@ export function withoutSubgraph({ subgraph, observations, ...kept }: DbnResult):
 }
 
 /** A stored answer keeps at most so many numbers of its sampled paths. */
-const KEPT_PATH_NUMBERS = 50_000;
+export const KEPT_PATH_NUMBERS = 50_000;
 
 /** The model for saving, without sampled paths that would blow up the file. */
 export function dropLargeDbnPathLaws(model: Model): Model {

@@ -23,7 +23,7 @@ const view = (id: string): Network => ({
 });
 const table = (id: string, ...rows: string[][]) => ({ id, name: id, columns: ['year', 'sales'], rows });
 
-it('saves a series view only when the user has changed it, and never a written-out network', () => {
+it('saves a series view only when it was changed or is analysed, and never a written-out network', () => {
   const model: Model = {
     networks: [
       view('kept'),
@@ -42,6 +42,11 @@ it('saves a series view only when the user has changed it, and never a written-o
   expect(saved.networks.map(({ id }) => id)).toEqual(['kept', 'edited']);
   expect(saved.dataTables?.map(({ id }) => id)).toEqual(['kept_table', 'edited_table']);
   expect([saved.links, saved.groups, saved.dataSets[0].results]).toEqual([[], [], []]);
+  const analyses = [
+    { id: 'a', kind: 'dataFit' as const, title: 'Fit', scope: { networkId: 'untouched' }, settings: {} },
+  ];
+  const networks = withoutDerivedDbnViews({ ...model, analyses }).networks.map(({ id }) => id);
+  expect(networks).toEqual(['kept', 'edited', 'untouched']);
 });
 
 it('shares the data table of a series unless a column would be misread', () => {

@@ -1,6 +1,7 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import type { ConstructDataBinding } from '../../../common/document/learningTypes';
 import { tableReaders } from '../dataTables/tableReaders';
+import { analysisNamesNetwork } from '../networks/idRenames';
 import { seriesViewOutdated } from './stepKeys';
 
 /** The model without the networks, and without everything that belongs to them. */
@@ -46,10 +47,16 @@ export function seriesViewNetworkOf({ networks }: Model, networkId: string): Net
   return networks.find(({ seriesViewOf }) => seriesViewOf?.network === networkId);
 }
 
-/** The model for saving: views that can be made again at any time are left out, unless the user changed them. */
+/**
+ * The model for saving: views that can be made again at any time are left out, unless the user changed them or an analysis
+ * asks about them.
+ */
 export function withoutDerivedDbnViews(model: Model): Model {
   const views = model.networks.filter(
-    (network) => network.seriesViewOf && !seriesViewOutdated(model, network),
+    (network) =>
+      network.seriesViewOf &&
+      !seriesViewOutdated(model, network) &&
+      !model.analyses?.some((analysis) => analysisNamesNetwork(analysis, network.id)),
   );
   const viewIds = new Set(views.map(({ id }) => id));
   const writtenOut = model.networks.filter(({ unrolledFrom }) => unrolledFrom);

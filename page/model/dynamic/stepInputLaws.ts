@@ -1,4 +1,5 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import type { LawBins, NormalLaw, StepLaw } from '../../../common/routes/dynamicTypes';
@@ -58,6 +59,7 @@ function lawsOfNode(
     return { laws: [], problems: [problem] };
   }
 
+  const overTime = new Set(model.networks.filter(isDynamicNetwork).map(({ id }) => id));
   const missing: number[] = [];
   const uncalculated = new Set<string>();
   const forms: LawForms[] = [];
@@ -68,8 +70,8 @@ function lawsOfNode(
       continue;
     }
     const found = lawForms(node, sourceResult(model, link, resultOf));
-    if (found) forms.push(found);
-    else uncalculated.add(link.sourceNetwork);
+    if (!found) uncalculated.add(link.sourceNetwork);
+    else forms.push(overTime.has(link.sourceNetwork) ? alone(found) : found);
   }
   const problems = [...uncalculated].map((id) => {
     const source = networkName(model, id);
@@ -96,6 +98,11 @@ function lawForms(node: Node, result: NodeResult | null | undefined): LawForms |
   const bins = exactPointMasses(result) ?? rangeBins(result);
   const normal: StepLaw = { ...normalLaw(moments), approximate: true };
   return { law: exactSingleLaw(result) ?? (bins ? { bins } : normal), bins, normal };
+}
+
+/** The steps of a source over time depend on one another, which their laws one by one don't tell. */
+function alone(forms: LawForms): LawForms {
+  return 'family' in forms.law ? { ...forms, law: { ...forms.law, approximate: true } } : forms;
 }
 
 /** The engine takes one kind of law for all steps of a node. */

@@ -75,6 +75,12 @@ export function statesOf({
   return { states, nodeType: type };
 }
 
+/** What the plan says of any node's values: numbers that are whole have a type too. */
+function valuesOf(node: Node): Pick<StepNode, 'states' | 'nodeType'> {
+  if (isDiscreteNode(node)) return statesOf(node);
+  return node.configuration.type === 'IntegerInterval' ? { nodeType: 'IntegerInterval' } : {};
+}
+
 /** A node that is calculated from its own table; `isFixed` tells which nodes keep one value for the run. */
 export function tableStepNode(
   network: Network,
@@ -131,8 +137,8 @@ function expressionNode(node: Node, fixed: boolean): Planned<StepNode> {
   if (!expression) return { problem: `${nameOfNode(node)}: give it an expression.` };
   const discrete = isDiscreteNode(node);
   const { id } = node;
-  const states = discrete ? statesOf(node) : {};
-  if (fixed) return { value: { id, role: 'static', ...states, expression } };
+  const values = valuesOf(node);
+  if (fixed) return { value: { id, role: 'static', ...values, expression } };
   const initial = initialExpressions?.[0]?.trim();
   const first = initial ? { initial } : firstStepTable(node);
   if (!first && readsEarlierStep(expression))
@@ -141,7 +147,7 @@ function expressionNode(node: Node, fixed: boolean): Planned<StepNode> {
       : {
           problem: `${nameOfNode(node)} reads an earlier step (Previous): give its expression at the first step.`,
         };
-  return { value: { id, role: 'dynamic', ...states, expression, ...first } };
+  return { value: { id, role: 'dynamic', ...values, expression, ...first } };
 }
 
 function partitionedNode(network: Network, node: Node): Planned<StepNode> {
@@ -162,7 +168,7 @@ function partitionedNode(network: Network, node: Node): Planned<StepNode> {
       partitions: partitions.map((parent) => laggedParentText(parent, nearestLag(parent))),
       expressions,
       ...first.value,
-      ...(isDiscreteNode(node) && statesOf(node)),
+      ...valuesOf(node),
     },
   };
 }
@@ -193,7 +199,9 @@ function fixedPartitionedNode(
     };
   }
   const parts = partitionsOf(node);
-  return 'problem' in parts ? parts : { value: { id: node.id, role: 'static', ...parts.value } };
+  return 'problem' in parts
+    ? parts
+    : { value: { id: node.id, role: 'static', ...parts.value, ...valuesOf(node) } };
 }
 
 function partitionsOf(node: Node): Planned<{ partitions: string[]; expressions: string[] }> {
