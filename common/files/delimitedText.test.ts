@@ -63,6 +63,63 @@ test.each([
       ['8', '4'],
     ],
   ],
+  [
+    'names of rows without a heading',
+    '"mpg","wt"\n"Mazda RX4",21,2.62\n"5\\" pipe",22.8,NA',
+    ['column 1', 'mpg', 'wt'],
+    [
+      ['Mazda RX4', '21', '2.62'],
+      ['5" pipe', '22.8', ''],
+    ],
+  ],
+  [
+    'blank last cells beyond the headings',
+    'a,b\n1,2,\n3,4,',
+    ['a', 'b', 'column 3'],
+    [
+      ['1', '2', ''],
+      ['3', '4', ''],
+    ],
+  ],
+  [
+    'texts in quotes between spaces',
+    '"len" "supp"\n"1" 4.2 "VC 1"\n"2" 11.5 "OJ"',
+    ['column 1', 'len', 'supp'],
+    [
+      ['1', '4.2', 'VC 1'],
+      ['2', '11.5', 'OJ'],
+    ],
+  ],
+  [
+    'quotes and decimal commas between tabs',
+    '"Name"\t"Fluss\n(m³/s)"\tPreis\n"5"" Rohr"\t2,62\t1.250\nB\t3,4\t12',
+    ['Name', 'Fluss (m³/s)', 'Preis'],
+    [
+      ['5" Rohr', '2.62', '1250'],
+      ['B', '3.4', '12'],
+    ],
+  ],
+  ['a line that names the separator', 'sep=;\nOrt;Wert\nA;1,5', ['Ort', 'Wert'], [['A', '1.5']]],
+  [
+    'thousands, money, percentages and what is not available',
+    'Item,Loss,Share,Seen,Land\n"A, B","1,234.50",45%,TRUE,NA\nB,$950,n/a,#N/A,DE\nC,-,5.5 %,FALSE,FR',
+    ['Item', 'Loss', 'Share', 'Seen', 'Land'],
+    [
+      ['A, B', '1234.50', '0.45', 'TRUE', 'NA'],
+      ['B', '950', '', '', 'DE'],
+      ['C', '', '0.055', 'FALSE', 'FR'],
+    ],
+  ],
+  [
+    'lists of numbers among decimal points',
+    'codes\tx\n1,5\t0.25\n2,7\t1.250\n3\t4.75',
+    ['codes', 'x'],
+    [
+      ['1,5', '0.25'],
+      ['2,7', '1.250'],
+      ['3', '4.75'],
+    ],
+  ],
   ['columns of one name', 'a,a (2),a,a\n1,2,3,4', ['a', 'a (2)', 'a (3)', 'a (4)'], [['1', '2', '3', '4']]],
 ])('reads %s', (_, text, columns, rows) => {
   expect(parseDelimitedText(text)).toEqual({ columns, rows });

@@ -1,3 +1,5 @@
+import { withDecimalPoints, withPlainNumbers } from './writtenNumbers';
+
 export interface DelimitedTable {
   columns: string[];
   /** Text cells, every row as long as `columns`. */
@@ -9,28 +11,84 @@ export interface DelimitedTable {
  * for a blank text.
  */
 export function parseDelimitedText(text: string): DelimitedTable | undefined {
-  const lines = rowTexts(text.replaceAll('\r', '')).filter((line) => line.trim() !== '');
+  const steps = parsing(text);
+  for (;;) {
+    const { done, value } = steps.next();
+    if (done) return value;
+  }
+}
+
+/** The same for a long text: `pause` is called between the steps and may answer a promise to wait for. */
+export async function parseLongDelimitedText(
+  text: string,
+  pause: () => Promise<void> | undefined,
+): Promise<DelimitedTable | undefined> {
+  const steps = parsing(text);
+  for (;;) {
+    const { done, value } = steps.next();
+    await pause();
+    if (done) return value;
+  }
+}
+
+const ROWS_IN_STEP = 5000;
+
+function* parsing(text: string): Generator<undefined, DelimitedTable | undefined> {
+  const { separator, lines } = separatedLines(text.replaceAll('\r', ''));
   if (lines.length === 0) return undefined;
-  const cells = cellsOf(lines);
-  const width = cells.reduce((widest, row) => Math.max(widest, row.length), 0);
-  const header = cells[0]!.some((cell) => cell !== '' && !isNumber(cell)) ? cells[0]! : [];
+  const cells: string[][] = [];
+  for (const line of lines) {
+    if (cells.push(cellsOf(line, separator)) % ROWS_IN_STEP === 0) yield;
+  }
+  const [first] = withDecimalPoints(cells.slice(0, 1), separator) as [string[]];
+  const header = first.some((cell) => cell !== '' && !isNumber(cell)) ? cells.shift()! : [];
+  if (header.length > 0 && lacksFirstName(header, cells)) header.unshift('');
+  const width = cells.reduce((widest, row) => Math.max(widest, row.length), header.length);
+  const rows = cells.map((row) => padded(row, width));
+  yield;
   return {
     columns: differentNames(Array.from({ length: width }, (_, i) => header[i] || `column ${i + 1}`)),
-    rows: (header.length > 0 ? cells.slice(1) : cells).map((row) => padded(row, width)),
+    rows: withPlainNumbers(rows, separator),
   };
 }
 
-const QUOTED_CELL = /\s*"[^"]*(?:""[^"]*)*"\s*(?:[,;]|$)/y;
-const OPEN_CELL = /\s*"[^"]*(?:""[^"]*)*$/y;
-const PLAIN_CELL = /(?!\s*")[^,;]*(?:[,;]|$)/y;
+/** Statistics programs write the rows' names without a heading: the other headings would stand over the wrong columns. */
+function lacksFirstName({ length }: string[], rows: string[][]): boolean {
+  return rows.every((row) => row.length === length + 1) && rows.some((row) => row[length] !== '');
+}
 
-/** The lines; those between which a quoted cell goes on, as spreadsheets write a long heading, are one. */
-function rowTexts(text: string): string[] {
-  const lines = text.split('\n');
-  if (!text.includes('"') || lines.find((line) => line.trim() !== '')?.includes('\t')) return lines;
+/** Spreadsheets may name the separator in a line of its own. */
+const SEPARATOR_LINE = /^\s*"?sep=([^\w\s"]|\t)"?\s*$/i;
+
+/** The rows that are not blank, and what stands between their cells. */
+function separatedLines(text: string): { separator: string; lines: string[] } {
+  const all = text.split('\n');
+  const top = all.findIndex((line) => line.trim() !== '');
+  const named = SEPARATOR_LINE.exec(all[top] ?? '')?.[1];
+  const known = named ?? (all[top]?.includes('\t') ? '\t' : undefined);
+  const rows = named ? all.slice(top + 1) : all;
+  const whole = text.includes('"') ? wholeRows(rows, known ?? ',;') : rows;
+  const lines = whole.filter((line) => line.trim() !== '');
+  return { separator: known ?? separatorIn(lines), lines };
+}
+
+function separatorIn([header = '', row = '']: string[]): string {
+  if (hasSemicolons(header)) return ';';
+  return SPACED_NAMES.test(header) && SPACED_CELLS.test(row) ? ' ' : ',';
+}
+
+/** As statistics programs print a table: every text in quotes, and a space between the cells. */
+const SPACED_NAMES = /^"[^"]*"(?: "[^"]*")*$/;
+const SPACED_CELLS =
+  /^(?:"[^"]*"|NA|TRUE|FALSE|[-+\d][-+\d.,:e]*)(?: (?:"[^"]*"|NA|TRUE|FALSE|[-+\d][-+\d.,:e]*))+$/;
+
+/** The rows' texts: the lines between which a quoted cell goes on, as spreadsheets write a long heading, are one. */
+function wholeRows(lines: string[], separators: string): string[] {
+  const patterns = cellPatterns(separators);
   const rows: string[] = [];
   for (let at = 0; at < lines.length; at++) {
-    const last = hasOddQuote(lines[at]!) && endsInCell(lines[at]!) ? endOfCell(lines, at) : at;
+    const isOpen = hasOddQuote(lines[at]!) && endsInCell(lines[at]!, patterns);
+    const last = isOpen ? endOfCell(lines, at, patterns) : at;
     rows.push(last > at ? lines.slice(at, last + 1).join(' ') : lines[at]!);
     at = last;
   }
@@ -44,10 +102,27 @@ function hasOddQuote(line: string): boolean {
   return odd;
 }
 
+interface CellPatterns {
+  /** A quoted cell that does not end in its line. */
+  open: RegExp;
+  whole: RegExp[];
+}
+
+function cellPatterns(separators: string): CellPatterns {
+  const end = `(?:[${separators}]|$)`;
+  return {
+    open: /\s*"[^"]*(?:""[^"]*)*$/y,
+    whole: [
+      new RegExp(`\\s*"[^"]*(?:""[^"]*)*"\\s*${end}`, 'y'),
+      new RegExp(`(?!\\s*")[^${separators}]*${end}`, 'y'),
+    ],
+  };
+}
+
 /** The line in which the cell ends that is open after this one; this one when its quote is a stray one. */
-function endOfCell(lines: string[], from: number): number {
+function endOfCell(lines: string[], from: number, patterns: CellPatterns): number {
   for (let at = from + 1; at < lines.length; at++) {
-    const isOpen = endsInCell(`"${lines[at]}`);
+    const isOpen = endsInCell(`"${lines[at]}`, patterns);
     if (isOpen === undefined) return from;
     if (!isOpen) return at;
   }
@@ -55,13 +130,13 @@ function endOfCell(lines: string[], from: number): number {
 }
 
 /** Whether a quoted cell is open at the end of the line; undefined where one ends in the middle of a text. */
-function endsInCell(line: string): boolean | undefined {
+function endsInCell(line: string, { open, whole }: CellPatterns): boolean | undefined {
   for (let at = 0; at < line.length; ) {
-    const cell = [OPEN_CELL, QUOTED_CELL, PLAIN_CELL].find((pattern) => {
+    const cell = [open, ...whole].find((pattern) => {
       pattern.lastIndex = at;
       return pattern.test(line);
     });
-    if (!cell || cell === OPEN_CELL) return cell && true;
+    if (!cell || cell === open) return cell && true;
     at = cell.lastIndex;
   }
   return false;
@@ -79,34 +154,22 @@ function differentNames(names: string[]): string[] {
   });
 }
 
-function cellsOf(lines: string[]): string[][] {
-  const [first] = lines as [string];
-  if (first.includes('\t')) return lines.map((line) => line.split('\t').map((cell) => cell.trim()));
-  return hasSemicolons(first)
-    ? withDecimalPoints(lines.map((line) => splitOutsideQuotes(line, ';')))
-    : lines.map((line) => splitOutsideQuotes(line, ','));
+/** Between tabs a quote is a sign like any other, unless a whole cell stands in quotes. */
+function cellsOf(line: string, separator: string): string[] {
+  if (separator !== '\t') return splitOutsideQuotes(line, separator);
+  return line.split('\t').map((cell) => {
+    const text = cell.trim();
+    return QUOTED.test(text) ? text.slice(1, -1).replace(/""|\\"/g, '"') : text;
+  });
 }
+
+const QUOTED = /^"(?:[^"\\]|""|\\"?)*"$/;
 
 /** Where the comma divides a number from its fraction, spreadsheets put semicolons between the cells. */
 export function hasSemicolons(line: string): boolean {
   const cells = splitOutsideQuotes(line, ';');
   const isRowOfNumbers = () => withDecimalPoints([cells])[0]!.every(isNumber);
   return cells.length > 1 && (splitOutsideQuotes(line, ',').length < 2 || isRowOfNumbers());
-}
-
-const DECIMAL_COMMA = /^[-+]?(?:\d*|\d{1,3}(?:\.\d{3})+),\d+(?:e[-+]?\d+)?$/i;
-const GROUPED_DIGITS = /^[-+]?\d{1,3}(?:\.\d{3})+$/;
-
-/** Where "1,5" is one and a half, "1.500" is a thousand and a half; without such a number nobody can tell. */
-export function withDecimalPoints(rows: string[][]): string[][] {
-  if (!rows.some((row) => row.some((cell) => DECIMAL_COMMA.test(cell)))) return rows;
-  return rows.map((row) =>
-    row.map((cell) =>
-      DECIMAL_COMMA.test(cell) || GROUPED_DIGITS.test(cell)
-        ? cell.replaceAll('.', '').replace(',', '.')
-        : cell,
-    ),
-  );
 }
 
 /** The trimmed cells. A quote may open and close anywhere in one; two quotes inside quotes are one literal quote. */
@@ -117,7 +180,7 @@ function splitOutsideQuotes(line: string, separator: string): string[] {
   let quoted = false;
   for (let i = 0; i < line.length; i++) {
     const character = line[i]!;
-    if (character === '"' && quoted && line[i + 1] === '"') {
+    if (quoted && line[i + 1] === '"' && (character === '"' || isEscape(line, i, separator))) {
       cell += '"';
       i++;
     } else if (character === '"') {
@@ -130,6 +193,13 @@ function splitOutsideQuotes(line: string, separator: string): string[] {
     }
   }
   return [...cells, cell].map((each) => each.trim());
+}
+
+/** Some programs write a backslash before a quote; one at the end of a cell belongs to the text. */
+function isEscape(line: string, at: number, separator: string): boolean {
+  if (line[at] !== '\\' || separator === ' ') return line[at] === '\\';
+  const rest = line.slice(at + 2).trimStart();
+  return rest !== '' && !rest.startsWith(separator);
 }
 
 function isNumber(cell: string): boolean {

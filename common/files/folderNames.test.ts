@@ -6,6 +6,8 @@ test.each([
   ['../..\\x', '.._.._x'],
   [' Übung (2) ', '_bung _2_'],
   ['  ', ''],
+  ['Projekt Nr. ', 'Projekt Nr'],
+  ['Aux', 'Aux_'],
 ])('%j becomes %j', (text, name) => {
   expect(safeFolderName(text)).toBe(name);
 });

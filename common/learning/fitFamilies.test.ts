@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { centerAndSpread, FIT_FAMILIES, valuesFitSupport } from './fitFamilies';
+import { FIT_FAMILIES, valuesFitSupport } from './fitFamilies';
 import { FIT_FAMILY_PROFILES } from './fitFamilyProfiles';
 
 test.each([
@@ -23,13 +23,4 @@ test('every family can fit its own example', () => {
       true,
     ]);
   }
-});
-
-test.each([
-  [[], 0, 1],
-  [[7], 7, 1],
-  [[4, 1, Number.NaN, 3, 2], 2.5, 1.291],
-  [[12345.6, 12345.6], 12350, 1],
-])('the centre and spread of %j', (values, center, spread) => {
-  expect(centerAndSpread(values)).toEqual({ center, spread });
 });

@@ -155,19 +155,3 @@ export function fitFamilyEntry(value: string | undefined): FitFamily {
 export function valuesFitSupport(family: string | undefined, values: readonly number[]): boolean {
   return values.every(SUPPORT_TESTS[fitFamilyEntry(family).support]);
 }
-
-/** Where a fit starts: the median and the sample standard deviation, to 4 significant digits. */
-export function centerAndSpread(values: readonly number[]): { center: number; spread: number } {
-  const sorted = values.filter(Number.isFinite).sort((a, b) => a - b);
-  const count = sorted.length;
-  if (count === 0) return { center: 0, spread: 1 };
-  const median = (sorted[Math.floor((count - 1) / 2)]! + sorted[Math.floor(count / 2)]!) / 2;
-  const mean = sorted.reduce((sum, value) => sum + value, 0) / count;
-  const squares = sorted.reduce((sum, value) => sum + (value - mean) ** 2, 0);
-  const deviation = Math.sqrt(squares / Math.max(1, count - 1));
-  return { center: toFourDigits(median), spread: toFourDigits(deviation || 1) };
-}
-
-function toFourDigits(value: number): number {
-  return Number(value.toPrecision(4));
-}

@@ -94,7 +94,7 @@ export const LIFETIME_LAWS: readonly LifetimeLaw[] = [
     value: 'lognormal',
     label: 'LogNormal',
     textbook: 'LogNormal(μ, σ) of the log life',
-    what: 'Lives spread on a log scale: most fail around a typical life, a few last much longer. Each group’s typical life is solved exactly given the spread, which is sampled.',
+    what: 'Lives spread on a log scale: most fail around a typical life, a few last much longer. Each group’s typical life and the spread are sampled.',
     uses: 'Seals, insulation, semiconductor and fatigue lives; repair times; failures from a degradation that grows multiplicatively.',
     keywords: ['lognormal', 'log-normal', 'degradation', 'fatigue', 'repair time', 'median life'],
     example: [
@@ -124,7 +124,7 @@ export const LIFETIME_LAWS: readonly LifetimeLaw[] = [
     value: 'gamma',
     label: 'Gamma',
     textbook: 'Gamma(k, rate)',
-    what: 'The failure rate rises (or falls) with age and then levels off, by a shape learned from the data. Each group’s rate is solved exactly given the shape, which is sampled.',
+    what: 'The failure rate rises (or falls) with age and then levels off, by a shape learned from the data. Each group’s rate and the shape are sampled.',
     uses: 'Units that fail after a number of shocks or stages; standby redundancy; pumps and other repairable equipment.',
     keywords: ['gamma', 'shocks', 'stages', 'standby', 'erlang'],
     example: [

@@ -7,7 +7,7 @@ export interface RegressionRows {
   positions: number[];
   /** The level of each row, by factor; interactions too. */
   texts: ReadonlyMap<string, string[]>;
-  /** The levels of each factor that is no interaction, in order of first appearance. */
+  /** The levels of each factor that is no interaction, the one that others are compared with first. */
   levels: ReadonlyMap<string, string[]>;
   /** Of an outcome with labels: the ones that occur, first those that the specification orders. */
   categories: string[];
@@ -28,7 +28,7 @@ function readRows(spec: Partial<GlmSpec>): RegressionRows {
   const main = mainFactors(spec);
   const hasLabels = ['categorical', 'ordinal', 'bernoulli'].includes((spec.family ?? '').toLowerCase());
   const whole = wholeRowTest(spec.covariates?.length ?? 0, main.length, hasLabels);
-  const positions = all.flatMap((row, i) => (whole(row) ? [i] : []));
+  const positions = [...all.keys()].filter((i) => whole(all[i]));
   const rows = positions.length === all.length ? all : positions.map((i) => all[i]);
   const texts = new Map<string, string[]>();
   const levels = new Map<string, string[]>();
@@ -36,7 +36,9 @@ function readRows(spec: Partial<GlmSpec>): RegressionRows {
   main.forEach((factor, k) => {
     const own = rows.map((row) => levelText(row, k, parents));
     texts.set(factor.name, own);
-    levels.set(factor.name, [...new Set(own)]);
+    const present = new Set(own);
+    const { reference = '' } = factor;
+    levels.set(factor.name, [...(present.has(reference) ? new Set([reference, ...present]) : present)]);
   });
   for (const { name, interaction = [] } of factors) {
     const [a, b] = interaction.map((factor) => texts.get(factor));

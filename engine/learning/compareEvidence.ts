@@ -74,7 +74,8 @@ async function closedEvidence({ construct = '', spec }: ComparisonCandidate, sto
   const rules = await kindRules(construct);
   const own = specOf(spec);
   if (!rules.hasClosedEvidence?.(own)) return undefined;
-  return rules.posterior?.(own, randomStream({ seed: 0 }), stop, new Map(), new Map())?.logEvidence;
+  const asked = { random: randomStream({ seed: 0 }), stop, found: new Map(), inputs: new Map() };
+  return rules.posterior?.(own, asked)?.logEvidence;
 }
 
 function report(weighed: Weighed[]) {

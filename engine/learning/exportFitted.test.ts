@@ -132,3 +132,29 @@ test('further failures follow from the growth so far', async () => {
   const beta = 4 / [4, 10, 30, 75].reduce((sum, time) => sum + Math.log(100 / time), 0);
   expect(figures('failures').mean).toBeCloseTo(4 * (2 ** beta - 1), 1);
 });
+
+test('uncertain estimates of one population are exported as what they say together', async () => {
+  const spec = {
+    withinVar: 'known',
+    pooling: 'perGroup',
+    priorTreatment: 'learned',
+    rows: [
+      { group: 'A', estimate: 28, se: 15 },
+      { group: 'B', estimate: 8, se: 10 },
+      { group: 'C', estimate: -3, se: 16 },
+    ],
+  };
+  // They differ by less than their errors, so each is the weighed mean of all.
+  const { figures } = await fitted('normal', spec);
+  expect(figures('average').mean).toBeCloseTo(10.5, 0);
+  expect(figures('average').standardDeviation).toBeCloseTo(7.38, 0);
+});
+
+test.each<[string, object]>([
+  ['lifetime', { family: 'exponential', rows: [50, 70].map((time) => ({ time, survived: true })) }],
+  ['distributionFit', { family: 'lognormal', rows: [4, 4, 4].map((value) => ({ value })) }],
+  ['glm', { family: 'gaussian', covariates: ['x'], rows: [1, 2, 3, 4].map((x) => ({ x: [x], y: 5 })) }],
+])('a fitted %s is a node that can be calculated, or refused', async (construct, spec) => {
+  const made = await fitted(construct, spec).catch(({ message }: Error) => message);
+  expect(typeof made === 'string' ? made : 'calculated').toMatch(/^calculated|A learning copy keeps/);
+});

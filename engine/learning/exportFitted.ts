@@ -4,6 +4,7 @@ import type { ExportRequest, FittedForm } from '../../common/routes/learningRout
 import { Refusal } from '../work/refusal';
 import type { FittedLaw } from './kinds/kindRules';
 import { kindRules, specOf } from './kinds/kindTable';
+import { lawLikelihood } from './maximumLikelihood';
 import { type BuiltNetwork, type NetworkWriter, networkWriter } from './networkWriter';
 import { exportRegression } from './regression/exportRegression';
 
@@ -37,13 +38,24 @@ export async function exportFitted({ construct, spec, options = {} }: ExportRequ
       throw new Refusal('The data give no estimate for every part of this model.');
     return Number(found.toPrecision(8));
   });
-  for (const law of laws) writeLaw(network, law);
+  for (const law of laws) {
+    refuseImpossible(law);
+    writeLaw(network, law);
+  }
   const { rows, table, systems } = own;
   const data = (rows ?? table ?? systems) as unknown[] | undefined;
   return {
     ...network.finish(label),
     fit: { n: data?.length ?? 0, method: sentence(method), failures: failures.map(sentence) },
   };
+}
+
+/** Without a failure the likeliest rate is 0, and with equal values their spread: no node can have such a law. */
+function refuseImpossible({ inputs, laws }: FittedLaw) {
+  if (inputs?.length || laws.every((law) => lawLikelihood(law, {}, { values: [] }) === 0)) return;
+  throw new Refusal(
+    'The likeliest rate or spread is 0, which no node can have. A learning copy keeps what was learned.',
+  );
 }
 
 /** Kinds whose fitted form can be written. */

@@ -1,9 +1,8 @@
 import { type BatchFunction, inverse, newtonMaximum } from '../numeric/optimise';
 import type { Stop } from '../work/stop';
-import type { Proposal } from './proposal';
 
 /** A box cut into cells, with the share of the posterior in each. */
-interface PosteriorGrid {
+export interface PosteriorGrid {
   lower: number[];
   width: number[];
   /** Cells along each dimension. */
@@ -23,16 +22,15 @@ const MARGIN = 2;
 /** How far the first grid goes around the highest place, in standard deviations. */
 const REACH = 8;
 
-export function gridProposal(
+export function gridAround(
   likelihood: BatchFunction,
   dimensions: number,
   stop: Stop,
-): Proposal | undefined {
+): PosteriorGrid | undefined {
   const found = posteriorGrid(likelihood, dimensions, stop);
   if (!found) return undefined;
-  const { weights, cells } = found;
-  const grid = { ...found, shares: cumulative(smoothed(weights, cells, dimensions)) };
-  return { draw: (places, { uniform }) => drawFromGrid(grid, places, uniform) };
+  const { weights, cells, lower, width } = found;
+  return { lower, width, cells, shares: cumulative(smoothed(weights, cells, dimensions)) };
 }
 
 /** Between which places nearly all of the posterior of a single parameter lies. */
@@ -143,7 +141,7 @@ function cumulative(weights: Float64Array): Float64Array {
  * Writes draws from the grid, evenly spread over its cells and in their order, and gives the logarithm of the density
  * of each against the prior: what their likelihood is to be divided by.
  */
-function drawFromGrid(
+export function drawFromGrid(
   { lower, width, cells, shares }: PosteriorGrid,
   places: readonly Float64Array[],
   uniform: () => number,

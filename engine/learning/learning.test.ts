@@ -81,7 +81,7 @@ describe('conjugate priors are updated exactly', () => {
     expect(summary.diagnostics.logEvidence).toBeCloseTo(evidence, 8);
     // One node for each observation says the same.
     const rows = await learn(kind, { ...spec, compact: false });
-    expect(Math.abs(rows.figures(node).mean! / mean - 1)).toBeLessThan(0.01);
+    expect(rows.figures(node)).toMatchObject({ exact: true, mean: expect.closeTo(mean, 10) });
     expect(rows.diagnostics.logEvidence).toBeCloseTo(evidence, 2);
   });
 });
@@ -111,6 +111,9 @@ test('predictions from closed laws are exact', async () => {
   const rate = await learn('eventRate', { mean: 1, strength: 1, rows: events, predict: { exposure: 3 } });
   expect(rate.figures('x_pred').mean).toBeCloseTo(15 / 11, 8);
   expect(rate.figures('x_pred').variance).toBeCloseTo((15 / 11) * (1 + 3 / 11), 6);
+  const shares = { categories: ['a', 'b'], alpha: [1, 1], counts: [5, 3], predict: {} };
+  const next = (await learn('multinomial', shares)).byNode.get('category_pred')!;
+  expect(next.resultValues.map(({ value }) => value)).toEqual([0.6, 0.4]);
 });
 
 test('a prediction that came true is learned from as the data are', async () => {
@@ -206,15 +209,48 @@ test('units that still work count in a fitted Weibull law', async () => {
       (k) => averageOver(LAWS.LogNormal, [Math.log(3000), 2, 0, 0], (eta) => f(k, eta), 800),
       200,
     );
-  const evidence = over(likelihood);
+  // That a new unit has reached 1000 says something too.
+  const whole = (k: number, eta: number) => likelihood(k, eta) * survival(1000, k, eta, 0, 0);
+  const evidence = over(whole);
   expect(learned.diagnostics.logEvidence).toBeCloseTo(Math.log(evidence) - 7 * 8, 1.7);
-  expect(learned.figures('k').mean).toBeCloseTo(over((k, eta) => k * likelihood(k, eta)) / evidence, 1);
+  expect(learned.figures('k').mean).toBeCloseTo(over((k, eta) => k * whole(k, eta)) / evidence, 1);
   expect(learned.figures('life_pred').percentiles!['0']).toBeGreaterThanOrEqual(1000);
 
   const { classical } = await engine.ask('constructs/classical', { construct: 'lifetime', spec });
   const [eta, k] = classical.terms.map(({ estimate }: { estimate: number }) => estimate);
   expect(likelihood(k, eta)).toBeGreaterThan(Math.max(likelihood(1.01 * k, eta), likelihood(0.99 * k, eta)));
   expect(likelihood(k, eta)).toBeGreaterThan(Math.max(likelihood(k, 1.01 * eta), likelihood(k, 0.99 * eta)));
+});
+
+test('classical fits are found where values lie close together, and where a few are huge', async () => {
+  const quantiles = Array.from({ length: 60 }, (_, i) => (i + 0.5) / 60);
+  const classicalOf = async (family: string, values: number[]) => {
+    const spec = { family, rows: values.map((value) => ({ value })) };
+    const { classical } = await engine.ask('constructs/classical', { construct: 'distributionFit', spec });
+    return { ...classical, terms: new Map(classical.terms.map((term: { id: string }) => [term.id, term])) };
+  };
+  const close = await classicalOf(
+    'weibull',
+    quantiles.map((p) => 5000 * (-Math.log(1 - p)) ** (1 / 1600)),
+  );
+  expect(close.terms.get('k').estimate / 1600).toBeCloseTo(1, 1);
+  // The error of a shape that is learned from whole lives.
+  expect(close.terms.get('k').se / close.terms.get('k').estimate).toBeCloseTo(0.78 / Math.sqrt(60), 2);
+  // Heavier than any tail that the network may have: the end of its range, without an error.
+  const heavy = await classicalOf(
+    'gpd',
+    quantiles.map((p) => 10 + (1 - p) ** -3),
+  );
+  expect(heavy.terms.get('xi')).toEqual({ id: 'xi', node: 'xi', estimate: expect.closeTo(2, 1) });
+  expect(heavy.terms.get('sigma').estimate).toBeGreaterThan(0.1);
+  expect(heavy.failures).toContain('the data favour an extreme value of xi');
+});
+
+test('a unit that has outlived all others is expected to go on', async () => {
+  const rows = [0.5, 1.3, 2].map((time) => ({ group: '', time }));
+  const spec = { family: 'weibull', priorTreatment: 'fixed', pooling: 'shared', rows, predict: { age: 4 } };
+  const { figures } = await learn('lifetime', spec, { count: 16_000 });
+  expect(figures('remaining_pred').median).toBeCloseTo(1.6, 0.7);
 });
 
 test('lives without enough failures have no mean, and say so', async () => {
@@ -334,6 +370,28 @@ describe('specifications', () => {
     expect((await told({ ...spec, rows: [rows[0]] })).dataSignature).not.toBe(dataSignature);
   });
 
+  test('are compared by what the data say, whatever their unit', async () => {
+    const sites = [4, 1, 12, 7].map((events, i) => ({ group: `S${i}`, events, exposure: 10 + i }));
+    const found = [1, 1e6, 1e-6].map(async (unit) => {
+      const rows = sites.map((site) => ({ ...site, exposure: site.exposure * unit }));
+      const told = await engine.ask('constructs/describe', {
+        construct: 'eventRate',
+        spec: { pooling: 'shared', rows },
+        alternativeSpecs: true,
+      });
+      const { alternatives = [] } = told.describe as ConstructDescription;
+      const evidences = alternatives.map(
+        async ({ spec }) => (await learn('eventRate', spec!)).diagnostics.logEvidence!,
+      );
+      const [first, ...others] = await Promise.all(evidences);
+      return others.map((evidence) => evidence - first);
+    });
+    const [own, ...elsewhere] = await Promise.all(found);
+    expect(own).toHaveLength(2);
+    for (const factors of elsewhere)
+      expect(factors).toEqual(own.map((factor) => expect.closeTo(factor, 0.7)));
+  });
+
   test('counts are compared as counts, measured values with every law that allows them', async () => {
     const familiesBeside = async (family: string) => {
       const values = [0, 2, 1, 4, 3, 2].map((value) => ({ group: '', value }));
@@ -361,6 +419,16 @@ describe('specifications', () => {
     const { read } = await engine.ask('constructs/read', body);
     expect(read.rows).toEqual([{ group: 'A', n: 12, x: 5 }, spec.rows[1]]);
     expect(read.prior).toEqual({ priorParam: 'ab', priorTreatment: 'fixed', alpha: 2, beta: 7 });
+
+    const split = {
+      ...{ pooling: 'perGroup', priorTreatment: 'learned', priorParam: 'meanSpread', splitBy: ['place'] },
+      rows: ['A', 'B', 'C', 'D'].map((group, i) => ({ group, n: 20, x: i, place: i % 2 ? 'in' : 'out' })),
+    };
+    const own = await build('betaBinomial', split);
+    const asked = { construct: 'betaBinomial', spec: split, network: { id: 'net', nodes: own.nodes } };
+    const again = await engine.ask('constructs/read', { ...asked, observations: own.observations });
+    expect(again.read.rows).toEqual(split.rows);
+    expect(again.read.prior).toMatchObject({ priorTreatment: 'learned', priorParam: 'meanSpread' });
   });
 
   test.each<[string, object, string]>([

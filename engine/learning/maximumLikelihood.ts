@@ -10,23 +10,38 @@ export interface SoughtParameter {
   /** The node's id. */
   id: string;
   support: Support;
+  /** Within its support, where it may not lie anywhere. */
+  range?: [lower: number, upper: number];
   /** A likely value. */
   start: number;
+  /** Over which the likelihood changes noticeably: of a place, a part of the values' spread. */
+  step?: number;
 }
 
-/** Lines without ends on which each parameter is sought. */
-const LINES: Record<
-  Support,
-  { to(value: number): number; from(place: number): number; slope(place: number): number }
-> = {
+/** A line without ends on which a parameter is sought. */
+interface Line {
+  to(value: number): number;
+  from(place: number): number;
+  slope(place: number): number;
+}
+
+const LINES: Record<Support, Line> = {
   real: { to: (x) => x, from: (u) => u, slope: () => 1 },
   positive: { to: Math.log, from: Math.exp, slope: Math.exp },
-  unit: {
-    to: (x) => Math.log(x / (1 - x)),
-    from: (u) => 1 / (1 + Math.exp(-u)),
-    slope: (u) => 1 / (Math.exp(u) + 2 + Math.exp(-u)),
-  },
+  unit: lineWithin([0, 1]),
 };
+
+function lineWithin([lower, upper]: [lower: number, upper: number]): Line {
+  const width = upper - lower;
+  return {
+    to: (x) => Math.log((x - lower) / (upper - x)),
+    from: (u) => lower + width / (1 + Math.exp(-u)),
+    slope: (u) => width / (Math.exp(u) + 2 + Math.exp(-u)),
+  };
+}
+
+/** On the line of a range: the last hundredth of it. */
+const AT_END = 4.6;
 const Z = 1.959963984540054;
 
 /** The parameters that make the data most likely, with errors from the likelihood's curvature there. */
@@ -35,7 +50,7 @@ export function maximumFit(
   logLikelihood: (values: number[]) => number,
   rows: number,
 ): ClassicalFitRecord {
-  const lines = parameters.map(({ support }) => LINES[support]);
+  const lines = parameters.map(({ support, range }) => (range ? lineWithin(range) : LINES[support]));
   const start = Float64Array.from(parameters, ({ start: value }, i) => lines[i].to(value));
   const { place, value, curvature, settled } = newtonMaximum(
     (places, count) =>
@@ -44,17 +59,19 @@ export function maximumFit(
         return Number.isNaN(found) ? -Infinity : found;
       }),
     start,
-    start.map((each) => 0.01 * (1 + Math.abs(each))),
+    Float64Array.from(parameters, ({ step = 0.05 }) => step),
     neverStop,
   );
   const covariance = inverse(curvature, place.length);
   const failures: string[] = [];
-  const terms = parameters.map(({ id }, i): ClassicalTerm => {
+  const terms = parameters.map(({ id, range, step = 0.05 }, i): ClassicalTerm => {
     const line = lines[i];
     const error = Math.sqrt(covariance[i * place.length + i]);
     const estimate = line.from(place[i]);
-    // On a line without ends an error this wide means that the data favour an end of the parameter's range.
-    if (!(error < 50 * (1 + Math.abs(place[i])))) {
+    // On a line without ends an error this wide, or a place this far away, means that the data favour an end of the
+    // parameter's range.
+    const isAtEnd = range ? Math.abs(place[i]) > AT_END : Math.abs(place[i] - start[i]) > 500 * step;
+    if (isAtEnd || !(error < 1000 * step)) {
       failures.push(`the data favour an extreme value of ${id}`);
       return { id, node: id, estimate };
     }

@@ -3,7 +3,6 @@ import { factorise, solveLower } from '../numeric/linear';
 import { type BatchFunction, inverse, newtonMaximum } from '../numeric/optimise';
 import type { RandomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
-import type { Proposal } from './proposal';
 
 /** Above it the tails of the proposal hold too much. */
 const MOST_DIMENSIONS = 60;
@@ -14,50 +13,92 @@ const ROUNDS = [1, 1, 4, 6, 8, 8];
 /** A worth at which the shape is good enough. */
 const GOOD = 0.6;
 const MATCHING_STEPS = 12;
+/** Scales of a piece, with their shares of its draws. */
+const WIDTHS = [
+  [1, 0.85],
+  [2.5, 0.12],
+  [8, 0.03],
+];
 
-/**
- * Draws around the posterior's highest place, in the shape that it has there, and then in the shape that such draws show
- * it to have: in several pieces where it is bent. `likelihood`: of places with standard normal priors; `start`: a place
- * that is not impossible; `pilot`: how many draws show the shape.
- */
-export function modeProposal(
-  likelihood: BatchFunction,
-  start: Float64Array,
-  pilot: number,
-  random: RandomStream,
-  stop: Stop,
-): Proposal | undefined {
-  const dimensions = start.length;
-  if (dimensions > MOST_DIMENSIONS) return undefined;
+/** A place where a posterior is higher than around it. */
+export interface Peak {
+  place: Float64Array;
+  /** Of the posterior there, in logarithms. */
+  value: number;
+  curvature: Float64Array;
+}
+
+/** Draws that lie in pieces around one or several peaks. */
+export interface Pieces {
+  pieces: Piece[];
+  worth: number;
+  /** What the draws that showed their shape say of it. */
+  logEvidence: number;
+}
+
+/** The highest place that steps upwards reach. `likelihood`: of places with standard normal priors. */
+export function peakFrom(likelihood: BatchFunction, start: Float64Array, stop: Stop): Peak {
   const posterior: BatchFunction = (places, count) => {
     const values = likelihood(places, count);
     for (const column of places) for (let i = 0; i < count; i++) values[i] -= 0.5 * column[i] ** 2;
     return values;
   };
-  const { place, curvature } = newtonMaximum(posterior, start, new Float64Array(dimensions).fill(0.05), stop);
-  const peak = pieceOf(place, inverse(curvature, dimensions), 1);
-  let pieces = widened([peak]);
-  let best = { pieces, worth: 0 };
+  return newtonMaximum(posterior, start, new Float64Array(start.length).fill(0.05), stop);
+}
+
+/**
+ * Draws around a peak of the posterior, in the shape that it has there, and then in the shape that such draws show it to
+ * have: in several pieces where it is bent. `pilot`: how many draws show the shape.
+ */
+export function piecesAround(
+  likelihood: BatchFunction,
+  { place, curvature }: Peak,
+  pilot: number,
+  random: RandomStream,
+  stop: Stop,
+): Pieces | undefined {
+  const dimensions = place.length;
+  if (dimensions > MOST_DIMENSIONS) return undefined;
+  let pieces = widened([pieceOf(place, inverse(curvature, dimensions), 1)]);
+  let best = { pieces, worth: 0, logEvidence: -Infinity };
   for (const count of ROUNDS) {
     stop.check();
     const places = Array.from({ length: dimensions }, () => new Float64Array(pilot));
-    const densities = draw(pieces, places, random);
+    const densities = drawFromPieces(pieces, places, random);
     const weights = likelihood(places, pilot);
     for (let i = 0; i < pilot; i++) weights[i] -= densities[i];
-    const worth = worthOf(weights);
-    if (worth > best.worth) best = { pieces, worth };
+    const { worth, logMean } = weightsOf(weights);
+    if (worth > best.worth) best = { pieces, worth, logEvidence: logMean };
     if (worth > GOOD) break;
     const next = matched(places, weights, count);
     if (!next) return undefined;
     pieces = widened(next);
   }
-  return { worth: best.worth, draw: (places, stream) => draw(best.pieces, places, stream) };
+  return best;
+}
+
+/** One proposal for all, each as often as it is likely. */
+export function joined(proposals: Pieces[]): Pieces {
+  const highest = Math.max(...proposals.map(({ logEvidence }) => logEvidence));
+  const sum = proposals.reduce((all, { logEvidence }) => all + Math.exp(logEvidence - highest), 0);
+  const shares = proposals.map(({ logEvidence }) => Math.exp(logEvidence - highest) / sum);
+  return {
+    pieces: proposals.flatMap(({ pieces }, i) =>
+      pieces.map((piece) => ({ ...piece, share: piece.share * shares[i] })),
+    ),
+    worth: 1 / proposals.reduce((all, { worth }, i) => all + shares[i] / worth, 0),
+    logEvidence: highest + Math.log(sum),
+  };
 }
 
 /** The part of draws that those of equal weight would have to be. */
 export function worthOf(logarithms: Float64Array): number {
+  return weightsOf(logarithms).worth;
+}
+
+function weightsOf(logarithms: Float64Array) {
   const highest = logarithms.reduce((a, b) => Math.max(a, b), -Infinity);
-  if (highest === -Infinity) return 0;
+  if (highest === -Infinity) return { worth: 0, logMean: highest };
   let sum = 0;
   let squares = 0;
   for (const each of logarithms) {
@@ -65,11 +106,12 @@ export function worthOf(logarithms: Float64Array): number {
     sum += weight;
     squares += weight * weight;
   }
-  return sum ** 2 / squares / logarithms.length;
+  const { length } = logarithms;
+  return { worth: sum ** 2 / squares / length, logMean: highest + Math.log(sum / length) };
 }
 
 /** A piece of the proposal: a Student law around a centre. */
-interface Piece {
+export interface Piece {
   share: number;
   centre: Float64Array;
   /** L with L·Lᵀ = the scale matrix. */
@@ -89,18 +131,16 @@ function pieceOf(centre: Float64Array, scale: Float64Array, share: number): Piec
   return { share, centre, lower, logDeterminant };
 }
 
-/** Every piece once more, rarely and over a wider range, for what lies further out. */
+/** Every piece once more, rarely and over wider ranges, for what lies further out. */
 function widened(pieces: Piece[]): Piece[] {
-  const scale = 2.5;
-  return pieces.flatMap((piece) => [
-    { ...piece, share: 0.88 * piece.share },
-    {
+  return pieces.flatMap((piece) =>
+    WIDTHS.map(([scale, share]) => ({
       ...piece,
-      share: 0.12 * piece.share,
+      share: share * piece.share,
       lower: piece.lower.map((each) => scale * each),
       logDeterminant: piece.logDeterminant + piece.centre.length * Math.log(scale),
-    },
-  ]);
+    })),
+  );
 }
 
 /** Pieces in the shape of weighed draws; a weight that towers over the others counts no more than a few of them. */
@@ -196,7 +236,11 @@ function logStudent({ centre, lower, logDeterminant }: Piece, place: Float64Arra
 }
 
 /** Gives the logarithm of each draw's density against the prior. */
-function draw(pieces: Piece[], places: readonly Float64Array[], random: RandomStream): Float64Array {
+export function drawFromPieces(
+  pieces: Piece[],
+  places: readonly Float64Array[],
+  random: RandomStream,
+): Float64Array {
   const size = places.length;
   const count = places[0].length;
   const densities = new Float64Array(count);

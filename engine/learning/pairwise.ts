@@ -117,18 +117,26 @@ function variablesOf({
   ];
 }
 
-interface PreparedColumn extends PairVariable {
-  /** NaN where missing. */
-  numbers: Float64Array;
+export interface BinnedColumn {
   ranks: Float64Array;
   /** The bin of each row, by counts that are as equal as ties allow; -1 where missing. */
   bins: Int32Array;
   binCount: number;
 }
 
+interface PreparedColumn extends PairVariable, BinnedColumn {
+  /** NaN where missing. */
+  numbers: Float64Array;
+}
+
 /** Each column is ranked once, whatever it is paired with. */
 function preparedColumn(variable: PairVariable): PreparedColumn {
   const numbers = Float64Array.from(variable.values, (value) => value ?? Number.NaN);
+  return { ...variable, numbers, ...binnedColumn(numbers, variable.kind === 'categorical') };
+}
+
+/** `labels`: every value has a bin of its own. */
+export function binnedColumn(numbers: Float64Array, labels = false): BinnedColumn {
   const order = [...numbers.keys()]
     .filter((i) => !Number.isNaN(numbers[i]))
     .sort((a, b) => numbers[a] - numbers[b]);
@@ -141,7 +149,7 @@ function preparedColumn(variable: PairVariable): PreparedColumn {
     let to = from;
     while (to < order.length && numbers[order[to]] === numbers[order[from]]) to++;
     const bin = Math.floor((wanted * (from + to)) / 2 / order.length);
-    if (variable.kind === 'categorical' || bin !== before) binCount++;
+    if (labels || bin !== before) binCount++;
     before = bin;
     for (let i = from; i < to; i++) {
       ranks[order[i]] = (from + to + 1) / 2;
@@ -149,7 +157,7 @@ function preparedColumn(variable: PairVariable): PreparedColumn {
     }
     from = to;
   }
-  return { ...variable, numbers, ranks, bins, binCount };
+  return { ranks, bins, binCount };
 }
 
 function pairCell(columns: PreparedColumn[], a: number, b: number): PairCell {
@@ -178,10 +186,11 @@ function pairCell(columns: PreparedColumn[], a: number, b: number): PairCell {
 }
 
 /** In bits, less what chance alone would show. */
-function mutualInformation(a: PreparedColumn, b: PreparedColumn, rows: number[]) {
+export function mutualInformation(a: BinnedColumn, b: BinnedColumn, rows: ArrayLike<number>) {
   const joint = new Float64Array(a.binCount * b.binCount);
   const [ownA, ownB] = [new Float64Array(a.binCount), new Float64Array(b.binCount)];
-  for (const i of rows) {
+  for (let k = 0; k < rows.length; k++) {
+    const i = rows[k];
     joint[a.bins[i] * b.binCount + b.bins[i]]++;
     ownA[a.bins[i]]++;
     ownB[b.bins[i]]++;

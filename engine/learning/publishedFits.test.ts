@@ -246,3 +246,24 @@ test('two kinds of waits for a geyser are told apart', async () => {
     expect(Math.abs(mean! - value) / standardDeviation!, `${node} ${mean}`).toBeLessThan(0.4);
   }
 });
+
+/** Thousands of air passengers a month, 1949 to 1960: Box and Jenkins, Time Series Analysis (1976). */
+const PASSENGERS = [
+  ...[112, 118, 132, 129, 121, 135, 148, 148, 136, 119, 104, 118, 115, 126, 141, 135, 125, 149, 170, 170],
+  ...[158, 133, 114, 140, 145, 150, 178, 163, 172, 178, 199, 199, 184, 162, 146, 166, 171, 180, 193, 181],
+  ...[183, 218, 230, 242, 209, 191, 172, 194, 196, 196, 236, 235, 229, 243, 264, 272, 237, 211, 180, 201],
+  ...[204, 188, 235, 227, 234, 264, 302, 293, 259, 229, 203, 229, 242, 233, 267, 269, 270, 315, 364, 347],
+  ...[312, 274, 237, 278, 284, 277, 317, 313, 318, 374, 413, 405, 355, 306, 271, 306, 315, 301, 356, 348],
+  ...[355, 422, 465, 467, 404, 347, 305, 336, 340, 318, 362, 348, 363, 435, 491, 505, 404, 359, 310, 337],
+  ...[360, 342, 406, 396, 420, 472, 548, 559, 463, 407, 362, 405, 417, 391, 419, 461, 472, 535, 622, 606],
+  ...[508, 461, 390, 432],
+];
+
+test('of two explanations of a season the likelier one is learned', async () => {
+  const series = PASSENGERS.map((y) => ({ y }));
+  const spec = { model: 'seasonal', period: 12, trend: true, horizon: 12, series };
+  const { figures } = await learnedNetwork(engine, 'timeSeries', spec, { count: 1000 });
+  // Nearly all of the posterior lies where the slope moves; the nearer peak has a level that moves by 12.
+  expect(Math.abs(figures('sw').mean! - 2.6)).toBeLessThan(0.7);
+  expect(Math.abs(figures('ss').mean! - 7.7)).toBeLessThan(0.7);
+});

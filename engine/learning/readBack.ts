@@ -88,16 +88,23 @@ const HYPERS: [node: string, member: keyof BetaBinomialSpec][] = [
 ];
 
 function priorOf(
-  { parameter, priorParam }: BetaBinomialSpec,
+  { parameter, priorParam, splitBy }: BetaBinomialSpec,
   expressions: ReadonlyMap<string, string>,
 ): NetworkReadBack['prior'] {
-  const learned = HYPERS.filter(([node]) => expressions.has(node));
+  // Each population has its own, with the same prior.
+  const ids = [...expressions.keys()];
+  const nodeOf = (node: string) =>
+    splitBy?.length ? ids.find((id) => id.startsWith(`${node}_`)) : ids.find((id) => id === node);
+  const learned = HYPERS.flatMap(([node, member]) => {
+    const id = nodeOf(node);
+    return id === undefined ? [] : [{ node, member, law: expressions.get(id) }];
+  });
   if (learned.length) {
-    const form = expressions.has('alpha') ? 'ab' : expressions.has('s') ? 'meanSpread' : 'meanConc';
+    const has = (sought: string) => learned.some(({ node }) => node === sought);
     return {
-      priorParam: form,
+      priorParam: has('alpha') ? 'ab' : has('s') ? 'meanSpread' : 'meanConc',
       priorTreatment: 'learned',
-      ...Object.fromEntries(learned.map(([node, member]) => [member, expressions.get(node)])),
+      ...Object.fromEntries(learned.map(({ member, law }) => [member, law])),
     };
   }
   const name = parameter?.trim() || 'p';

@@ -99,6 +99,51 @@ test('a line is learned exactly, the same from its rows and from their summary',
   expect(summary.figures('y_pred').mean).toBeCloseTo(8, 0);
 });
 
+describe('whatever the units, and standardised or not', () => {
+  const { normal, uniform } = randomStream({ seed: 17 });
+  const YEARS = Array.from({ length: 40 }, (_, i) => 2000 + i / 2);
+  const trend = YEARS.map((year) => 0.08 * (year - 2010));
+  test.each<[string, (string | number)[]]>([
+    ['gaussian', trend.map((each) => 5 + 4 * each + normal())],
+    ['poisson', trend.map((each) => Math.round(300 * Math.exp(each + 0.05 * normal())))],
+    ['bernoulli', trend.map((each) => Number(uniform() < 1 / (1 + Math.exp(-3 * each))))],
+  ])('a %s regression tells the same', async (family, y) => {
+    const told = async (standardise: boolean, unit: number) => {
+      const rows = YEARS.map((year, i) => ({ x: [year * unit], y: y[i] }));
+      const coefPrior = { treatment: 'fixed' };
+      const spec = { family, covariates: ['year'], outcome: 'y', standardise, coefPrior, rows };
+      const { diagnostics } = await learn('glm', spec);
+      const { coefficients } = diagnostics.routing!.learning![0];
+      const { mean, sd } = coefficients!.find(({ id }) => id === 'b_year')!.raw;
+      return [mean * unit, sd * unit, diagnostics.logEvidence!];
+    };
+    const [slope, error, evidence] = await told(true, 1);
+    expect(slope / error).toBeGreaterThan(2);
+    for (const [standardise, unit] of [
+      [false, 1],
+      [false, 1e-3],
+      [true, 1e6],
+    ] as const) {
+      const [own, spread, weight] = await told(standardise, unit);
+      expect(Math.abs(own - slope) / error).toBeLessThan(0.1);
+      expect(spread / error).toBeCloseTo(1, 0.7);
+      expect(Math.abs(weight - evidence)).toBeLessThan(0.1);
+    }
+  });
+
+  test('counts that hardly scatter are no Poisson law', async () => {
+    const rows = Array.from({ length: 50 }, (_, i) => ({
+      x: [i % 10],
+      y: Math.round(100 + (i % 10) + normal()),
+    }));
+    const evidenceOf = async (family: string) => {
+      const spec = { family, covariates: ['x'], outcome: 'y', coefPrior: { treatment: 'fixed' }, rows };
+      return (await learn('glm', spec)).diagnostics.logEvidence!;
+    };
+    expect((await evidenceOf('gaussian')) - (await evidenceOf('poisson'))).toBeGreaterThan(20);
+  });
+});
+
 test('a prediction may be made for an uncertain input', async () => {
   const predict = { x: [9], inputs: { x_pred: 'Uniform(8, 12)' } };
   const { figures } = await learn('glm', { ...line, predict }, { count: 16_000 });
@@ -106,6 +151,15 @@ test('a prediction may be made for an uncertain input', async () => {
   const fixed = (await learn('glm', { ...line, predict: { x: [10] } }, { count: 16_000 })).figures('y_pred');
   const spread = figures('y_pred').variance! - fixed.variance!;
   expect(Math.abs(spread - (0.5 ** 2 * 4 ** 2) / 12)).toBeLessThan(0.2);
+});
+
+test('the chance of a yes/no outcome is as near as the coefficients are, however few the draws', async () => {
+  const rows = Array.from({ length: 20 }, (_, i) => ({ x: [], y: Number(i < 6) }));
+  const share = { ...exam, covariates: [], rows, predict: { x: [], levels: [] } };
+  const { byNode } = await learn('glm', share, { count: 1000 });
+  // Such a wide prior on the log odds leaves the share as it was counted. Draws of the outcome would be 0.015 off.
+  expect(byNode.get('y_pred')!.resultValues[1].value).toBeCloseTo(6 / 20, 2);
+  expect(byNode.get('y_pred')!.summaryStatistics!.stateSamplingErrors![1]).toBeLessThan(0.005);
 });
 
 test('a new row takes the nested level within the one that is chosen above it', async () => {

@@ -63,6 +63,20 @@ describe('series are learned with what made them', () => {
       },
       { b_price: [-2, 0.2], forecast_1: [3, 0.6], forecast_2: [5, 0.6] },
     ],
+    [
+      'what a regressor does that lies far from 0',
+      {
+        model: 'localLevel',
+        covariates: ['pressure'],
+        series: rows(80, (i) => ({
+          y: 5 + 4 * Math.sin(i) + 0.4 * Math.cos(7 * i),
+          x: [1005 + 5 * Math.sin(i)],
+        })),
+        future: [[1010]],
+        horizon: 1,
+      },
+      { b_pressure: [0.8, 0.05], forecast_1: [9, 0.6], level_now: [5, 0.6] },
+    ],
   ])('%s', async (_, spec, expected) => {
     const { figures } = await learn(spec);
     for (const [node, [value, within]] of Object.entries(expected))

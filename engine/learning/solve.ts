@@ -49,7 +49,7 @@ export async function solveLearning(
     (rules.hasPosterior?.(construct.spec) ?? true) &&
     (closed || task.group.variables.some(isGenerated))
   ) {
-    const answer = solveFromSpec(task, sampling, construct, rules, context);
+    const answer = await solveFromSpec(task, sampling, construct, rules, context);
     if (answer) return answer;
   }
   const plan = planOf(sampling, keyOf(task));
@@ -132,7 +132,7 @@ function solvedParts(
   const draws = { ...drawGroup(task, count, { variables, columns }, stop), replicates };
   const exact = parts.every(({ dimensions }) => !dimensions);
   const answer: GroupAnswer = {
-    variables: answersOf(sampling, draws.columns, {
+    variables: answersOf(sampling, draws, {
       forms: new Map(laws.flatMap(({ forms }) => forms)),
       closed: new Map(parts.flatMap(({ forms }) => [...forms])),
       learned,
@@ -175,7 +175,12 @@ async function lawsOf({ group, known }: Sampling, constructs: readonly LearningC
         const places = new Map(own.map(({ node, index }) => [node.id, index]));
         // What is known beside the data changes more than the data's own laws say.
         const plain = own.every(({ node, index }) => !isFound(known[index]) || roles?.[node.id]?.working);
-        const closed = plain && rules.closedLaws?.(spec, (node) => known[places.get(node) ?? -1]?.value);
+        const knownOf = (node: string) => known[places.get(node) ?? -1];
+        const leastOf = (node: string) => {
+          const [range, ...others] = knownOf(node)?.ranges ?? [];
+          return range?.upper === Infinity && !others.length ? range.lower : undefined;
+        };
+        const closed = plain && rules.closedLaws?.(spec, (node) => knownOf(node)?.value, leastOf);
         const forms = [...(closed || [])].flatMap(([node, form]): [number, ExactForm][] => {
           const index = places.get(node);
           return index === undefined ? [] : [[index, form]];

@@ -1,36 +1,45 @@
-import type { LearningConstruct, LearningSpec } from '../../common/document/learningTypes';
+import type { LearningConstruct, LearningKind, LearningSpec } from '../../common/document/learningTypes';
 import type { ExactForm } from '../../common/document/resultTypes';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { formulaNames } from '../../common/expressions/formula';
 import type { GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
 import { readExpression } from '../document/nodeExpression';
-import { randomStream } from '../numeric/random';
+import { type RandomKey, randomStream } from '../numeric/random';
 import { drawGroup, sizesOf } from '../particles/replicates';
 import { isFound, type Sampling } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
+import { spread } from '../work/spread';
 import { ReplaceableStop } from '../work/stop';
+import type { TaskContext } from '../work/taskContext';
 import { answersOf } from './answers';
 import { effectiveSample } from './effectiveSample';
-import type { KindPosterior, KindRules } from './kinds/kindRules';
+import type { KindPosterior, KindRules, PosteriorRequest } from './kinds/kindRules';
+import { kindRules } from './kinds/kindTable';
 import { networkWriter } from './networkWriter';
+import type { ProposalData } from './proposal';
 
 /** Random numbers of the search for the posterior, and of the places drawn from it. */
 const [SEARCH, PLACES] = [-7, -8];
+/** Work from which on draws are made in more runs, and by other workers too: below it these take as long to begin. */
+const [LONG, LONG_RUNS] = [1e6, 8];
+/** Work from which on the search is kept for later questions. */
+const WORTH_HOLDING = 1e5;
 
 /**
  * Solves a network from the specification that it was built from: its parameters by their kind's own mathematics, and
  * what else is in the network from them. Nothing where the network says other than the specification, and can be sampled
  * as any other.
  */
-export function solveFromSpec(
+export async function solveFromSpec(
   task: GroupTask,
   sampling: Sampling,
-  { spec, network, roles }: LearningConstruct,
+  { kind, spec, network, roles }: LearningConstruct,
   rules: KindRules,
-  { stop }: SolverContext,
-): GroupAnswer | undefined {
+  context: SolverContext,
+): Promise<GroupAnswer | undefined> {
+  const { stop, run } = context;
   const { group } = task;
   const { variables } = group;
   const { known } = sampling;
@@ -66,15 +75,14 @@ export function solveFromSpec(
   // Cases mostly hold the same data.
   const asked = JSON.stringify([key, ...found, ...inputs, ...within], finiteText);
   let last = lastPosterior.get(spec);
-  if (last?.asked === asked) last.stop.now = stop;
-  else {
+  if (last?.asked === asked) {
+    last.stop.now = stop;
+    run.expect((last.posterior?.work ?? 0) * task.count);
+  } else {
     const current = new ReplaceableStop(stop);
     const random = randomStream({ ...key, purpose: SEARCH });
-    last = {
-      asked,
-      stop: current,
-      posterior: rules.posterior!(spec, random, current, found, inputs, within),
-    };
+    const request = { random, stop: current, found, inputs, within, run, draws: task.count };
+    last = { asked, stop: current, posterior: rules.posterior!(spec, request) };
     lastPosterior.set(spec, last);
   }
   const { posterior } = last;
@@ -85,20 +93,35 @@ export function solveFromSpec(
       `The data of “${name}” say too little of so many parameters to learn them all. Choose a simpler form.`,
     );
   }
-  const { replicates, size } = sizesOf(task.count);
+  const work = (posterior.work ?? 0) * task.count;
+  const isLong = work > LONG;
+  const { replicates, size } = isLong
+    ? { replicates: LONG_RUNS, size: Math.max(1, Math.floor(task.count / LONG_RUNS)) }
+    : sizesOf(task.count);
   const count = replicates * size;
+  const { search } = posterior;
+  const { workers } = context;
+  const streams = Array.from({ length: replicates }, (_, replicate) => {
+    return { ...key, replicate, purpose: PLACES };
+  });
+  const runs =
+    isLong && search && workers && workers.threads > 1
+      ? await spread(
+          workers,
+          'learnedDraws',
+          streams.map((stream) => ({ kind, spec, found, inputs, within, search, size, stream })),
+        )
+      : streams.map((stream) => drawnBy(posterior, size, stream, run));
+  if (work > WORTH_HOLDING && workers && !found.size && !within.size)
+    await workers.held.put(group.model.id, searchKey(network), { of: JSON.stringify(spec), search });
   const drawn = new Map<string, Float64Array>();
-  const evidence: number[] = [];
-  let effective = 0;
-  for (let replicate = 0; replicate < replicates; replicate++) {
-    const each = posterior.draw(size, randomStream({ ...key, replicate, purpose: PLACES }));
-    evidence.push(each.logEvidence);
-    effective += each.effective ?? size;
-    for (const [id, values] of each.columns) {
+  for (const [replicate, { columns }] of runs.entries())
+    for (const [id, values] of columns) {
       if (!drawn.has(id)) drawn.set(id, sharedColumn(count));
       drawn.get(id)!.set(values, replicate * size);
     }
-  }
+  const evidence = runs.map(({ logEvidence }) => logEvidence);
+  const effective = runs.reduce((sum, each) => sum + (each.effective ?? size), 0);
 
   const columns: (Float64Array | undefined)[] = [];
   for (const [id, values] of drawn) {
@@ -133,7 +156,7 @@ export function solveFromSpec(
   );
   const holder = own.find(({ node }) => roles?.[node.id]?.role === 'regression');
   return {
-    variables: answersOf(sampling, draws.columns, {
+    variables: answersOf(sampling, draws, {
       forms,
       closed: new Map(),
       averaged: new Set(),
@@ -156,6 +179,49 @@ export function solveFromSpec(
       },
     ],
   };
+}
+
+interface HeldSearch {
+  /** The text of its specification. */
+  of: string;
+  search: ProposalData;
+}
+
+const searchKey = (network: unknown) => `search ${network}`;
+
+/** Where the last calculation found the parameters of a learned network, if that took long. */
+export async function heldSearch(
+  modelId: string,
+  { network, spec }: LearningConstruct,
+  { held }: Pick<TaskContext, 'held'>,
+): Promise<ProposalData | undefined> {
+  const found = await held.get<HeldSearch>(modelId, searchKey(network));
+  return found?.of === JSON.stringify(spec) ? found.search : undefined;
+}
+
+interface DrawsInput extends Pick<PosteriorRequest, 'found' | 'inputs' | 'within' | 'search'> {
+  kind: LearningKind;
+  spec: LearningSpec;
+  size: number;
+  stream: RandomKey;
+}
+
+/** Draws on any worker, from where another one's search has found the posterior. */
+export async function learnedDraws(
+  { kind, spec, size, stream, ...request }: DrawsInput,
+  { stop, run }: TaskContext,
+): Promise<Drawn> {
+  const rules = await kindRules(kind);
+  const posterior = rules.posterior!(spec, { ...request, random: randomStream(stream), stop })!;
+  return drawnBy(posterior, size, stream, run);
+}
+
+type Drawn = ReturnType<KindPosterior['draw']>;
+
+function drawnBy(posterior: KindPosterior, size: number, stream: RandomKey, run: TaskContext['run']): Drawn {
+  const drawn = posterior.draw(size, randomStream(stream));
+  run.done((posterior.work ?? 0) * size);
+  return drawn;
 }
 
 /** Open ends are no JSON. */

@@ -1,7 +1,8 @@
+import type { BatchFunction } from '../numeric/optimise';
 import type { RandomStream } from '../numeric/random';
-import type { Stop } from '../work/stop';
-import type { KindPosterior } from './kinds/kindRules';
-import { posteriorPlaces, seek } from './posteriorPlaces';
+import { guessedWork } from '../work/guessedWork';
+import type { KindPosterior, PosteriorRequest } from './kinds/kindRules';
+import { peaksOf, posteriorPlaces, soughtIn } from './posteriorPlaces';
 import { share } from './regression/regressionModel';
 
 interface SoughtModel {
@@ -21,17 +22,21 @@ interface SoughtModel {
   show(values: Float64Array, random: RandomStream, put: (id: string, value: number) => void): void;
 }
 
-/**
- * Draws of less worth are a sign of several explanations, of which the nearest need not be the best: a model that fits its
- * data badly, as a season of the wrong length does, leaves such.
- */
-const GOOD_WORTH = 0.3;
+/** Likelihoods that a search and a draw take, about. */
+const [PASSES, PASSES_OF_DRAW] = [5000, 3];
+/** What an operation counts in a run. */
+const UNIT = 1e-3;
 
 /** The posterior of a model whose likelihood is a function of a few numbers; without any it is closed. */
 export function soughtPosterior(
   { model, rows, quantiles, work, logLikelihood, saddled, turn = 0, show }: SoughtModel,
-  random: RandomStream,
-  stop: Stop,
+  {
+    random,
+    stop,
+    run,
+    draws = 0,
+    search,
+  }: Pick<PosteriorRequest, 'random' | 'stop' | 'run' | 'draws' | 'search'>,
 ): KindPosterior | undefined {
   const dimensions = quantiles.length;
   const valuesAt = (places: readonly Float64Array[], i: number) =>
@@ -45,21 +50,27 @@ export function soughtPosterior(
       return Number.isFinite(found) ? found : -Infinity;
     });
   };
-  const seekFrom = (severalSides: boolean) =>
-    seek(likelihood, new Float64Array(dimensions), random, stop, { terms: work, saddled: severalSides });
-  const seekBoth = () => {
-    const near = saddled ? undefined : seekFrom(false);
-    if (near && near.worth > GOOD_WORTH) return near;
-    const far = seekFrom(true);
-    return near && !(far && far.worth > near.worth) ? near : far;
+  const seekPeaks = () => {
+    run?.expect(draws * PASSES_OF_DRAW * work * UNIT);
+    const guessed = guessedWork(run, PASSES * work * UNIT);
+    const counted: BatchFunction = (places, count) => {
+      guessed.done(count * work * UNIT);
+      return likelihood(places, count);
+    };
+    const found = peaksOf(counted, dimensions, random, stop, { terms: work, saddled });
+    guessed.end();
+    return found;
   };
-  const sought = dimensions ? seekBoth() : undefined;
-  if (dimensions && !sought) return undefined;
+  const lies = search ?? (dimensions ? seekPeaks() : undefined);
+  if (dimensions && !lies) return undefined;
+  const sought = lies && soughtIn(likelihood, lies, work);
   const closed = dimensions ? undefined : logLikelihood(new Float64Array()) + turn;
   return {
     rows,
     forms: new Map(),
     logEvidence: closed,
+    search: lies,
+    work: PASSES_OF_DRAW * work * UNIT,
     learned: () => ({
       model,
       rows,

@@ -25,6 +25,7 @@ type Row = BetaBinomialSpec['rows'][number];
 export const betaBinomial: KindRules<BetaBinomialSpec> = {
   build(spec, network) {
     const name = spec.parameter?.trim() || 'p';
+    const words = countWords(spec);
     const populations = populationsOf(spec);
     const groups = groupsOf(spec.rows);
     const shared = isShared(spec);
@@ -51,12 +52,12 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
         const fresh = shared ? undefined : parameter('a new group', 'new');
         const [p] = predictedParameter(network, spec.predict, groups, [{ name, id: name, nodes, fresh }]);
         const n = network.input(
-          { id: network.id('n_pred'), name: 'Trials (new case)' },
+          { id: network.id('n_pred'), name: groupLabel(words.trials, 'new case') },
           spec.predict.input ?? Math.max(1, Math.round(spec.predict.n ?? 20)),
           'IntegerInterval',
         );
         network.numeric(
-          { id: network.id('x_pred'), name: 'Successes (new case)' },
+          { id: network.id('x_pred'), name: groupLabel(words.successes, 'new case') },
           `Binomial(${n}, ${p})`,
           { role: 'prediction' },
           'IntegerInterval',
@@ -88,12 +89,17 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
     const known = rows.filter(({ nBound, xBound }) => !nBound && !xBound);
     if (!known.length) return [];
     const [n, x] = [sum(known.map((row) => row.n)), sum(known.map((row) => row.x))];
+    const { trial, success, successes } = countWords(spec);
     return [
       ...(n > 0 && x === 0
-        ? ['There are no successes in the data, so the prior decides how low the probability is.']
+        ? [
+            `There are no ${successes.toLowerCase()} in the data, so the prior decides how low the probability is.`,
+          ]
         : []),
       ...(n > 0 && x === n
-        ? ['Every trial was a success, so the prior decides how high the probability is.']
+        ? [
+            `Every ${trial.toLowerCase()} was a ${success.toLowerCase()}, so the prior decides how high the probability is.`,
+          ]
         : []),
     ];
   },
@@ -137,31 +143,26 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
 
   fittedLaws(spec, estimate) {
     const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'p', spec.rows);
+    const { trials, successes } = countWords(spec);
+    const size = trials.toLowerCase();
     return [
       {
-        id: 'successes',
-        name: 'Successes',
+        id: successes.toLowerCase(),
+        name: successes,
         type: 'IntegerInterval',
-        inputs: [{ id: 'trials', name: 'Trials', value: 20, type: 'IntegerInterval' }],
+        inputs: [{ id: size, name: trials, value: 20, type: 'IntegerInterval' }],
         groups,
-        laws: ids.map((id) => `Binomial(trials, ${estimate(id)})`),
+        laws: ids.map((id) => `Binomial(${size}, ${estimate(id)})`),
       },
     ];
   },
 
   alternatives: (spec) =>
-    poolingAlternatives(spec, spec.rows, (other): BetaBinomialSpec => {
-      if (!isLearned(other)) return { alpha: 1, beta: 1, mean: 0.5, concentration: 2, spread: 0.5, ...other };
-      const { first, second } = HYPERS[other.priorParam] ?? HYPERS.ab;
+    poolingAlternatives('betaBinomial', spec, (other) => ({
+      ...other,
       // Two shapes without a bound are hard to learn: a mean and a spread say the same.
-      if (other[first.key] && other[second.key]) return other;
-      return {
-        ...other,
-        priorParam: 'meanSpread',
-        meanPrior: other.meanPrior ?? 'Uniform(0.0, 1.0)',
-        spreadPrior: other.spreadPrior ?? 'Uniform(0.02, 0.95)',
-      };
-    }),
+      ...(isLearned(other) !== isLearned(spec) && { priorParam: isLearned(other) ? 'meanSpread' : 'ab' }),
+    })),
 };
 
 /** The two figures of a learned population, by how the prior is given. */
@@ -244,6 +245,13 @@ export function dataIdsOf({ rows = [] }: Pick<BetaBinomialSpec, 'rows'>): string
   return ids;
 }
 
+/** What is counted: failures among demands are learned like successes among trials. */
+function countWords({ preset }: Pick<BetaBinomialSpec, 'preset'>) {
+  return preset === 'failureOnDemand'
+    ? { trial: 'Demand', trials: 'Demands', success: 'Failure', successes: 'Failures' }
+    : { trial: 'Trial', trials: 'Trials', success: 'Success', successes: 'Successes' };
+}
+
 /** Whether each trial of the row is a node of its own. */
 function inTrials({ compact }: BetaBinomialSpec, { nBound, xBound }: Row) {
   return compact === false && !nBound && !xBound;
@@ -257,33 +265,35 @@ function addData(
 ) {
   const whose = group ? `“${group}”` : 'the data';
   const { nBound, xBound } = row;
-  const n = finite(row.n, `The trials of ${whose}`);
-  const x = finite(row.x, `The successes of ${whose}`);
+  const words = countWords(spec);
+  const [trialsWord, successesWord] = [words.trials.toLowerCase(), words.successes.toLowerCase()];
+  const n = finite(row.n, `The ${trialsWord} of ${whose}`);
+  const x = finite(row.x, `The ${successesWord} of ${whose}`);
   if (!nBound && !(Number.isInteger(n) && n >= 0))
-    throw new Refusal(`The trials of ${whose} must be a whole number.`);
+    throw new Refusal(`The ${trialsWord} of ${whose} must be a whole number.`);
   if (!xBound && !(Number.isInteger(x) && x >= 0))
-    throw new Refusal(`The successes of ${whose} must be a whole number.`);
+    throw new Refusal(`The ${successesWord} of ${whose} must be a whole number.`);
   if (!nBound && !xBound && x > n)
-    throw new Refusal(`There are more successes than trials in ${whose}: ${x} of ${n}.`);
+    throw new Refusal(`There are more ${successesWord} than ${trialsWord} in ${whose}: ${x} of ${n}.`);
   if (inTrials(spec, row)) {
     for (let i = 1; i <= n; i++) {
-      const text = { id: network.id(`y_${id}_${i}`), name: groupLabel(`Trial ${i}`, group) };
+      const text = { id: network.id(`y_${id}_${i}`), name: groupLabel(`${words.trial} ${i}`, group) };
       network.data(text, `Binomial(1, ${parameter})`, Number(i <= x), 'IntegerInterval');
     }
     return;
   }
-  const trials = { id: network.id(`n_${id}`), name: groupLabel('Trials', group) };
+  const trials = { id: network.id(`n_${id}`), name: groupLabel(words.trials, group) };
   if (nBound) {
     const { min, max } = trialRange(nBound, x, xBound);
     if (!xBound && x > max)
-      throw new Refusal(`There are more successes than trials in ${whose}: ${x} of ${max}.`);
+      throw new Refusal(`There are more ${successesWord} than ${trialsWord} in ${whose}: ${x} of ${max}.`);
     const role = { role: 'likelihood', working: true };
     network.numeric(trials, `Uniform(${min}, ${max})`, role, 'IntegerInterval');
   } else {
     network.data(trials, `Uniform(0, ${Math.max(1, 2 * n)})`, n, 'IntegerInterval');
   }
   network.data(
-    { id: network.id(`x_${id}`), name: groupLabel('Successes', group) },
+    { id: network.id(`x_${id}`), name: groupLabel(words.successes, group) },
     `Binomial(${trials.id}, ${parameter})`,
     xBound ? { min: xBound.min, ...(xBound.max !== undefined && { max: xBound.max }) } : x,
     'IntegerInterval',

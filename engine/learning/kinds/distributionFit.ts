@@ -1,6 +1,6 @@
 import type { DistributionFitSpec } from '../../../common/document/learningTypes';
+import { centerAndSpread, logSpread } from '../../../common/learning/dataFigures';
 import {
-  centerAndSpread,
   FIT_FAMILIES,
   type FitFamilyValue,
   fitFamilyEntry,
@@ -9,6 +9,7 @@ import {
 } from '../../../common/learning/fitFamilies';
 import { NEW_GROUP } from '../../../common/learning/groupIds';
 import { isHeld } from '../../../common/learning/heldRows';
+import { keptFor } from '../../../common/learning/keptFor';
 import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
@@ -128,11 +129,20 @@ export const distributionFit: KindRules<Spec> = {
 
   data: ({ rows = [] }) => rows.map(({ group, value }) => [group, value]),
 
+  layoutTerm: (spec) => (isMixture(spec) ? 0 : thresholdTerm(spec)),
+
   hasPosterior: (spec) => isMixture(spec) || isHeld(spec),
-  posterior: (spec, random, stop, ...others) =>
-    isMixture(spec)
-      ? mixturePosterior(spec, random, stop, ...others)
-      : heldPosterior(spec, distributionFit, stop),
+  posterior(spec, asked) {
+    if (isMixture(spec)) return mixturePosterior(spec, asked);
+    const found = heldPosterior(spec, distributionFit, asked.stop);
+    return {
+      ...found,
+      draw(count, random) {
+        const drawn = found.draw(count, random);
+        return { ...drawn, logEvidence: drawn.logEvidence + thresholdTerm(spec) };
+      },
+    };
+  },
 
   classical(spec, stop) {
     if (isMixture(spec)) return mixtureClassical(spec, stop);
@@ -145,11 +155,11 @@ export const distributionFit: KindRules<Spec> = {
       id: [parameter.id, id].filter(Boolean).join('_'),
       support: parameter.support,
       start: middle(parameter.prior(data)),
+      step: parameter.size && 0.02 * parameter.size(data),
     }));
-    const others = shared.map(({ id, support, prior }) => ({
-      id,
-      support,
-      start: id === 'sigma' ? data.spread : id === 'xi' ? 0.1 : Math.min(2, middle(prior(data))),
+    const others = shared.map(({ id, support, range, prior, start }) => ({
+      ...{ id, support, range },
+      start: start ? start(data) : Math.min(2, middle(prior(data))),
     }));
     const names = shared.map((_, i) => `shared${i}`);
     const text = law('own', names, data);
@@ -175,8 +185,8 @@ export const distributionFit: KindRules<Spec> = {
 
   alternatives: (spec) => [
     ...poolingAlternatives(
+      'distributionFit',
       spec,
-      spec.rows,
       ({ paramPrior: _, meanPrior: __, spreadPrior: ___, ...other }) => other,
     ),
     ...FIT_FAMILIES.filter(
@@ -203,6 +213,14 @@ export const distributionFit: KindRules<Spec> = {
   ],
 };
 
+/**
+ * A threshold that is the smallest value itself makes all values likelier than one that had to be found would: it counts
+ * as found among ten places for each value.
+ */
+function thresholdTerm(spec: Spec): number {
+  return familyOf(spec).hasThreshold ? -Math.log(10 * spec.rows.length) : 0;
+}
+
 /** Classes take the place of groups. */
 const MIXED = { classes: 2, spreads: 'shared', pooling: 'shared', priorTreatment: 'fixed' } as const;
 
@@ -210,7 +228,13 @@ const MIXED = { classes: 2, spreads: 'shared', pooling: 'shared', priorTreatment
 interface Scale {
   center: number;
   spread: number;
+  /** Of their logarithms, for values above 0. */
+  logSpread: number;
   least: number;
+  /** The average of the groups' own rates: one may have far smaller values than the others. */
+  rate: number;
+  /** How steeply the values fall off above the least one, on logarithms. */
+  fall: number;
   r: number;
 }
 
@@ -223,11 +247,28 @@ interface Family {
     support: Support;
     scale: 'real' | 'log' | 'logit';
     prior(data: Scale): string;
+    /** How far values spread around it, on a logarithm where it is above 0, and groups apart from each other. */
+    size?(data: Scale): number;
+    between?(data: Scale): string;
   };
-  shared: { id: string; name: string; key: PriorKey; support: Support; prior(data: Scale): string }[];
+  shared: SharedParameter[];
   /** The law that the parameter's prior must have for a closed form. */
   conjugate?: string;
+  /** Its law begins at the smallest value. */
+  hasThreshold?: true;
   law(parameter: string, shared: string[], data: Scale): string;
+}
+
+interface SharedParameter {
+  id: string;
+  name: string;
+  key: PriorKey;
+  support: Support;
+  prior(data: Scale): string;
+  /** In which a likeliest value exists and has an error; beyond it a single value can make all others worthless. */
+  range?: [lower: number, upper: number];
+  /** Where the search for the likeliest value begins. */
+  start?(data: Scale): number;
 }
 
 const place = (name: string): Family['parameter'] => ({
@@ -236,34 +277,43 @@ const place = (name: string): Family['parameter'] => ({
   support: 'real',
   scale: 'real',
   prior: ({ center, spread }) => `Normal(${center}, ${short((10 * spread) ** 2)})`,
+  size: ({ spread }) => spread,
+  between: ({ spread }) => `Uniform(0.0, ${short(10 * spread)})`,
 });
-const width: Family['shared'][number] = {
+const width: SharedParameter = {
   id: 'sigma',
   name: 'Spread (σ)',
   key: 'nuisancePrior',
   support: 'positive',
   prior: ({ spread }) => `Uniform(0.0, ${short(10 * spread)})`,
+  start: ({ spread }) => spread,
 };
+/** Wide on a logarithm, and no wider than the data need it. */
+const wideLog = ({ logSpread: spread }: Scale, most: number) => short(Math.min(most, 10 * spread));
 const typical: Family['parameter'] = {
   id: 'eta',
   name: 'Typical value (η)',
   support: 'positive',
   scale: 'log',
-  prior: ({ center }) => `LogNormal(${short(Math.log(center))}, 2)`,
+  prior: (data) => `LogNormal(${logarithm(data.center)}, ${wideLog(data, 2)})`,
+  size: ({ logSpread: spread }) => Math.min(1, spread),
 };
-const shape: Family['shared'][number] = {
+const shape = (likely: (logSpread: number) => number): SharedParameter => ({
   id: 'k',
   name: 'Shape (k)',
   key: 'shapePrior',
   support: 'positive',
-  prior: () => 'Uniform(0.1, 20.0)',
-};
-const tail: Family['shared'][number] = {
+  prior: (data) => `Uniform(0.1, ${Math.max(20, short(2.5 * likely(data.logSpread)))})`,
+  start: (data) => likely(data.logSpread),
+});
+const tail: SharedParameter = {
   id: 'xi',
   name: 'Tail shape (ξ)',
   key: 'shapePrior',
   support: 'real',
   prior: () => 'TNormal(0, 0.09, -0.5, 1)',
+  range: [-0.5, 2],
+  start: () => 0.1,
 };
 const chance: Family['parameter'] = {
   id: 'p',
@@ -286,24 +336,39 @@ const FAMILIES: Partial<Record<FitFamilyValue, Family>> = {
   logistic: located('Logistic', ([sigma]) => sigma),
   cauchy: located('Cauchy', ([sigma]) => sigma),
   laplace: located('Laplace', ([sigma]) => sigma),
-  gumbel: located('GEV', ([sigma]) => `${sigma}, 0`),
-  gev: { ...located('GEV', ([sigma, xi]) => `${sigma}, ${xi}`), shared: [width, tail] },
+  gumbel: { ...located('GEV', ([sigma]) => `${sigma}, 0`), text: 'y ~ Gumbel(μ, σ)' },
+  gev: {
+    ...located('GEV', ([sigma, xi]) => `${sigma}, ${xi}`),
+    text: 'y ~ GEV(μ, σ, ξ)',
+    shared: [width, tail],
+  },
   lognormal: {
     text: 'ln y ~ Normal(μ, σ²)',
-    parameter: { ...place('Log mean (μ)'), prior: ({ center }) => `Normal(${short(Math.log(center))}, 25)` },
-    shared: [{ ...width, prior: () => 'Uniform(0.0, 5.0)' }],
+    parameter: {
+      ...place('Log mean (μ)'),
+      prior: (data) => `Normal(${logarithm(data.center)}, ${short(wideLog(data, 5) ** 2)})`,
+      size: ({ logSpread: spread }) => spread,
+      between: undefined,
+    },
+    shared: [
+      {
+        ...width,
+        prior: (data) => `Uniform(0.0, ${wideLog(data, 5)})`,
+        start: ({ logSpread: spread }) => spread,
+      },
+    ],
     law: (mu, [sigma]) => `LogNormal(${mu}, ${sigma})`,
   },
   gamma: {
     text: 'y ~ Gamma(k, η/k), mean η',
     parameter: typical,
-    shared: [shape],
+    shared: [shape((spread) => 1 / spread ** 2)],
     law: (eta, [k]) => `Gamma(${k}, ${eta} / ${k})`,
   },
   weibull: {
     text: 'y ~ Weibull(k, η)',
     parameter: typical,
-    shared: [shape],
+    shared: [shape((spread) => 1.28 / spread)],
     law: (eta, [k]) => `Weibull(${k}, ${eta})`,
   },
   exponential: {
@@ -313,7 +378,7 @@ const FAMILIES: Partial<Record<FitFamilyValue, Family>> = {
       name: 'Rate',
       support: 'positive',
       scale: 'log',
-      prior: ({ center }) => `Gamma(1, ${short(1 / center)})`,
+      prior: ({ center, rate }) => `Gamma(1, ${short(Math.max(1 / center, rate))})`,
     },
     shared: [],
     conjugate: 'Gamma',
@@ -321,12 +386,13 @@ const FAMILIES: Partial<Record<FitFamilyValue, Family>> = {
   },
   gpd: {
     text: 'y − u ~ GeneralisedPareto(σ, ξ), u the smallest value',
+    hasThreshold: true,
     parameter: {
       id: 'sigma',
       name: 'Scale (σ)',
       support: 'positive',
       scale: 'log',
-      prior: ({ spread }) => `LogNormal(${short(Math.log(spread))}, 2)`,
+      prior: ({ spread }) => `LogNormal(${logarithm(spread)}, 2)`,
     },
     shared: [tail],
     law: (sigma, [xi], { least }) => `GeneralisedPareto(${least}, ${sigma}, ${xi})`,
@@ -347,12 +413,13 @@ const FAMILIES: Partial<Record<FitFamilyValue, Family>> = {
   },
   pareto: {
     text: 'y ~ Pareto(u, α), u the smallest value',
+    hasThreshold: true,
     parameter: {
       id: 'alpha',
       name: 'Tail index (α)',
       support: 'positive',
       scale: 'log',
-      prior: () => 'Gamma(1, 2)',
+      prior: ({ fall }) => `Gamma(1, ${Math.max(2, short(2 * fall))})`,
     },
     shared: [],
     conjugate: 'Gamma',
@@ -419,16 +486,30 @@ function typeOf({ family }: Spec) {
   return fitFamilyEntry(family).support.startsWith('count') ? 'IntegerInterval' : 'ContinuousInterval';
 }
 
+const figuresOf = keptFor((rows: Spec['rows']) => {
+  const values = rows.map(({ value }) => value);
+  const rates = groupsOf(rows).map((group) => group.rows.length / sum(group.rows.map(({ value }) => value)));
+  const least = values.reduce((a, b) => Math.min(a, b), Infinity);
+  const above = least > 0 ? sum(values.map((value) => Math.log(value / least))) : 0;
+  return {
+    ...centerAndSpread(values),
+    logSpread: least > 0 ? logSpread(values) : 1,
+    least,
+    rate: least > 0 ? sum(rates) / rates.length : 0,
+    fall: above > 0 ? (values.length - 1) / above : 1,
+  };
+});
+
 function scaleOf(spec: Spec): Scale {
-  const values = (spec.rows ?? []).map(({ value }) => value);
-  const own = centerAndSpread(values);
+  const own = figuresOf(spec.rows ?? []);
   const real = ['real', 'unit'].includes(fitFamilyEntry(spec.family).support);
   const center = spec.center ?? own.center;
   return {
+    ...own,
     // Families above 0 take logarithms of the typical value.
     center: real || center > 0 ? center : own.center > 0 ? own.center : 1,
     spread: spec.spread > 0 ? spec.spread : own.spread,
-    least: values.reduce((least, value) => Math.min(least, value), Infinity),
+    rate: spec.pooling === 'perGroup' ? own.rate : 0,
     r: spec.family === 'negbinr' ? positive(spec.r ?? 1, 'The known number of successes r') : 1,
   };
 }
@@ -474,12 +555,17 @@ function parametersOf(spec: Spec, network: NetworkWriter, groups: RowGroup<unkno
 
 /** On the scale on which the groups' parameters are normal. */
 function populationPriors(spec: Spec) {
-  const { scale, prior } = familyOf(spec).parameter;
+  const { scale, prior, between } = familyOf(spec).parameter;
   const data = scaleOf(spec);
-  if (scale === 'real') return { mean: prior(data), spread: `Uniform(0.0, ${short(10 * data.spread)})` };
+  if (scale === 'real') return { mean: prior(data), spread: between?.(data) ?? 'Uniform(0.0, 3.0)' };
   if (scale === 'logit') return { mean: 'Normal(0, 4)', spread: 'Uniform(0.0, 3.0)' };
   const middle = priorLaw(prior(data), 'the parameter').quantile(0.5);
-  return { mean: `Normal(${short(Math.log(middle))}, 4)`, spread: 'Uniform(0.0, 3.0)' };
+  return { mean: `Normal(${logarithm(middle)}, 4)`, spread: 'Uniform(0.0, 3.0)' };
+}
+
+/** More of them than of other figures: a spread may be small beside it. */
+function logarithm(value: number) {
+  return Number(Math.log(value).toPrecision(6));
 }
 
 /** Priors need few digits. */

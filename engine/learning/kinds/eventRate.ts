@@ -10,7 +10,6 @@ import {
   fittedIds,
   groupLabel,
   groupsOf,
-  isLearned,
   isShared,
   poolingAlternatives,
   positive,
@@ -116,17 +115,7 @@ export const eventRate: KindRules<EventRateSpec> = {
     ];
   },
 
-  alternatives: (spec) =>
-    poolingAlternatives(spec, spec.rows, (other) => {
-      const events = sum(other.rows.map((row) => row.events));
-      const average = Math.max(events, 1) / sum(other.rows.map(({ exposure }) => exposure));
-      if (!isLearned(other)) return { mean: Number(average.toPrecision(3)), strength: 1, ...other };
-      return {
-        ...other,
-        meanPrior: other.meanPrior ?? `Uniform(0.0, ${Number((10 * average).toPrecision(3))})`,
-        ...(!other.strengthPrior && { spreadPrior: other.spreadPrior ?? 'Uniform(0.05, 3.0)' }),
-      };
-    }),
+  alternatives: (spec) => poolingAlternatives('eventRate', spec),
 };
 
 export function rateFit(counts: { id: string; events: number; exposure: number }[]): ClassicalFitRecord {

@@ -2,6 +2,7 @@ import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { MultivariateSpec } from '../../../common/document/learningTypes';
 import { standardNormalQuantile } from '../../../common/laws/standardNormal';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
+import { counted } from '../../../common/text/countTexts';
 import { factorise, solveLower } from '../../numeric/linear';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
@@ -59,7 +60,7 @@ export const factorModel: KindRules<MultivariateSpec> = {
 
   priors: (spec) => ({
     model: [
-      `each variable = mean + loadings · ${spec.factors ?? 2} hidden factors + noise of its own`,
+      `each variable = mean + loadings · ${counted(spec.factors ?? 2, 'hidden factor')} + noise of its own`,
       'loadings ~ Normal(0, SD²), own spreads ~ half-normal(SD)',
     ],
     slots: [],
@@ -76,7 +77,7 @@ export const factorModel: KindRules<MultivariateSpec> = {
 
   data: ({ variables, table }) => [variables, table],
 
-  posterior(spec, random, stop) {
+  posterior(spec, asked) {
     const { variables, ids, rows, factors, sds } = tableOf(spec);
     const { places, quantiles, work, logLikelihood } = likelihoodOf(spec);
     const n = rows.length;
@@ -101,8 +102,7 @@ export const factorModel: KindRules<MultivariateSpec> = {
           });
         },
       },
-      random,
-      stop,
+      asked,
     );
   },
 

@@ -15,10 +15,12 @@ import { priorLaw } from '../priorLaws';
 import { regressionAlternatives } from '../regression/alternatives';
 import { regressionChecks } from '../regression/checks';
 import { classicalRegression } from '../regression/classical';
-import { type Design, designOf, type Term } from '../regression/design';
-import { CUT_PRIOR, parametersOf, suffixesOf } from '../regression/equations';
+import { type Design, designOf, shownTerms, type Term } from '../regression/design';
+import { CUT_PRIOR, FIRST_CUT, parametersOf, suffixesOf } from '../regression/equations';
+import { countTerm } from '../regression/likelihoods';
 import { regressionPosterior } from '../regression/posterior';
-import { coefficientPrior, priorText, residualSpread } from '../regression/priors';
+import { atZero, coefficientLaw, residualPrior } from '../regression/priors';
+import { shownFactors } from '../regression/scales';
 import { checkSelection, selectionPosterior } from '../regression/selection';
 import { dataToken } from '../tokens';
 import { leftOutNote } from './groups';
@@ -56,9 +58,12 @@ export const glm: KindRules<GlmSpec> = {
       network.numeric({ id: network.id(id), name }, priorLaw(law, name, 'positive').text, {
         role: 'hyperparameter',
       });
+    // In the covariates' own units the intercept's law reads the slopes.
+    const isLast = ({ kind }: Term) => !design.standardised && kind === 'intercept';
+    const terms = [...design.terms.filter((term) => !isLast(term)), ...design.terms.filter(isLast)];
     for (const suffix of suffixesOf(design)) {
-      for (const term of design.terms) {
-        const law = priorText(coefficientPrior(spec, design, term, suffix));
+      for (const term of terms) {
+        const law = coefficientLaw(spec, design, term, suffix);
         const name = suffix
           ? `${term.name} (${design.categories[suffixesOf(design).indexOf(suffix) + 1]})`
           : term.name;
@@ -77,7 +82,7 @@ export const glm: KindRules<GlmSpec> = {
   priors(spec) {
     const design = designOf(spec);
     const slope = design.terms.find(({ kind }) => kind === 'slope');
-    const scale = slope && priorText(coefficientPrior(spec, design, slope));
+    const scale = slope && coefficientLaw(spec, design, slope);
     return {
       model: [
         `${design.family} regression, link ${design.link}`,
@@ -120,7 +125,7 @@ export const glm: KindRules<GlmSpec> = {
         logGamma(freedom / 2) - (freedom / 2) * Math.log(Math.PI) + (1 - freedom / 2) * Math.log(squares)
       );
     }
-    let term = 0;
+    let term = countTerm(design);
     for (const { count, trials, exposure } of groupedRows(spec, design)) {
       if (design.family === 'poisson') term += logFactorial(count) - (count ? count * Math.log(exposure) : 0);
       if (design.family === 'binomial' || (design.family === 'bernoulli' && isMerged(spec, design)))
@@ -132,7 +137,7 @@ export const glm: KindRules<GlmSpec> = {
   hasClosedEvidence: (spec) =>
     spec.family === 'gaussian' && designOf(spec).spreads.length === 0 && !spec.coefPriors && !spec.selection,
 
-  posterior: (spec, random, stop) =>
+  posterior: (spec, { random, stop }) =>
     (spec.selection ? selectionPosterior : regressionPosterior)(spec, designOf(spec), random, stop),
 
   classical: (spec) => classicalRegression(spec, designOf(spec)),
@@ -140,22 +145,26 @@ export const glm: KindRules<GlmSpec> = {
 };
 
 function addResidualSpread(spec: GlmSpec, design: Design, network: NetworkWriter) {
-  const { deviation } = design;
-  residualSpread(spec, design);
-  spreadNode(network, spec, {
+  const prior = residualPrior(spec, design);
+  spreadNode(network, prior, {
     id: 'sigma',
     name: 'Residual spread (σ)',
-    typical: spec.sigmaSpread ?? (spec.sigmaPrior ? undefined : { typical: deviation, weight: 1 }),
-    law: spec.sigmaPrior || `Uniform(0.0, ${Number((10 * deviation).toPrecision(6))})`,
+    typical: prior.sigmaSpread,
+    law: prior.sigmaPrior,
     role: 'parameter',
   });
 }
 
-function addCuts({ categories }: Design, network: NetworkWriter) {
+function addCuts(design: Design, network: NetworkWriter) {
+  const { categories } = design;
   let before = '';
   categories.slice(1).forEach((category, i) => {
     const text = { id: network.id(`cut_${i + 1}`), name: `Cut ${categories[i]} | ${category}` };
-    if (!before) before = network.numeric(text, CUT_PRIOR.first, { role: 'parameter' });
+    const { mean, variance } = FIRST_CUT;
+    if (!before)
+      before = network.numeric(text, `Normal(${atZero(design, `${mean}`, '+')}, ${variance})`, {
+        role: 'parameter',
+      });
     else {
       const gap = network.numeric(
         { id: network.id(`gap_${i + 1}`), name: `Gap before ${text.name}` },
@@ -216,7 +225,8 @@ function predictorText(terms: Term[], row: number, suffix = ''): string {
 }
 
 function rowWriter(design: Design) {
-  const { family, terms, categories, outcome } = design;
+  const { family, categories, outcome } = design;
+  const terms = shownTerms(design);
   const suffixes = suffixesOf(design);
   return (network: NetworkWriter, { row, count, trials, exposure }: RowGroup, position: number) => {
     const text = { id: network.id(`y_${position}`), name: `Row ${position}` };
@@ -307,10 +317,9 @@ function addSummary(design: Design, network: NetworkWriter): boolean {
   const { lower, products, squares, freedom } = summary;
   const size = design.terms.length;
   design.terms.forEach((_, i) => {
-    const turned = design.terms.map((term, k) => ({
-      ...term,
-      values: Float64Array.of(k >= i ? lower[k * size + i] : 0),
-    }));
+    const factors = Float64Array.from({ length: size }, (__, k) => (k >= i ? lower[k * size + i] : 0));
+    const shown = shownFactors(design, factors);
+    const turned = design.terms.map((term, k) => ({ ...term, values: Float64Array.of(shown[k]) }));
     const text = { id: network.id(`y_${i + 1}`), name: `Summary ${i + 1} of the rows` };
     network.data(text, `Normal(${predictorText(turned, 0)}, sigma^2)`, products[i]);
   });
@@ -324,6 +333,7 @@ function addSummary(design: Design, network: NetworkWriter): boolean {
 
 function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
   const { x = [], inputs = {}, levels = [], levelProbabilities = {}, trials, exposure } = spec.predict!;
+  const { centre } = design;
   const { mean, sd } = design.standardisation;
   const input = (id: string, name: string, value: number) =>
     network.input({ id: network.id(id), name: `${name} (new case)` }, inputs[id] ?? value);
@@ -367,8 +377,12 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
           ? [`${id}${suffix} * ${covariates[covariate!]}`]
           : [],
     );
+    // What a level does to a slope counts from the covariate's average, where its own effect holds.
+    const varying = covariates.map((node, k) =>
+      design.standardised || !centre[k] ? node : `(${node} - ${centre[k]})`,
+    );
     for (const factor of spec.factors ?? [])
-      parts.push(...effectsOf(design, network, factor, { choices, covariates, suffix }));
+      parts.push(...effectsOf(design, network, factor, { choices, covariates: varying, suffix }));
     return parts.join(' + ') || '0';
   });
   const numbers = {

@@ -1,4 +1,5 @@
-import type { CasePrediction, LearningSpec } from '../../../common/document/learningTypes';
+import type { CasePrediction, LearningKind, LearningSpec } from '../../../common/document/learningTypes';
+import { withDefaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
 import { groupId, hasSeveralGroups, NEW_GROUP } from '../../../common/learning/groupIds';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
@@ -118,17 +119,18 @@ const POOLINGS = [
   },
 ] as const;
 
-/** Pooled, separate and hierarchical forms, from two groups on. `completed`: adds the priors that a form needs. */
+/** Pooled, separate and hierarchical forms, from two groups on. `adapted`: changes what a form has otherwise. */
 export function poolingAlternatives<Spec extends LearningSpec>(
+  kind: LearningKind,
   spec: Spec,
-  rows: readonly { group?: unknown }[] | undefined,
-  completed: (spec: Spec) => Spec,
+  adapted: (spec: Spec) => Spec = (other) => other,
 ): Alternative[] {
-  if (!hasSeveralGroups(rows)) return [];
+  if (!hasSeveralGroups(spec.rows as { group?: unknown }[] | undefined)) return [];
+  const typed = withTypedPriors(kind, spec);
   return POOLINGS.map(({ id, label, description, pooling, priorTreatment }) => {
     const current =
       (spec.pooling ?? 'shared') === pooling && (spec.priorTreatment ?? 'fixed') === priorTreatment;
-    const own = current ? spec : completed({ ...spec, pooling, priorTreatment });
+    const own = current ? spec : withDefaultPriors(kind, adapted({ ...typed, pooling, priorTreatment }));
     return { id, type: 'pooling', label, description, spec: own, ...(current && { current }) };
   });
 }

@@ -10,7 +10,9 @@ import type {
 } from '../../../common/routes/learningRouteTypes';
 import type { RandomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
+import type { Run } from '../../work/taskContext';
 import type { NetworkWriter } from '../networkWriter';
+import type { ProposalData } from '../proposal';
 
 /** What the engine knows of one kind of learning: a row of the table in `kindTable.ts`. */
 export interface KindRules<Spec extends LearningSpec = LearningSpec> {
@@ -30,25 +32,19 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
    */
   layoutTerm?(spec: Spec): number;
   /**
-   * Laws of nodes that follow from others in closed form, by node id. `dataOf`: what a data node holds in this case,
-   * which may be other than in the specification.
+   * Laws of nodes that follow from others in closed form, by node id; of states by their positions. `dataOf`: what a data node holds in this case,
+   * which may be other than in the specification; `leastOf`: what it is only known to lie above.
    */
-  closedLaws?(spec: Spec, dataOf: (node: string) => number | undefined): ReadonlyMap<string, ExactForm>;
+  closedLaws?(
+    spec: Spec,
+    dataOf: (node: string) => number | undefined,
+    leastOf: (node: string) => number | undefined,
+  ): ReadonlyMap<string, ExactForm>;
   /**
    * What the data leave of the parameters, for kinds with mathematics of their own; without it the network is solved by
    * what its nodes say. Nothing where the posterior cannot be drawn from.
    */
-  posterior?(
-    spec: Spec,
-    random: RandomStream,
-    stop: Stop,
-    /** What is known beside the data, of nodes that `takesFindings` allows. */
-    found: ReadonlyMap<string, number>,
-    /** Numbers on the network's input nodes. */
-    inputs: ReadonlyMap<string, number>,
-    /** The ranges that further such nodes lie in, where `takesRanges`. */
-    within?: ReadonlyMap<string, [min: number, max: number]>,
-  ): KindPosterior | undefined;
+  posterior?(spec: Spec, asked: PosteriorRequest): KindPosterior | undefined;
   /** Whether `posterior` is for this specification; it is for all without it. */
   hasPosterior?(spec: Spec): boolean;
   takesFindings?(node: string, spec: Spec): boolean;
@@ -79,6 +75,22 @@ export interface FittedLaw {
   shares?: Record<string, number>;
 }
 
+export interface PosteriorRequest {
+  random: RandomStream;
+  stop: Stop;
+  /** What is known beside the data, of nodes that `takesFindings` allows. */
+  found: ReadonlyMap<string, number>;
+  /** Numbers on the network's input nodes. */
+  inputs: ReadonlyMap<string, number>;
+  /** The ranges that further such nodes lie in, where `takesRanges`. */
+  within?: ReadonlyMap<string, [min: number, max: number]>;
+  /** Takes how much there is to do for it and for so many draws after it, and what is done of the former. */
+  run?: Pick<Run, 'expect' | 'done'>;
+  draws?: number;
+  /** Another thread's `search` for the same. */
+  search?: ProposalData;
+}
+
 export interface KindPosterior {
   /** The rows that were learned from. */
   rows: number;
@@ -86,6 +98,9 @@ export interface KindPosterior {
   forms: ReadonlyMap<string, ExactForm>;
   /** The logarithm of the evidence, where it is computed. */
   logEvidence?: number;
+  /** Where draws may take long: what other threads need to make them too, and how much each counts in a run. */
+  search?: ProposalData;
+  work?: number;
   /** Joint draws by node id, with the evidence that they show. */
   draw(
     count: number,

@@ -1,4 +1,5 @@
-import type { LearningSpec } from '../../../common/document/learningTypes';
+import type { LearningKind, LearningSpec } from '../../../common/document/learningTypes';
+import { withDefaultPriors } from '../../../common/learning/defaultPriors';
 import { learningKindLabel } from '../../../common/learning/learningKinds';
 import { Refusal } from '../../work/refusal';
 import type { KindRules } from './kindRules';
@@ -22,10 +23,25 @@ const KINDS: Record<string, () => Promise<KindRules<never>>> = {
 
 export async function kindRules(kind: unknown): Promise<KindRules> {
   const name = String(kind ?? '');
-  if (Object.hasOwn(KINDS, name)) return (await KINDS[name]()) as unknown as KindRules;
+  if (Object.hasOwn(KINDS, name))
+    return followingData(name as LearningKind, (await KINDS[name]()) as unknown as KindRules);
   const label = learningKindLabel(name);
   if (label === name) throw new Refusal(`This engine does not know the kind “${name}”.`);
   throw new Refusal(`This engine cannot learn “${label}” yet.`);
+}
+
+/** Priors that a specification leaves out are those of its data. */
+function followingData(kind: LearningKind, rules: KindRules): KindRules {
+  const whole = (spec: LearningSpec) => withDefaultPriors(kind, spec);
+  return {
+    ...rules,
+    build: (spec, network) => rules.build(whole(spec), network),
+    priors: (spec) => rules.priors(whole(spec)),
+    ...(rules.closedLaws && {
+      closedLaws: (spec, ...found) => rules.closedLaws!(whole(spec), ...found),
+    }),
+    ...(rules.posterior && { posterior: (spec, asked) => rules.posterior!(whole(spec), asked) }),
+  };
 }
 
 export function isLearnable(kind: string): boolean {

@@ -1,5 +1,8 @@
 import type { LifetimeSpec } from '../../../common/document/learningTypes';
+import type { ExactForm } from '../../../common/document/resultTypes';
 import { logFactorial } from '../../../common/laws/specialFunctions';
+import { lifeFigures } from '../../../common/learning/dataFigures';
+import { withDefaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
 import { isHeld } from '../../../common/learning/heldRows';
 import { LIFETIME_LAWS } from '../../../common/learning/lifetimeLaws';
 import type { Alternative, ClassicalFitRecord, PriorSlot } from '../../../common/routes/learningRouteTypes';
@@ -39,7 +42,7 @@ export const lifetime: KindRules<LifetimeSpec> = {
     const family = familyOf(spec);
     const { id, name, shape, law } = FAMILIES[family];
     const form = shape && shapeOf(spec, network, shape);
-    const prior = shape?.lives ? lifePriorOf(spec, network) : ratePriorOf(spec, network);
+    const prior = shape?.lives ? lifePriorOf(spec, network) : ratePriorOf(spec, network, form);
     const { nodes, fresh } = groupParameters(network, spec, groups, { name, id, law: prior });
     if (family === 'exponential') {
       nodes.forEach((rate, i) => {
@@ -88,6 +91,14 @@ export const lifetime: KindRules<LifetimeSpec> = {
       { role: 'prediction' },
     );
     if (age > 0 || inputs?.age_pred) {
+      // That it still works says something of the others too: each life counts in units of the age.
+      const text = { id: network.id('worked_pred'), name: 'Still works (new case)' };
+      if (family === 'exponential')
+        network.data(text, `Poisson(${parameter} * ${reached})`, 0, 'IntegerInterval');
+      else {
+        const relative = shape?.lives ? `${parameter} / ${reached}` : `(${parameter} * ${reached})`;
+        network.data(text, `${law(relative, form!)})`, { min: 1 });
+      }
       network.numeric(
         { id: network.id('remaining_pred'), name: 'Remaining life (new case)' },
         `Arithmetic(${life} - ${reached})`,
@@ -98,11 +109,15 @@ export const lifetime: KindRules<LifetimeSpec> = {
 
   priors(spec) {
     const { text, shape } = FAMILIES[familyOf(spec)];
-    const form = shape ? [`${shape.id} ~ ${spec[shape.key] ?? shape.prior}`] : [];
+    const form = shape ? [`${shape.id} ~ ${spec[shape.key]}`] : [];
     if (!shape?.lives)
       return {
-        model: [text, ...rateModel(spec), ...form],
-        slots: rateSlots(spec, familyOf(spec) === 'exponential'),
+        model: [text, ...rateModel(spec, shape?.id), ...form],
+        slots: rateSlots(
+          spec,
+          !shape,
+          shape && Math.max(0.2, 1 / lifeFigures(spec.rows ?? []).logSpread ** 2),
+        ),
       };
     const learned = isLearned(spec);
     const own = learned
@@ -128,8 +143,33 @@ export const lifetime: KindRules<LifetimeSpec> = {
     );
   },
 
+  closedLaws(spec, seenAt, leastOf) {
+    // Together with units that still work, single lives are sampled; a rate's law is known all the same.
+    const { predict, mean, strength } = spec;
+    const isFree = !predict || !(predict.age || predict.inputs?.age_pred);
+    if (familyOf(spec) !== 'exponential' || isSummed(spec) || isLearned(spec) || spec.ratePrior || !isFree)
+      return new Map();
+    const groups = groupsOf(spec.rows).map(({ id, rows }) => {
+      const nodes = rows.map((_, row) => `t_${id}_${row + 1}`);
+      const times = nodes.map((node) => seenAt(node) ?? leastOf(node) ?? Number.NaN);
+      return { failed: nodes.filter((node) => seenAt(node) !== undefined).length, time: sum(times) };
+    });
+    const all = {
+      failed: sum(groups.map(({ failed }) => failed)),
+      time: sum(groups.map(({ time }) => time)),
+    };
+    const { ids } = fittedIds(spec, 'rate', spec.rows);
+    return new Map(
+      (isShared(spec) ? [all] : groups).flatMap(({ failed, time }, i): [string, ExactForm][] => {
+        if (Number.isNaN(time)) return [];
+        const params = [strength! + failed, 1 / (strength! / mean! + time)];
+        return [[ids[i], { kind: 'mixture', components: [{ family: 'Gamma', params, weight: 1 }] }]];
+      }),
+    );
+  },
+
   hasPosterior: (spec) => isHeld(spec) && !isSummed(spec),
-  posterior: (spec, _random, stop) => heldPosterior(spec, lifetime, stop),
+  posterior: (spec, { stop }) => heldPosterior(spec, lifetime, stop),
 
   classical(spec) {
     const family = familyOf(spec);
@@ -154,18 +194,13 @@ export const lifetime: KindRules<LifetimeSpec> = {
   },
 
   alternatives: (spec) => [
-    ...poolingAlternatives(spec, spec.rows, withPriors),
-    ...LIFETIME_LAWS.map(({ value, label, what }): Alternative => {
-      const current = familyOf(spec) === value;
-      const other = withPriors({ ...spec, family: value, compact: false });
-      return {
-        id: `family:${value}`,
-        type: 'family',
-        label,
-        description: what,
-        spec: current ? spec : other,
-      };
-    }).filter(({ id }) => id !== `family:${familyOf(spec)}`),
+    ...poolingAlternatives('lifetime', spec),
+    ...LIFETIME_LAWS.filter(({ value }) => value !== familyOf(spec)).map(
+      ({ value, label, what }): Alternative => ({
+        ...{ id: `family:${value}`, type: 'family', label, description: what },
+        spec: withFamily(spec, value),
+      }),
+    ),
   ],
 };
 
@@ -173,7 +208,6 @@ interface Shape {
   id: string;
   name: string;
   key: 'shapePrior' | 'sigmaPrior';
-  prior: string;
   /** The groups' parameters are lives, not rates. */
   lives: boolean;
 }
@@ -193,7 +227,7 @@ const FAMILIES: Record<
     id: 'eta',
     name: 'Characteristic life (η)',
     text: 't ~ Weibull(k, η)',
-    shape: { id: 'k', name: 'Shape (k)', key: 'shapePrior', prior: 'Uniform(0.2, 5.0)', lives: true },
+    shape: { id: 'k', name: 'Shape (k)', key: 'shapePrior', lives: true },
     law: (eta, k) => `Weibull(${k}, ${eta}`,
   },
   lognormal: {
@@ -204,7 +238,6 @@ const FAMILIES: Record<
       id: 'sigma',
       name: 'Spread of log life (σ)',
       key: 'sigmaPrior',
-      prior: 'Uniform(0.05, 5.0)',
       lives: true,
     },
     law: (life, sigma) => `LogNormal(ln(${life}), ${sigma}`,
@@ -213,7 +246,7 @@ const FAMILIES: Record<
     id: 'rate',
     name: 'Rate',
     text: 't ~ Gamma(k, 1/rate)',
-    shape: { id: 'k', name: 'Shape (k)', key: 'shapePrior', prior: 'Uniform(0.2, 10.0)', lives: false },
+    shape: { id: 'k', name: 'Shape (k)', key: 'shapePrior', lives: false },
     law: (rate, k) => `Gamma(${k}, 1 / ${rate}`,
   },
 };
@@ -228,10 +261,15 @@ function lawFit(spec: LifetimeSpec, family: Family): ClassicalFitRecord {
   const groups = isShared(spec) ? [{ id: '', rows: spec.rows }] : groupsOf(spec.rows);
   if (groups.some(({ rows }) => rows.every(({ survived }) => survived)))
     throw new Refusal('There is no estimate of a life where no unit has failed.');
+  const { logSpread } = lifeFigures(spec.rows);
+  const form = { exponential: 1, weibull: 1.28 / logSpread, lognormal: logSpread, gamma: 1 / logSpread ** 2 }[
+    family
+  ];
   const sought = groups.map((group) => {
     const life = sum(group.rows.map(({ time }) => time)) / group.rows.length;
-    const start = family === 'gamma' ? 1 / life : life;
-    return { id: [id, group.id].filter(Boolean).join('_'), support: 'positive' as const, start };
+    const start = family === 'gamma' ? form / life : life;
+    const step = 0.05 * Math.min(1, logSpread);
+    return { id: [id, group.id].filter(Boolean).join('_'), support: 'positive' as const, start, step };
   });
   const data = groups.map(({ rows }) => ({
     values: rows.filter(({ survived }) => !survived).map(({ time }) => time),
@@ -239,7 +277,7 @@ function lawFit(spec: LifetimeSpec, family: Family): ClassicalFitRecord {
   }));
   const text = `${law('own', 'shape')})`;
   return maximumFit(
-    [...sought, { id: shape!.id, support: 'positive', start: 1 }],
+    [...sought, { id: shape!.id, support: 'positive', start: form }],
     (values) =>
       sum(
         data.map((each, i) =>
@@ -255,8 +293,8 @@ function isSummed(spec: LifetimeSpec) {
   return familyOf(spec) === 'exponential' && spec.compact !== false;
 }
 
-function shapeOf(spec: LifetimeSpec, network: NetworkWriter, { id, name, key, prior }: Shape): string {
-  return network.numeric({ id: network.id(id), name }, priorLaw(spec[key] ?? prior, name, 'positive').text, {
+function shapeOf(spec: LifetimeSpec, network: NetworkWriter, { id, name, key }: Shape): string {
+  return network.numeric({ id: network.id(id), name }, priorLaw(spec[key], name, 'positive').text, {
     role: 'parameter',
   });
 }
@@ -278,8 +316,8 @@ function lifePriorOf(spec: LifetimeSpec, network: NetworkWriter): string {
 }
 
 function defaultLifePrior({ typicalLife, lifeSpread }: LifetimeSpec): string {
-  const life = Math.log(positive(typicalLife ?? 1, 'The typical life'));
-  return `LogNormal(${Number(life.toPrecision(6))}, ${positive(lifeSpread ?? 2, 'The spread of lives')})`;
+  const life = Math.log(positive(typicalLife, 'The typical life'));
+  return `LogNormal(${Number(life.toPrecision(6))}, ${positive(lifeSpread, 'The spread of lives')})`;
 }
 
 function lifeSlot(spec: LifetimeSpec): PriorSlot {
@@ -298,27 +336,20 @@ function lifeSlot(spec: LifetimeSpec): PriorSlot {
   };
 }
 
-/** The priors that another family or pooling needs, on the scale of the data. */
-function withPriors(spec: LifetimeSpec): LifetimeSpec {
-  const times = spec.rows.map(({ time }) => time).sort((a, b) => a - b);
-  const life = spec.typicalLife || times[Math.floor(times.length / 2)] || 1;
-  const shape = FAMILIES[familyOf(spec)].shape;
-  const lives = !!shape?.lives;
-  const { shapePrior: _, sigmaPrior: __, ...others } = spec;
-  return {
-    ...others,
-    ...(shape && {
-      [shape.key]: spec.family === familyOf(spec) ? (spec[shape.key] ?? shape.prior) : shape.prior,
-    }),
-    typicalLife: life,
-    lifeSpread: spec.lifeSpread ?? 2,
-    mean: spec.mean ?? 1 / life,
-    strength: spec.strength ?? 1,
-    ...(isLearned(spec) && {
-      spreadPrior: spec.spreadPrior ?? 'Uniform(0.05, 3.0)',
-      ...(lives
-        ? { logLifePrior: spec.logLifePrior ?? `Normal(${Number(Math.log(life).toPrecision(3))}, 4.0)` }
-        : { meanPrior: spec.meanPrior ?? `Uniform(0.0, ${Number((5 / life).toPrecision(3))})` }),
-    }),
-  };
+/** Another law of the same lives. Of what was typed it takes the typical life, and what both laws know. */
+function withFamily(spec: LifetimeSpec, family: Family): LifetimeSpec {
+  const {
+    shapePrior: _,
+    sigmaPrior: __,
+    ratePrior: ___,
+    lifePrior,
+    ...typed
+  } = withTypedPriors('lifetime', spec);
+  const { typicalLife = typed.mean && 1 / typed.mean } = typed;
+  return withDefaultPriors('lifetime', {
+    ...typed,
+    ...{ family, compact: false },
+    ...(typicalLife && { typicalLife, mean: 1 / typicalLife }),
+    ...(lifePrior && FAMILIES[family].shape?.lives && { lifePrior }),
+  });
 }

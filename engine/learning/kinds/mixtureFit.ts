@@ -18,6 +18,8 @@ interface Classes {
 
 /** Ways to cut the sorted values into first classes: even shares, and more in the first or the last. */
 const CUTS = [1, 0.5, 2];
+/** So many values, evenly taken, show where the classes lie. */
+const SHOWING = 2000;
 const MOST_ROUNDS = 2000;
 /** A class this narrow has closed in on values that are alike, where the likelihood has no end. */
 const NARROWEST = 0.01;
@@ -26,15 +28,19 @@ const NARROWEST = 0.01;
 export function mixtureClassical(spec: DistributionFitSpec, stop: Stop = neverStop): ClassicalFitRecord {
   const { count, shared } = mixtureClasses(spec);
   const values = Float64Array.from(spec.rows, ({ value }) => value).sort();
-  const least = NARROWEST * deviationOf(values);
-  const found = CUTS.flatMap(
-    (cut) => climbed(values, cutAt(values, count, cut), { shared, least, stop }) ?? [],
+  const climb: Climb = { shared, least: NARROWEST * deviationOf(values), stop };
+  const every = values.length / Math.min(values.length, SHOWING);
+  const showing = Float64Array.from(
+    { length: values.length / every },
+    (_, i) => values[Math.floor(i * every)],
   );
-  if (!found.length)
+  const likely = likeliestClasses(showing, count, climb);
+  const found = likely && (every > 1 ? climbed(values, likely.classes, climb) : likely);
+  if (!found)
     throw new Refusal(
       `The values do not part into ${count} classes: the likeliest ones close in on values that are alike.`,
     );
-  const { classes, logLik } = found.reduce((a, b) => (b.logLik > a.logLik ? b : a));
+  const { classes, logLik } = found;
   const { weights, means, sigmas } = classes;
   const errors = errorsOf(values, classes, shared);
   const free = 2 * count - 1 + (shared ? 1 : count);
@@ -70,16 +76,97 @@ export function mixtureLaw(spec: DistributionFitSpec, estimate: (id: string) => 
   };
 }
 
-function cutAt(sorted: Float64Array, count: number, cut: number): Classes {
-  const end = (k: number) => Math.round(sorted.length * (k / count) ** cut);
+/** How classes are climbed to. */
+interface Climb {
+  /** They have one spread. */
+  shared: boolean;
+  least: number;
+  stop: Stop;
+}
+
+interface Climbed {
+  classes: Classes;
+  logLik: number;
+}
+
+/**
+ * The likelihood has lesser peaks: it is climbed from several cuts, and from the best classes that are one fewer, with
+ * each of them parted in turn.
+ */
+function likeliestClasses(sorted: Float64Array, count: number, climb: Climb): Climbed | undefined {
+  const { classes: fewer } = (count > 2 && likeliestClasses(sorted, count - 1, climb)) || {};
+  const ends = CUTS.map((cut) =>
+    Array.from({ length: count + 1 }, (_, k) => Math.round(sorted.length * (k / count) ** cut)),
+  );
+  const starts = [
+    ...[...ends, closestCut(sorted, count)].map((each) => classesBetween(sorted, each)),
+    ...(fewer?.means.map((_, k) => parted(fewer, k)) ?? []),
+  ];
+  return starts
+    .flatMap((start) => climbed(sorted, start, climb) ?? [])
+    .reduce<Climbed | undefined>(
+      (best, each) => (best && best.logLik >= each.logLik ? best : each),
+      undefined,
+    );
+}
+
+function classesBetween(sorted: Float64Array, ends: readonly number[]): Classes {
+  const count = ends.length - 1;
   const parts = Array.from({ length: count }, (_, k) =>
-    sorted.subarray(end(k), Math.max(end(k) + 2, end(k + 1))),
+    sorted.subarray(ends[k], Math.max(ends[k] + 2, ends[k + 1])),
   );
   return {
     weights: parts.map(({ length }) => length / sorted.length),
     means: parts.map(meanOf),
     sigmas: parts.map((part) => deviationOf(part) || deviationOf(sorted) / count),
   };
+}
+
+/** The cut whose classes hold the values closest together: the least squares within them. */
+function closestCut(sorted: Float64Array, count: number): number[] {
+  const { length } = sorted;
+  const middle = meanOf(sorted);
+  const [sums, squares] = [new Float64Array(length + 1), new Float64Array(length + 1)];
+  sorted.forEach((value, i) => {
+    sums[i + 1] = sums[i] + value - middle;
+    squares[i + 1] = squares[i] + (value - middle) ** 2;
+  });
+  const within = (from: number, to: number) =>
+    squares[to] - squares[from] - (sums[to] - sums[from]) ** 2 / (to - from);
+  // The least of so many classes up to each value, and where the last of them begins.
+  let least = Float64Array.from({ length: length + 1 }, (_, to) => (to ? within(0, to) : 0));
+  const begins: Int32Array[] = [];
+  for (let classes = 2; classes <= count; classes++) {
+    const begin = new Int32Array(length + 1);
+    const next = new Float64Array(length + 1).fill(Infinity);
+    for (let to = classes; to <= length; to++)
+      for (let from = classes - 1; from < to; from++) {
+        const sum = least[from] + within(from, to);
+        if (sum < next[to]) [next[to], begin[to]] = [sum, from];
+      }
+    least = next;
+    begins.push(begin);
+  }
+  const ends = [length];
+  for (const begin of begins.reverse()) ends.unshift(begin[ends[0]]);
+  return [0, ...ends];
+}
+
+function parted({ weights, means, sigmas }: Classes, which: number): Classes {
+  const split = (each: readonly number[], ...pair: number[]) => each.toSpliced(which, 1, ...pair);
+  const [weight, mean, sigma] = [weights[which] / 2, means[which], sigmas[which]];
+  return {
+    weights: split(weights, weight, weight),
+    means: split(means, mean - sigma, mean + sigma),
+    sigmas: split(sigmas, sigma / 2, sigma / 2),
+  };
+}
+
+/** With one spread for all classes where they share it: a start that fits better than any such could not be climbed from. */
+function withSpread({ weights, means, sigmas }: Classes, shared: boolean): Classes {
+  if (!shared) return { weights, means, sigmas };
+  const common = Math.sqrt(sigmas.reduce((sum, sigma, k) => sum + weights[k] * sigma ** 2, 0));
+  return { weights, means, sigmas: sigmas.map(() => common) };
 }
 
 /** Writes how much of the value belongs to each class; answers the density there. */
@@ -96,14 +183,10 @@ function partsOf(value: number, { weights, means, sigmas }: Classes, parts: Floa
 }
 
 /** Shares out the values among the classes, then fits the classes to them, until nothing is won any more. */
-function climbed(
-  values: Float64Array,
-  start: Classes,
-  { shared, least, stop }: { shared: boolean; least: number; stop: Stop },
-): { classes: Classes; logLik: number } | undefined {
+function climbed(values: Float64Array, start: Classes, { shared, least, stop }: Climb): Climbed | undefined {
   const count = start.weights.length;
   const parts = new Float64Array(count);
-  let classes = start;
+  let classes = withSpread(start, shared);
   let before = -Infinity;
   for (let round = 0; round < MOST_ROUNDS; round++) {
     stop.check();

@@ -11,8 +11,8 @@ import { correlationCount, correlationQuantiles, correlationRoot } from '../mult
 import { type KnownOutcome, knownOutcomes } from '../multivariate/knownOutcomes';
 import { logDeterminantOf, lowerOf } from '../multivariate/wishart';
 import { chainedMean, digits, normalChain } from '../normalChain';
-import { classicalRegression, predicted } from '../regression/classical';
-import { designOf } from '../regression/design';
+import { classicalRegression, predicted, termsInPlace } from '../regression/classical';
+import { designOf, shownTerms } from '../regression/design';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
 import { leftOutNote } from './groups';
@@ -82,7 +82,8 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
 
   takesFindings: (node) => node.startsWith('new_'),
 
-  posterior(spec, random, stop, found, inputs) {
+  posterior(spec, asked) {
+    const { found, inputs } = asked;
     const { outcomes, covariates, ids, xIds, groups, rows } = tableOf(spec);
     const [m, q] = [outcomes.length, covariates.length + 1];
     const yMeans = outcomes.map((_, i) => meanOf(rows.map(({ y }) => y[i])));
@@ -240,8 +241,7 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
           }
         },
       },
-      random,
-      stop,
+      asked,
     );
   },
 
@@ -258,10 +258,12 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
         rows: rows.map(({ x, y, group }) => ({ x, y: y[i], levels: groups.length ? [group] : [] })),
       };
       const design = designOf(own);
-      const { terms, method } = classicalRegression(own, design);
+      const fit = classicalRegression(own, design);
+      const terms = termsInPlace(design, fit);
       const estimates = terms.map(({ estimate }) => estimate);
-      const left = Float64Array.from(design.outcome, (y, row) => y - predicted(design.terms, estimates, row));
-      return { terms, method, left };
+      const shown = shownTerms(design);
+      const left = Float64Array.from(design.outcome, (y, row) => y - predicted(shown, estimates, row));
+      return { terms, method: fit.method, left };
     });
     const size = covariates.length + 1;
     const terms = fits.flatMap(({ terms: own }, i) => {

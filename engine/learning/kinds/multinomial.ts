@@ -96,8 +96,12 @@ export const multinomial: KindRules<Spec> = {
   },
 
   closedLaws(spec, found) {
-    if (spec.shares === 'equal') return new Map();
     const { codes, alpha, counts } = dataOf(spec);
+    const next = (shares: number[]): [string, ExactForm] => [
+      'category_pred',
+      { kind: 'pmf', values: [...shares.keys()], probs: shares },
+    ];
+    if (spec.shares === 'equal') return new Map([next(codes.map(() => 1 / codes.length))]);
     if (spec.counts && sum(counts) && spec.compact !== false) {
       const last = counts.length - 1;
       counts.forEach((_, i) => {
@@ -107,15 +111,16 @@ export const multinomial: KindRules<Spec> = {
       if (!counts.every((count) => count >= 0)) return new Map();
     }
     const all = sum(alpha) + sum(counts);
-    return new Map(
-      codes.map((code, i): [string, ExactForm] => {
+    return new Map([
+      next(alpha.map((own, i) => (own + counts[i]) / all)),
+      ...codes.map((code, i): [string, ExactForm] => {
         const own = alpha[i] + counts[i];
         return [
           `p_${code}`,
           { kind: 'mixture', components: [{ family: 'Beta', params: [own, all - own, 0, 1], weight: 1 }] },
         ];
       }),
-    );
+    ]);
   },
 
   classical(spec) {

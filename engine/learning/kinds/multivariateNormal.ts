@@ -67,7 +67,7 @@ export const multivariateNormal: KindRules<MultivariateSpec> = {
   hasClosedEvidence: () => true,
   takesFindings: (node) => node.startsWith('new_'),
 
-  posterior(spec, _random, _stop, found) {
+  posterior(spec, { found }) {
     const { variables, ids, rows } = tableOf(spec);
     const blocks = spec.independent ? variables.map((_, i) => [i]) : [variables.map((_, i) => i)];
     const parts = blocks.map((block) => partOf(rows, block));

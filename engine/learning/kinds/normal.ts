@@ -6,6 +6,7 @@ import { NEW_GROUP } from '../../../common/learning/groupIds';
 import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
+import { digits } from '../normalChain';
 import { priorLaw } from '../priorLaws';
 import { groupParameters, parameterOf } from './eventRate';
 import {
@@ -106,9 +107,9 @@ export const normal: KindRules<NormalSpec> = {
     return {
       model: [
         isKnown(spec) ? 'ȳ_g ~ Normal(θ_g, se_g²)' : 'y ~ Normal(θ_g, σ²)',
-        learned ? 'θ_g ~ Normal(μ, τ²)' : `θ ~ Normal(${spec.mean ?? 0}, ${spec.betweenSd ?? 10}²)`,
+        learned ? 'θ_g ~ Normal(μ, τ²)' : `θ ~ Normal(${spec.mean}, ${spec.betweenSd}²)`,
         ...(learned
-          ? [`mu ~ ${spec.meanPrior ?? ''}`, spreadText('tau', spec, spec.betweenSpread, spec.betweenSdPrior)]
+          ? [`mu ~ ${spec.meanPrior}`, spreadText('tau', spec, spec.betweenSpread, spec.betweenSdPrior)]
           : []),
         ...(isKnown(spec) ? [] : [spreadText('sigma', spec, spec.sigmaSpread, spec.sigmaPrior)]),
       ],
@@ -143,10 +144,12 @@ export const normal: KindRules<NormalSpec> = {
 
   fittedLaws(spec, estimate) {
     const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'theta', spec.rows);
-    if (isKnown(spec))
-      return [
-        { id: 'average', name: 'Average', groups, laws: ids.map((id) => `Arithmetic(${estimate(id)})`) },
-      ];
+    if (isKnown(spec)) {
+      const laws = knownAverages(spec).averages.map(
+        (average) => `Normal(${digits(average.estimate)}, ${digits(average.se ** 2)})`,
+      );
+      return [{ id: 'average', name: 'Average', groups, laws }];
+    }
     const spreads =
       spec.withinVar === 'common' ? undefined : fittedIds({ pooling: 'perGroup' }, 'sigma', spec.rows).ids;
     if (spreads && isShared(spec))
@@ -156,23 +159,10 @@ export const normal: KindRules<NormalSpec> = {
   },
 
   alternatives: (spec) =>
-    poolingAlternatives(spec, spec.rows, (other) => {
-      const estimates = other.rows.flatMap(({ estimate, values }) => values ?? [estimate]);
-      const middle = sum(estimates) / estimates.length;
-      const spread =
-        Math.sqrt(sum(estimates.map((x) => (x - middle) ** 2)) / Math.max(1, estimates.length - 1)) || 1;
-      const rounded = (x: number) => Number(x.toPrecision(3));
-      if (!isLearned(other)) return { mean: rounded(middle), betweenSd: rounded(10 * spread), ...other };
-      const form = other.spreadForm ?? 'precision';
-      return {
-        ...other,
-        spreadForm: form,
-        meanPrior: other.meanPrior ?? `Normal(${rounded(middle)}, ${rounded((10 * spread) ** 2)})`,
-        ...(form === 'precision'
-          ? { betweenSpread: other.betweenSpread ?? { typical: rounded(spread), weight: 1 } }
-          : { betweenSdPrior: other.betweenSdPrior ?? `Uniform(0.0, ${rounded(10 * spread)})` }),
-      };
-    }),
+    poolingAlternatives('normal', spec, (other) => ({
+      ...other,
+      ...(isLearned(other) && { spreadForm: other.spreadForm ?? 'precision' }),
+    })),
 };
 
 function isKnown({ withinVar }: NormalSpec) {
@@ -224,7 +214,7 @@ function addEstimates(network: NetworkWriter, { name, id, rows }: RowGroup<Row>,
 
 function meanPriorOf(spec: NormalSpec, network: NetworkWriter): string {
   if (!isLearned(spec))
-    return `Normal(${finite(spec.mean ?? 0, 'The population mean')}, ${positive(spec.betweenSd ?? 10, 'The spread between groups') ** 2})`;
+    return `Normal(${finite(spec.mean, 'The population mean')}, ${positive(spec.betweenSd, 'The spread between groups') ** 2})`;
   const mu = network.numeric(
     { id: network.id('mu'), name: 'Population mean (μ)' },
     priorLaw(spec.meanPrior, 'the population mean').text,
@@ -307,14 +297,14 @@ function classical(spec: NormalSpec): ClassicalFitRecord {
     };
   };
   if (isKnown(spec)) {
-    const estimates = groups.map(({ id, rows }) => ({ id, ...pooled(rows) }));
+    const { averages, population } = knownAverages(spec);
     if (isShared(spec)) {
-      const { estimate, se } = pooled(spec.rows);
+      const [{ estimate, se }] = averages;
       return { method: 'inverse-variance weights', failures: [], terms: [term(name, estimate, se)] };
     }
-    const terms = estimates.map(({ id, estimate, se }) => term(`${name}_${id}`, estimate, se));
-    if (!isLearned(spec)) return { method: 'the estimates as given', failures: [], terms };
-    const { mu, se, tau } = randomEffects(estimates);
+    const terms = averages.map(({ estimate, se }, i) => term(`${name}_${groups[i].id}`, estimate, se));
+    if (!population) return { method: 'the estimates as given', failures: [], terms };
+    const { mu, se, tau } = population;
     return {
       method: 'random effects, maximum likelihood',
       failures: [],
@@ -380,6 +370,24 @@ function pooled(rows: Row[]) {
   return {
     estimate: sum(rows.map(({ estimate }, i) => weights[i] * estimate)) / all,
     se: 1 / Math.sqrt(all),
+  };
+}
+
+/** Of estimates with known errors: one for all or one for each group, drawn to their population where it is learned. */
+function knownAverages(spec: NormalSpec) {
+  const averages = isShared(spec) ? [pooled(spec.rows)] : groupsOf(spec.rows).map(({ rows }) => pooled(rows));
+  if (isShared(spec) || !isLearned(spec)) return { averages };
+  const population = randomEffects(averages);
+  const { mu, tau } = population;
+  return {
+    population,
+    averages: averages.map(({ estimate, se }) => {
+      const own = tau ** 2 / (tau ** 2 + se ** 2);
+      return {
+        estimate: mu + own * (estimate - mu),
+        se: Math.sqrt(own * se ** 2 + ((1 - own) * population.se) ** 2),
+      };
+    }),
   };
 }
 

@@ -62,7 +62,7 @@ export function mixturePriors(spec: Spec): ReturnType<KindRules['priors']> {
   };
 }
 
-export const mixturePosterior: NonNullable<KindRules<Spec>['posterior']> = (spec, random, stop) => {
+export const mixturePosterior: NonNullable<KindRules<Spec>['posterior']> = (spec, asked) => {
   const { count, shared, laws } = mixtureOf(spec);
   const values = Float64Array.from(spec.rows, ({ value }) => finite(value, 'Each value'));
   const [mean, gap, spread] = [
@@ -122,8 +122,7 @@ export const mixturePosterior: NonNullable<KindRules<Spec>['posterior']> = (spec
         if (shared) put('sigma', sigmas[0]);
       },
     },
-    random,
-    stop,
+    asked,
   );
 };
 

@@ -1,6 +1,7 @@
 import type { ReliabilityGrowthSpec } from '../../../common/document/learningTypes';
 import { gammaQuantile } from '../../../common/laws/inverseFunctions';
 import { logGamma } from '../../../common/laws/specialFunctions';
+import { furtherTestTime } from '../../../common/learning/defaultPriors';
 import { groupId } from '../../../common/learning/groupIds';
 import type { Alternative, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
@@ -10,7 +11,6 @@ import type { KindRules } from './kindRules';
 
 type Spec = ReliabilityGrowthSpec;
 
-const DEFAULT_PRIOR = 'Uniform(0.05, 3.0)';
 /** So wide that the expected failures of a system are learned from its own count alone. */
 const EXPECTED_PRIOR = 'Gamma(0.5, 1000000)';
 
@@ -23,14 +23,11 @@ export const reliabilityGrowth: KindRules<Spec> = {
     const systems = systemsOf(spec);
     const beta = network.numeric(
       { id: network.id('beta'), name: 'Growth shape (β)' },
-      spec.noGrowth
-        ? 'Arithmetic(1)'
-        : priorLaw(spec.betaPrior || DEFAULT_PRIOR, 'the growth shape β', 'positive').text,
+      spec.noGrowth ? 'Arithmetic(1)' : priorLaw(spec.betaPrior, 'the growth shape β', 'positive').text,
       { role: 'parameter' },
     );
     const several = systems.length > 1;
-    const more =
-      spec.predict && (spec.predict.input ?? positive(spec.predict.more ?? 500, 'The further test time'));
+    const more = spec.predict && (spec.predict.input ?? positive(spec.predict.more, 'The further test time'));
     const time =
       more !== undefined && network.input({ id: network.id('more_time'), name: 'Further test time' }, more);
     for (const { id, group, testTime, failures, logs } of systems) {
@@ -80,7 +77,7 @@ export const reliabilityGrowth: KindRules<Spec> = {
   priors: (spec) => ({
     model: [
       'E[failures by t] = m·(t/T)^β',
-      spec.noGrowth ? 'β = 1' : `beta ~ ${spec.betaPrior || DEFAULT_PRIOR}`,
+      spec.noGrowth ? 'β = 1' : `beta ~ ${spec.betaPrior}`,
       'm ~ Gamma(n + ½, 1) given n failures',
     ],
     slots: [],
@@ -137,7 +134,13 @@ export const reliabilityGrowth: KindRules<Spec> = {
         id: 'failures',
         name: 'Failures in further testing',
         type: 'IntegerInterval',
-        inputs: [{ id: 'more_time', name: 'Further test time', value: spec.predict?.more ?? 500 }],
+        inputs: [
+          {
+            id: 'more_time',
+            name: 'Further test time',
+            value: spec.predict?.more ?? furtherTestTime(spec.systems),
+          },
+        ],
         groups: systems.map(({ group }) => group),
         laws: systems.map(
           ({ failures, testTime }) =>

@@ -3,9 +3,8 @@ import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { isMultiSeriesKind } from '../../../common/learning/seriesKinds';
 import { seriesKindEntry, type TimeSeriesKind } from '../../../common/learning/timeSeriesCatalogue';
 import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
-import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
-import { neverStop, type Stop } from '../../work/stop';
+import { neverStop } from '../../work/stop';
 import { waldTerm } from '../classicalTerms';
 import { priorLaw } from '../priorLaws';
 import { findingsOf, heldTo, UNLIKELY_COURSE, weighLevels } from '../series/ahead';
@@ -23,7 +22,7 @@ import {
 } from '../series/linearModels';
 import { hiddenMarkov, regimeSwitching } from '../series/regimes';
 import { changePoint, changeRate } from '../series/segments';
-import { type SeriesData, seriesData } from '../series/seriesData';
+import { ofAverageRow, type SeriesData, seriesData } from '../series/seriesData';
 import { countTerm, seriesEstimate } from '../series/seriesEstimate';
 import type { SeriesMaker, SeriesModel, SeriesParameter } from '../series/seriesModel';
 import { stateSpace } from '../series/stateSpace';
@@ -31,7 +30,7 @@ import { vectorAutoregressive } from '../series/vectorSeries';
 import { garch, stochasticVolatility } from '../series/volatility';
 import { soughtPosterior } from '../soughtPosterior';
 import { weighedPosterior } from '../weighedPosterior';
-import type { KindRules } from './kindRules';
+import type { KindRules, PosteriorRequest } from './kindRules';
 
 const MODELS: Record<TimeSeriesKind, SeriesMaker> = {
   ar: autoregressive,
@@ -83,9 +82,13 @@ export const timeSeries: KindRules<SeriesSpec> = {
     );
     network.constants(series, dataOf(spec, data));
     if (model.hasLevel)
-      network.numeric({ id: network.id('level_now'), name: 'Level now' }, `SeriesState(${series})`, {
-        role: 'prediction',
-      });
+      network.numeric(
+        { id: network.id('level_now'), name: model.linear ? ofAverageRow('Level now', data) : 'Level now' },
+        `SeriesState(${series})`,
+        {
+          role: 'prediction',
+        },
+      );
     for (let k = 1; k <= (model.changes ?? 0); k++)
       network.numeric(
         { id: network.id(`change_${k}`), name: `Change ${k}: rows before it` },
@@ -137,7 +140,8 @@ export const timeSeries: KindRules<SeriesSpec> = {
     stepOf(node) !== undefined && !isMultiSeriesKind(model) && variables.length < 2,
   takesRanges: true,
 
-  posterior(spec, random, stop, found, inputs, within = new Map()) {
+  posterior(spec, asked) {
+    const { found, inputs, within = new Map() } = asked;
     const { data, model, parameters } = modelOf(spec, inputs);
     const byStep = <T>(known: ReadonlyMap<string, T>) =>
       Object.fromEntries([...known].map(([node, value]) => [stepOf(node)!, value]));
@@ -183,8 +187,7 @@ export const timeSeries: KindRules<SeriesSpec> = {
           }
         },
       },
-      random,
-      stop,
+      asked,
     );
     if (!free || !isHeld) return free;
     const weigh = (columns: Map<string, Float64Array>) => {
@@ -235,7 +238,11 @@ function ignoredRegressors({ model, covariates = [] }: SeriesSpec): string[] {
 }
 
 /** Draws of a series' parameters as its model seeks them; `upTo`: the model that knows the first rows alone. */
-export function seriesReading(spec: SeriesSpec, count: number, random: RandomStream, stop: Stop) {
+export function seriesReading(
+  spec: SeriesSpec,
+  count: number,
+  asked: Pick<PosteriorRequest, 'random' | 'stop' | 'run' | 'search'>,
+) {
   const { data, model, parameters } = modelOf(spec);
   const draws: Float64Array[] = [];
   const found = soughtPosterior(
@@ -247,11 +254,10 @@ export function seriesReading(spec: SeriesSpec, count: number, random: RandomStr
       logLikelihood: model.logLikelihood,
       show: (values) => draws.push(values),
     },
-    random,
-    stop,
+    asked,
   );
   if (!found) throw new Refusal('The parameters of the series could not be found from its data.');
-  found.draw(count, random);
+  found.draw(count, asked.random);
   const upTo = (rows: number): SeriesModel =>
     MODELS[spec.model](spec, {
       ...data,
@@ -264,7 +270,7 @@ export function seriesReading(spec: SeriesSpec, count: number, random: RandomStr
 }
 
 /** `inputs`: what a network says of the forecast rows' regressors. */
-function modelOf(spec: SeriesSpec, inputs?: ReadonlyMap<string, number>) {
+export function modelOf(spec: SeriesSpec, inputs?: ReadonlyMap<string, number>) {
   const make = Object.hasOwn(MODELS, String(spec.model)) && MODELS[spec.model];
   if (!make) throw new Refusal(`This engine does not know the series model “${spec.model ?? ''}”.`);
   const data = seriesData(spec, inputs && ((row, k) => inputs.get(inputId(spec, row, k)) ?? Number.NaN));

@@ -1,24 +1,55 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { studentQuantile } from '../../../common/laws/inverseFunctions';
-import { logChoose, logFactorial } from '../../../common/laws/specialFunctions';
+import { logChoose } from '../../../common/laws/specialFunctions';
 import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { inverse, newtonMaximum } from '../../numeric/optimise';
 import { Refusal } from '../../work/refusal';
 import { neverStop } from '../../work/stop';
 import type { Design, Term } from './design';
 import { suffixesOf } from './equations';
-import { rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
+import { independentTerms } from './independentTerms';
+import { countTerm, rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
 import { modeFinder } from './modeFinder';
 import { coefficientPrior } from './priors';
-import { otherScale } from './scales';
+import { turnedTo } from './scales';
 
 const Z = 1.959963984540054;
 
 /** Least squares or maximum likelihood, with the coefficients on the data's scale and on the standardised one. */
-export function classicalRegression(spec: GlmSpec, design: Design): ClassicalFitRecord {
-  if (design.spreads.some(({ factor }) => factor !== undefined))
-    return design.family === 'gaussian' ? mixedFit(design) : refuseRandom();
-  return design.family === 'gaussian' ? leastSquares(design) : likelihoodFit(spec, design);
+export function classicalRegression(spec: GlmSpec, given: Design): ClassicalFitRecord {
+  const isRandom = given.spreads.some(({ factor }) => factor !== undefined);
+  const { design, untold } = withoutUntold(given);
+  const fit = isRandom
+    ? design.family === 'gaussian'
+      ? mixedFit(design)
+      : refuseRandom()
+    : design.family === 'gaussian'
+      ? leastSquares(design)
+      : likelihoodFit(spec, design);
+  return { ...fit, failures: [...fit.failures, ...untold] };
+}
+
+/** The terms of a fit in their places, then the rest; what has no estimate of its own adds nothing. */
+export function termsInPlace({ terms }: Design, fit: ClassicalFitRecord): ClassicalTerm[] {
+  const own = terms.map(({ id }) => fit.terms.find((term) => term.id === id) ?? { id, estimate: 0 });
+  return [...own, ...fit.terms.filter(({ id }) => !terms.some((term) => term.id === id))];
+}
+
+/** The design without fixed terms that say nothing beside those before them, and why each has no estimate. */
+function withoutUntold(design: Design): { design: Design; untold: string[] } {
+  const random = new Set(design.spreads.flatMap(({ factor, id }) => (factor === undefined ? [] : [id])));
+  const isFixed = ({ spread }: Term) => !spread || !random.has(spread);
+  const told = new Set(independentTerms(design.terms.filter(isFixed)).terms);
+  const left = design.terms.filter((term) => isFixed(term) && !told.has(term));
+  if (!left.length) return { design, untold: [] };
+  const reasonOf = ({ values }: Term) =>
+    values.every((value) => value === values[0])
+      ? 'it is the same in every row'
+      : 'it follows from the terms before it';
+  return {
+    design: { ...design, terms: design.terms.filter((term) => !left.includes(term)) },
+    untold: left.map((term) => `${term.name} has no estimate of its own: ${reasonOf(term)}`),
+  };
 }
 
 function refuseRandom(): never {
@@ -68,13 +99,15 @@ function usedRows({ rows, leftOut }: Design) {
   return { nUsed: rows.length, ...(leftOut && { rowsLeftOut: leftOut, rowsLeftOutWhy: 'a blank' }) };
 }
 
-export function predicted(terms: Term[], estimates: ArrayLike<number>, row: number): number {
+type Column = Pick<Term, 'values'>;
+
+export function predicted(terms: Column[], estimates: ArrayLike<number>, row: number): number {
   return terms.reduce((sum, { values }, i) => sum + values[row] * estimates[i], 0);
 }
 
 /** `weights`: of the rows; `added`: to the diagonal. */
 export function solveSquares(
-  terms: Term[],
+  terms: Column[],
   outcome: ArrayLike<number>,
   weights?: ArrayLike<number>,
   added?: ArrayLike<number>,
@@ -159,7 +192,10 @@ function mixedFit(design: Design): ClassicalFitRecord {
         const { id, node, estimate, se } = term;
         return { id, node, estimate, conditionalSd: se };
       }),
-      ...own.map(({ id }, i) => ({ id, node: id, estimate: tau[i] < 1e-3 * deviation ? 0 : tau[i] })),
+      ...own.map(({ id, unit }, i) => ({
+        ...{ id, node: id },
+        estimate: tau[i] < 1e-3 * deviation ? 0 : tau[i] / unit,
+      })),
       { id: 'sigma', node: 'sigma', estimate: sigma },
     ],
     fitStats: { dfResidual: rows.length - fixed, ...usedRows(design) },
@@ -199,7 +235,7 @@ function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFitRecord {
   const search = (penalised: boolean) =>
     categories.length
       ? searchedMode(logLikelihood, cuts, penalised ? priors : [], size)
-      : newtonMode(design, rows, penalised ? priors : []);
+      : newtonMode(design, rows, priors, penalised);
   let found = search(false);
   const errors = (matrix: Float64Array) =>
     Array.from({ length: size }, (_, i) => Math.sqrt(inverse(matrix, size)[i * size + i]));
@@ -211,7 +247,7 @@ function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFitRecord {
   if (
     isCertain ||
     !found.settled ||
-    found.place.some((each) => Math.abs(each) > 30) ||
+    found.place.some((each, k) => Math.abs(each - (priors[k]?.mean ?? 0)) > 30) ||
     errors(found.curvature).some((each) => !(each < 100))
   ) {
     failures.push('the data separate the outcome, so the likelihood has no highest place');
@@ -254,14 +290,14 @@ interface Mode {
 
 type Prior = { mean: number; sd: number };
 
-/** For outcomes with one equation. */
-function newtonMode(design: Design, rows: SparseRow[], priors: Prior[]): Mode {
+/** For outcomes with one equation. The steps begin at the priors' centres, also where these don't count. */
+function newtonMode(design: Design, rows: SparseRow[], priors: Prior[], penalised: boolean): Mode {
   const { terms } = design;
   const size = terms.length;
-  const means = terms.map((_, k) => priors[k]?.mean ?? 0);
+  const means = priors.map(({ mean }) => mean);
   const offsets = rows.map((row) => row.terms.reduce((sum, term, k) => sum + row.values[k] * means[term], 0));
   const units = new Array<number>(size).fill(1);
-  const precision = terms.map((_, k) => (priors[k] ? 1 / priors[k].sd ** 2 : 0));
+  const precision = priors.map(({ sd }) => (penalised ? 1 / sd ** 2 : 0));
   const { centre, lower } = modeFinder(design, rows, offsets, units)(new Float64Array(size), precision);
   const curvature = new Float64Array(size * size);
   for (let i = 0; i < size; i++)
@@ -321,10 +357,11 @@ function equationsLikelihood(design: Design, rows: SparseRow[]) {
 }
 
 /** What the likelihood leaves out, as it is the same for all parameters. */
-function constantOf({ family, outcome, trials, offset }: Design): number {
-  if (family === 'poisson')
-    return outcome.reduce((sum, count, i) => sum + count * offset[i] - logFactorial(count), 0);
-  return family === 'binomial' ? outcome.reduce((sum, count, i) => sum + logChoose(trials[i], count), 0) : 0;
+function constantOf(design: Design): number {
+  const { family, outcome, trials } = design;
+  return family === 'binomial'
+    ? outcome.reduce((sum, count, i) => sum + logChoose(trials[i], count), 0)
+    : countTerm(design);
 }
 
 /** The likelihood if every row were met exactly. */
@@ -366,7 +403,7 @@ function onBothScales(
   covariance: Float64Array,
   { quantile, method }: { quantile: number; method: string },
 ): ClassicalTerm[] {
-  const { terms, standardised } = design;
+  const { terms } = design;
   const size = estimates.length;
   const suffixes = suffixesOf(design);
   const ids = [
@@ -384,13 +421,13 @@ function onBothScales(
     const se = Math.sqrt(variance);
     return { estimate, se, ci95: [estimate - quantile * se, estimate + quantile * se] as [number, number] };
   };
+  const hasScales = terms.some(({ kind }) => kind === 'slope');
   return ids.map((id, i): ClassicalTerm => {
-    const unit = new Float64Array(size);
-    unit[i] = 1;
-    const own = figures(unit);
-    const turn = otherScale(design, i, size);
-    if (!turn) return { id, node: id, ...own, ciMethod: method, ...(!standardised && { scale: 'raw' }) };
-    const [raw, standard] = standardised ? [figures(turn), own] : [own, figures(turn)];
-    return { id, node: id, ...raw, ciMethod: method, scale: 'raw', standardised: standard };
+    const [raw, standardised] = (['raw', 'standardised'] as const).map((scale) =>
+      figures(turnedTo(design, ['solved', scale], i, size)),
+    );
+    const { kind, slopeOf } = (i < suffixes.length * terms.length && terms[i % terms.length]) || {};
+    const isSame = !hasScales || (kind === 'level' && slopeOf === undefined);
+    return { id, node: id, ...raw, ciMethod: method, ...(!isSame && { scale: 'raw', standardised }) };
   });
 }

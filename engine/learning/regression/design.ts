@@ -1,4 +1,6 @@
 import type { GlmRow, GlmSpec } from '../../../common/document/learningTypes';
+import { spreadOf } from '../../../common/learning/dataFigures';
+import { keptFor } from '../../../common/learning/keptFor';
 import { DEFAULT_LINKS, type RegressionFamily } from '../../../common/learning/regressionKinds';
 import { regressionRows } from '../../../common/learning/regressionRows';
 import {
@@ -10,15 +12,22 @@ import {
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 
-/** A column of the linear predictor, with the coefficient that it gets. */
+/**
+ * A column of the linear predictor, with the coefficient that it gets. Those of covariates are standardised, whatever the
+ * network shows: far from 0 or in another unit they would be hard to solve, and their priors would mean something else.
+ */
 export interface Term extends RegressionTerm {
   /** By row. */
   values: Float64Array;
+  /** What the network's coefficient is multiplied by to give the solved one. */
+  unit: number;
 }
 
 /** A spread that effects share, learned with them. */
 export interface Spread extends RegressionSpread {
+  /** Of the network's one. */
   law: string;
+  unit: number;
 }
 
 export interface Design {
@@ -37,11 +46,17 @@ export interface Design {
   offset: Float64Array;
   categories: string[];
   outcomeStates?: Record<string, 'False' | 'True'>;
+  /** The network shows coefficients of standardised covariates, not in their own units. */
   standardised: boolean;
-  /** Of the covariates, whether they are standardised or not. */
+  /** Of the covariates, whichever the network shows. */
   standardisation: { mean: number[]; sd: number[] };
-  /** Of a numeric outcome. */
+  /** The place of each covariate at which the solved intercept holds: its average. */
+  centre: number[];
+  /** The covariates as they are. */
+  columns: Float64Array[];
+  /** Where the predictor of an average row lies. */
   average: number;
+  /** Of a numeric outcome, else 1. */
   deviation: number;
   /** The levels of each factor, in order of first appearance. */
   levels: ReadonlyMap<string, string[]>;
@@ -50,7 +65,7 @@ export interface Design {
 }
 
 /** Reads a regression's rows into columns. Refuses what cannot be fitted, in words. */
-export function designOf(spec: GlmSpec): Design {
+export const designOf = keptFor((spec: GlmSpec): Design => {
   const family = (spec.family ?? 'gaussian').toLowerCase() as RegressionFamily;
   if (!Object.hasOwn(DEFAULT_LINKS, family))
     throw new Refusal(`This engine does not know regressions of the family “${spec.family}”.`);
@@ -83,18 +98,26 @@ export function designOf(spec: GlmSpec): Design {
     sd: columns.map((column) => deviationOf(column) || 1),
   };
   const standardised = spec.standardise !== false;
-  const scaled = columns.map((column, k) =>
-    standardised ? column.map((value) => (value - standardisation.mean[k]) / standardisation.sd[k]) : column,
-  );
-  const numeric = family === 'gaussian';
-  const deviation = numeric ? deviationOf(outcome) || 1 : 1;
-  const unit = numeric && standardised ? deviation : 1;
   const { terms, spreads, equations, inputs } = regressionTerms(spec, data);
-  const spreadLaw = ({ factor }: RegressionSpread) => {
+  // In their own units a line may have to go through 0, or to have a typed prior of its place there.
+  const hasIntercept = terms.some(({ kind }) => kind === 'intercept') || family === 'ordinal';
+  const isCentred = standardised || (hasIntercept && !spec.coefPriors?.b0);
+  const centre = standardisation.mean.map((mean) => (isCentred ? mean : 0));
+  const scaled = columns.map((column, k) =>
+    column.map((value) => (value - centre[k]) / standardisation.sd[k]),
+  );
+  const unitOf = (covariate: number | undefined) =>
+    standardised || covariate === undefined ? 1 : standardisation.sd[covariate];
+  const deviation = family === 'gaussian' ? spreadOf([...outcome]).deviation : 1;
+  const spreadLaw = ({ factor, slopeOf }: RegressionSpread) => {
+    const wide = (size: number) => `Uniform(0.0, ${Number(size.toPrecision(4))})`;
     if (factor === undefined)
-      return (coefPrior as { scalePrior?: string }).scalePrior || 'Uniform(0.0, 10.0)';
+      return (
+        (coefPrior as { scalePrior?: string }).scalePrior?.trim() ||
+        wide(family === 'gaussian' ? 2.5 * deviation : 10)
+      );
     const own = factors.find(({ name }) => name === factor)?.spreadPrior?.trim();
-    return own || `Uniform(0.0, ${Number((5 * unit).toPrecision(4))})`;
+    return own || wide((5 * deviation) / unitOf(slopeOf));
   };
   const valuesOf = ({ kind, covariate, factor, level, slopeOf }: RegressionTerm) => {
     if (kind === 'intercept') return new Float64Array(rows.length).fill(1);
@@ -106,8 +129,12 @@ export function designOf(spec: GlmSpec): Design {
   return {
     family,
     link: (spec.link ?? DEFAULT_LINKS[family]).toLowerCase(),
-    terms: terms.map((term) => ({ ...term, values: valuesOf(term) })),
-    spreads: spreads.map((spread) => ({ ...spread, law: spreadLaw(spread) })),
+    terms: terms.map((term) => ({
+      ...term,
+      values: valuesOf(term),
+      unit: unitOf(term.covariate ?? term.slopeOf),
+    })),
+    spreads: spreads.map((spread) => ({ ...spread, law: spreadLaw(spread), unit: unitOf(spread.slopeOf) })),
     rows,
     positions,
     leftOut: spec.rows.length - rows.length,
@@ -118,12 +145,31 @@ export function designOf(spec: GlmSpec): Design {
     outcomeStates,
     standardised,
     standardisation,
-    average: numeric ? meanOf(outcome) : 0,
+    centre,
+    columns,
+    average: averageOf(family, outcome, offset),
     deviation,
     levels,
     equations,
     inputs,
   };
+});
+
+function averageOf(family: RegressionFamily, outcome: Float64Array, offset: Float64Array): number {
+  if (family === 'gaussian') return meanOf(outcome);
+  if (family !== 'poisson') return 0;
+  const events = outcome.reduce((sum, count) => sum + count, 0);
+  const exposure = offset.reduce((sum, each) => sum + Math.exp(each), 0);
+  return Math.log(Math.max(1, events) / exposure);
+}
+
+/** The columns for the coefficients as the network shows them. */
+export function shownTerms({ terms, standardised, columns }: Design): Term[] {
+  if (standardised) return terms;
+  return terms.map((term) => {
+    if (term.kind === 'slope') return { ...term, values: columns[term.covariate!] };
+    return term.unit === 1 ? term : { ...term, values: term.values.map((value) => value * term.unit) };
+  });
 }
 
 const YES = /^(1|yes|y|true|t|failed|failure|fail|positive|success)$/i;

@@ -1,7 +1,11 @@
 import type { Design } from './design';
 
 /** Cut points in order: the first, and the gaps between the others. */
-export const CUT_PRIOR = { first: 'Normal(0, 25)', gap: 'Exponential(0.5)' };
+export const FIRST_CUT = { mean: 0, variance: 25 };
+export const CUT_PRIOR = {
+  first: `Normal(${FIRST_CUT.mean}, ${FIRST_CUT.variance})`,
+  gap: 'Exponential(0.5)',
+};
 
 /** One equation for each category but the first; other outcomes have one equation without a suffix. */
 export function suffixesOf({ equations }: Pick<Design, 'equations'>): string[] {

@@ -2,6 +2,7 @@ import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmSpec, LearningSpec } from '../../../common/document/learningTypes';
 import type { ExportOptions } from '../../../common/routes/learningRouteTypes';
 import { deviationOf, meanOf } from '../../numeric/moments';
+import { Refusal } from '../../work/refusal';
 import type { FittedNetwork } from '../exportFitted';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import { type NetworkWriter, networkWriter } from '../networkWriter';
@@ -84,6 +85,10 @@ function writeOutcome(spec: GlmSpec, design: Design, { network, predictors, esti
   const input = (id: string, own: string, value: number) =>
     network.numeric({ id: network.id(id), name: own }, `Arithmetic(${value})`, { role: 'input' });
   if (family === 'gaussian') {
+    if (!estimates.get('sigma'))
+      throw new Refusal(
+        'The terms foretell every value of the outcome, which leaves no spread for a node. A learning copy keeps what was learned.',
+      );
     network.numeric(text, `Normal(${predictor}, ${digits(estimates.get('sigma')! ** 2)})`, role);
     return;
   }
@@ -176,12 +181,7 @@ function writeCovariates(spec: GlmSpec, design: Design, options: ExportOptions, 
 /** One after another, each normal around a line over those before it: together the multivariate normal of the data. */
 function givenOthers(columns: number[][], own: number, before: number[], nodes: string[]): string {
   const rows = columns[own].length;
-  const term = (values: number[]) => ({
-    id: '',
-    name: '',
-    kind: 'slope' as const,
-    values: Float64Array.from(values),
-  });
+  const term = (values: number[]) => ({ values: Float64Array.from(values) });
   const terms = [term(new Array<number>(rows).fill(1)), ...before.map((k) => term(columns[k]))];
   const { estimates } = solveSquares(terms, columns[own]);
   const squares = columns[own].reduce(

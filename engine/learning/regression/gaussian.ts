@@ -7,7 +7,7 @@ import { tabulated } from '../tabulated';
 import type { Design } from './design';
 import { residualSpread } from './priors';
 import { coefficientLines, type Line, type RegressionModel, share, spreadLines } from './regressionModel';
-import { otherScale } from './scales';
+import { shownScales, turnedTo } from './scales';
 
 /** Steps over the residual spread: the sums over them are right to many digits. */
 const MIXED = 96;
@@ -141,11 +141,14 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
       return { places, weights: weights.map((each) => each / sum), highest, sum };
     };
     const { places, weights, highest, sum } = at(MIXED);
-    const mixtures = closed.map((): MixtureComponent[] => []);
-    const turns = closed.flatMap((_, i) => {
-      const factors = otherScale(design, i, size);
-      return factors ? [{ id: terms[i].id, factors, components: [] as MixtureComponent[] }] : [];
-    });
+    const { shown, hidden } = shownScales(design);
+    const mixturesOn = (scale: typeof shown) =>
+      terms.map(({ id }, i) => ({
+        id,
+        factors: turnedTo(design, ['solved', scale], i, size),
+        components: [] as MixtureComponent[],
+      }));
+    const [own, turned] = [mixturesOn(shown), mixturesOn(hidden)];
     places.forEach((place, i) => {
       if (weights[i] < 1e-12) return;
       solve([lines[0].valueAt(place)]);
@@ -157,23 +160,17 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
         solveLower(matrix, size, row);
         return { family: 'Normal', params: [dot(factors, means), dot(row, row)], weight: weights[i] };
       };
-      closed.forEach((_, k) => {
-        const factors = new Float64Array(size);
-        factors[k] = 1;
-        mixtures[k].push(lawOfSum(factors));
-      });
-      for (const { factors, components } of turns) components.push(lawOfSum(factors));
+      for (const { factors, components } of [...own, ...turned]) components.push(lawOfSum(factors));
     });
-    const forms = new Map<string, ExactForm>(
-      closed.map((term, k) => [terms[term].id, { kind: 'mixture', components: mixtures[k] }]),
-    );
+    const formsOf = (mixtures: typeof own) =>
+      new Map(
+        mixtures.map(({ id, components }): [string, ExactForm] => [id, { kind: 'mixture', components }]),
+      );
+    const forms = formsOf(own);
     forms.set('sigma', lawOfPlaces(at(TABLED), lines[0], (upper - lower) / TABLED));
     const logEvidence =
       highest + Math.log(sum) + Math.log((upper - lower) / MIXED) - 0.5 * Math.log(2 * Math.PI);
-    const turned = new Map(
-      turns.map(({ id, components }): [string, ExactForm] => [id, { kind: 'mixture', components }]),
-    );
-    return { forms, turned, logEvidence };
+    return { forms, turned: formsOf(turned), logEvidence };
   }
 }
 

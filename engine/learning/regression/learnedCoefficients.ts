@@ -3,7 +3,7 @@ import { exactDistribution } from '../../results/exactForm';
 import type { Design } from './design';
 import { parametersOf, suffixesOf } from './equations';
 import type { ExactRegression } from './regressionModel';
-import { otherScale } from './scales';
+import { shownScales, sumOfColumns, turnedTo } from './scales';
 
 /** The coefficients on the data's own scale and on the standardised one, from their laws where these are known. */
 export function learnedRegression(
@@ -11,18 +11,27 @@ export function learnedRegression(
   drawn: ReadonlyMap<string, Float64Array>,
   exact?: ExactRegression,
 ) {
-  const { terms, standardised, standardisation, rows } = design;
+  const { terms, spreads, standardised, standardisation, rows } = design;
   const { mean, sd } = standardisation;
   const covariates = terms.flatMap(({ kind, name }) => (kind === 'slope' ? [name] : []));
   const equations = suffixesOf(design).flatMap((suffix) => terms.map(({ id }) => `${id}${suffix}`));
   const cuts = [...drawn.keys()].filter((id) => id.startsWith('cut_'));
   const ids = [...equations, ...cuts];
+  const { shown, hidden } = shownScales(design);
   const coefficients = ids.flatMap((id, position) => {
     const term = position < equations.length ? terms[position % terms.length] : undefined;
-    if (term?.kind === 'level') return [];
+    // Effects of levels are the same on both scales, but for those on slopes.
+    if (term?.kind === 'level' && term.slopeOf === undefined) return [];
     const held = figuresOf(exact?.forms.get(id) ?? drawn.get(id)!);
-    const turn = otherScale(design, position, ids.length);
-    const turned = turn ? figuresOf(exact?.turned.get(id) ?? sumOf(turn, ids, drawn)) : held;
+    const factors = turnedTo(design, [shown, hidden], position, ids.length);
+    const turned = figuresOf(exact?.turned.get(id) ?? sumOfColumns(factors, ids, drawn));
+    return [standardised ? { id, raw: turned, standardised: held } : { id, raw: held, standardised: turned }];
+  });
+  const slopeSpreads = spreads.flatMap(({ id, slopeOf }) => {
+    const column = slopeOf === undefined ? undefined : drawn.get(id);
+    if (!column) return [];
+    const unit = standardised ? 1 / sd[slopeOf!] : sd[slopeOf!];
+    const [held, turned] = [figuresOf(column), figuresOf(column.map((each) => each * unit))];
     return [standardised ? { id, raw: turned, standardised: held } : { id, raw: held, standardised: turned }];
   });
   const method = exact
@@ -42,18 +51,9 @@ export function learnedRegression(
         return [{ id, mean: average, sd: deviation, median, q025: lo, q975: hi }];
       }),
     },
-    coefficients,
+    coefficients: [...coefficients, ...slopeSpreads],
     standardisation: { covariates, mean, sd },
   } satisfies Omit<LearnedNode, 'node'>;
-}
-
-function sumOf(factors: Float64Array, ids: string[], drawn: ReadonlyMap<string, Float64Array>): Float64Array {
-  const sum = new Float64Array(drawn.get(ids[0])!.length);
-  factors.forEach((factor, k) => {
-    const column = factor ? drawn.get(ids[k])! : undefined;
-    if (column) for (let i = 0; i < sum.length; i++) sum[i] += factor * column[i];
-  });
-  return sum;
 }
 
 function figuresOf(values: Float64Array | ExactForm): CoefficientFigures {

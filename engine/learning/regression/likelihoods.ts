@@ -1,4 +1,5 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
+import { logFactorial } from '../../../common/laws/specialFunctions';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
 import type { Stop } from '../../work/stop';
 import { cutStep } from './cutPoints';
@@ -165,6 +166,12 @@ function logisticSumOf(rows: SparseRow[], { starts, terms, values }: ReturnType<
 }
 
 type RowLikelihood = (predictors: Float64Array, row: SparseRow, cuts: Float64Array) => number;
+
+/** What the likelihood of counts leaves out: without it their evidence does not stand beside that of other families. */
+export function countTerm({ family, outcome, offset }: Design): number {
+  if (family !== 'poisson') return 0;
+  return outcome.reduce((sum, count, i) => sum + count * offset[i] - logFactorial(count), 0);
+}
 
 /** Without factors that no parameter changes. */
 export function rowLikelihood({ family, link }: Pick<Design, 'family' | 'link'>): RowLikelihood {

@@ -7,9 +7,10 @@ import type { Proposal } from '../proposal';
 import type { Design } from './design';
 import { gaussianModel } from './gaussian';
 import { learnedRegression } from './learnedCoefficients';
-import { likelihoodModel } from './likelihoods';
+import { countTerm, likelihoodModel } from './likelihoods';
 import { nestedProposal } from './nestedProposal';
 import type { RegressionModel } from './regressionModel';
+import { asShown } from './scales';
 
 const MANY_CELLS = 20_000;
 
@@ -37,6 +38,7 @@ export function regressionPosterior(
   const { model, sought } = found;
   const { dimensions } = model;
   const exact = model.exact?.();
+  const constant = countTerm(design);
   return {
     rows: design.rows.length,
     learned: (drawn) => learnedRegression(design, drawn, exact),
@@ -44,9 +46,9 @@ export function regressionPosterior(
     logEvidence: exact?.logEvidence,
     draw(count, stream) {
       const { places, logEvidence, effective } = posteriorPlaces(sought, dimensions, count, stream);
-      const columns = model.parameters(places, count, stream);
+      const columns = asShown(design, model.parameters(places, count, stream));
       addWorkingParameters(columns);
-      return { columns, logEvidence, effective };
+      return { columns, logEvidence: logEvidence + constant, effective };
     },
   };
 }

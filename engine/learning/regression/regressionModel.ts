@@ -12,7 +12,7 @@ export interface RegressionModel {
   /** Terms that the likelihood of one place sums. */
   terms: number;
   likelihood(places: readonly Float64Array[], count: number): Float64Array;
-  /** Writes the parameters of each place; what is known in closed form is drawn. */
+  /** Writes the solved parameters of each place; what is known in closed form is drawn. */
   parameters(places: readonly Float64Array[], count: number, random: RandomStream): Map<string, Float64Array>;
   exact?(): ExactRegression | undefined;
 }
@@ -33,9 +33,9 @@ export interface Line {
 
 /** The spreads that effects share. */
 export function spreadLines({ spreads }: Design): Line[] {
-  return spreads.map(({ id, name, law }) => {
+  return spreads.map(({ id, name, law, unit }) => {
     const { quantile } = priorLaw(law, name, 'positive');
-    return { id, valueAt: (place) => quantile(share(place)) };
+    return { id, valueAt: (place) => quantile(share(place)) * unit };
   });
 }
 

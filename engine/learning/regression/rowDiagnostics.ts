@@ -3,6 +3,7 @@ import type { ClassicalRows } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { predicted, solveSquares } from './classical';
 import type { Design, Term } from './design';
+import { independentTerms } from './independentTerms';
 
 /** Residuals beyond it are outliers. */
 const OUTLIER = 3;
@@ -14,7 +15,7 @@ export function classicalRows(design: Design): ClassicalRows {
   if (family === 'categorical' || family === 'ordinal')
     throw new Refusal('Outliers are told for numeric, yes/no and count outcomes only.');
   // Levels of random factors are taken as fixed; with the intercept one of them says nothing new.
-  const terms = independent(design.terms.filter(({ slopeOf }) => slopeOf === undefined));
+  const { terms } = independentTerms(design.terms.filter(({ slopeOf }) => slopeOf === undefined));
   if (rows.length <= terms.length) throw new Refusal('There are too few rows for a classical fit.');
   const gaussian = family === 'gaussian';
   const { fitted, weights, unscaled, deviances } = gaussian
@@ -111,28 +112,4 @@ function weighedFit(terms: Term[], { family, link, outcome, trials, offset }: De
     return Math.sign(y - mean) * Math.sqrt(Math.max(0, 2 * deviance));
   });
   return { fitted, weights, unscaled, deviances };
-}
-
-/** Leaves out columns that follow from those before them. */
-function independent(terms: Term[]): Term[] {
-  const basis: Float64Array[] = [];
-  return terms.filter(({ values }) => {
-    const rest = values.slice();
-    const length = lengthOf(values);
-    for (const each of basis) {
-      let along = 0;
-      for (let i = 0; i < rest.length; i++) along += rest[i] * each[i];
-      for (let i = 0; i < rest.length; i++) rest[i] -= along * each[i];
-    }
-    const left = lengthOf(rest);
-    if (!(left > 1e-7 * length)) return false;
-    basis.push(rest.map((each) => each / left));
-    return true;
-  });
-}
-
-function lengthOf(values: Float64Array): number {
-  let sum = 0;
-  for (const each of values) sum += each * each;
-  return Math.sqrt(sum);
 }

@@ -8,10 +8,10 @@ import { logDeterminantOf, lowerOf } from '../multivariate/wishart';
 import type { Design } from './design';
 import { gaussianModel } from './gaussian';
 import { learnedRegression } from './learnedCoefficients';
-import { likelihoodModel, rowsOf } from './likelihoods';
+import { countTerm, likelihoodModel, rowsOf } from './likelihoods';
 import { modeFinder } from './modeFinder';
 import { regressionPosterior } from './posterior';
-import { coefficientPrior } from './priors';
+import { coefficientPrior, residualPrior } from './priors';
 import type { RegressionModel } from './regressionModel';
 
 /** Every combination of so many regressors is weighed; fewer where an outcome has several equations. */
@@ -43,17 +43,19 @@ export function checkSelection(
 
 /** A regression that does not know which regressors belong: all combinations, each as likely as the data find it. */
 export function selectionPosterior(
-  spec: GlmSpec,
+  given: GlmSpec,
   design: Design,
   random: RandomStream,
   stop: Stop,
 ): KindPosterior | undefined {
-  checkSelection(spec, design);
+  checkSelection(given, design);
+  // The residual spread has one prior, whatever is left out.
+  const spec = design.family === 'gaussian' ? { ...given, ...residualPrior(given, design) } : given;
   const all = combinationsOf(spec, design, stop).sort((a, b) => b.logWeight - a.logWeight);
   const [{ logWeight: highest }] = all;
   const total = all.reduce((sum, each) => sum + Math.exp(each.logWeight - highest), 0);
   const kept: { posterior: KindPosterior; weight: number }[] = [];
-  const logAll = highest + Math.log(total);
+  const logAll = highest + Math.log(total) + countTerm(design);
   let held = 0;
   for (const { design: own, logWeight } of all) {
     const share = Math.exp(logWeight - highest) / total;

@@ -1,13 +1,14 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { keptFor } from '../../../common/learning/keptFor';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 import { freely } from './ahead';
 import { drawnOn } from './heldCourse';
 import { drawNormal, filter, type LinearSeries } from './kalman';
 import { meanConstant, regressorConstants } from './linearModels';
-import type { SeriesData } from './seriesData';
+import { ofAverageRow, type SeriesData } from './seriesData';
 import {
-  keptFor,
+  placed,
   type SeriesMaker,
   type SeriesModel,
   type SeriesParameter,
@@ -88,7 +89,7 @@ function leaning(data: SeriesData, { parameters, closed, first, sum, factors }: 
     };
   };
   const { size } = linear(parameters.map(() => 0.5));
-  const end = keptFor((own) => filter(linear(own), values));
+  const end = keptFor((own: Float64Array) => filter(linear(own), values));
   return {
     parameters,
     closed,
@@ -121,9 +122,9 @@ export const autoregressive: SeriesMaker = (spec, data) => {
     noise: spread('sigma', 'Noise (σ)', 5 * deviation),
     constant: {
       id: 'c',
-      name: 'Constant (c)',
+      name: ofAverageRow('Constant (c)', data),
       support: 'real',
-      law: `Normal(${short(mean)}, ${short((10 * deviation) ** 2 + order * mean ** 2)})`,
+      law: `Normal(${placed(mean, deviation)}, ${short((10 * deviation) ** 2 + order * mean ** 2)})`,
     },
     shares: Array.from({ length: order }, (_, k) => ({
       id: `phi${k + 1}`,
@@ -178,7 +179,7 @@ function withoutGaps(data: SeriesData, { noise, constant, shares, constantOf }: 
     window: (row) => window(around, row),
     error: [own[0] ** 2],
   });
-  const end = keptFor((own) => filter(linear(own), [target]));
+  const end = keptFor((own: Float64Array) => filter(linear(own), [target]));
   return {
     parameters: [noise],
     closed: [constant, ...shares, ...effects],
@@ -228,13 +229,14 @@ export const movingAverages: SeriesMaker = (spec, data) => {
   if (known.length < p + q + 3) throw new Refusal('The series is too short for so many parameters.');
   const own: SeriesData = {
     ...data,
+    values: [differences],
     mean: meanOf(known),
     deviation: deviationOf(known) || 1,
     regressors: differencedRows(data.regressors, d),
   };
   const hasMean = spec.mean !== false && (d === 0 || !!spec.mean);
   const constants = [
-    ...(hasMean ? [meanConstant(own, 'mu', d ? 'Drift (μ)' : 'Mean (μ)')] : []),
+    ...(hasMean ? [meanConstant(own, 'mu', d ? 'Drift (μ)' : ofAverageRow('Mean (μ)', data))] : []),
     ...regressorConstants(own),
   ];
   const partial = (id: string, name: string): SeriesParameter => ({

@@ -1,10 +1,11 @@
 import { logChoose } from '../../../common/laws/specialFunctions';
+import { keptFor } from '../../../common/learning/keptFor';
 import type { TestValidation } from '../../../common/learning/timeSeriesCatalogue';
 import { Refusal } from '../../work/refusal';
 import { type Ahead, freely } from './ahead';
 import { regressorEffects } from './regressorEffects';
 import type { SeriesData } from './seriesData';
-import { keptFor, type SeriesMaker, type SeriesModel, type SeriesParameter, spread } from './seriesModel';
+import { type SeriesMaker, type SeriesModel, type SeriesParameter, spread } from './seriesModel';
 import type { Course } from './smoother';
 import { drawnFrom, endOf, type LatentPath, latentPath, pathAhead } from './volatility';
 
@@ -130,7 +131,7 @@ function wanderingSeries(
 ): Omit<SeriesModel, 'parameters' | 'work'> {
   const later = trials[trials.length - 1];
   const path = (own: Float64Array) => latentPath(series.length, latent(own));
-  const end = keptFor((own) => endOf(path(own)));
+  const end = keptFor((own: Float64Array) => endOf(path(own)));
   return {
     closed: [],
     effects,

@@ -8,6 +8,7 @@ import { hiddenMarkov, regimeSwitching } from './regimes';
 import { seriesData } from './seriesData';
 import { seenThrough } from './severalSeries';
 import { courses } from './smoother';
+import { garch } from './volatility';
 
 const VALUES = [1, 2.5, null, 6, 5, 7.5, 2, 1.5];
 const spec = {
@@ -73,6 +74,13 @@ test('a series goes on from its last value also when further rows are missing', 
   const known = [0, 1, 0.5, -1, 2, 4, 5];
   expect(forecast([...known, null], 1)).toBeCloseTo(forecast(known, 2), 0);
   expect(forecast([...known, null], 1)).toBeGreaterThan(3.8);
+});
+
+test('a volatile series begins with the variance that it has on average', () => {
+  const model = garch(spec, data);
+  // Shares that sum to nearly 1 would make a first variance of 1000, by which an early crash would be no surprise.
+  const [first] = model.course!(Float64Array.of(3, 1, 0.099, 0.9)).volatility!;
+  expect(first).toBeCloseTo(data.deviation, 9);
 });
 
 test.each([

@@ -5,8 +5,8 @@ import { movingAverages } from './autoregression';
 import { commonTrend, timeVaryingRegression, tracking } from './linearModels';
 import { matricesStep } from './matricesStep';
 import { seriesData } from './seriesData';
-import { short } from './seriesModel';
-import { learnedParts, measured, type StepPart } from './trendStep';
+import { placed, short } from './seriesModel';
+import { aroundAverage, learnedParts, measured, type StepPart } from './trendStep';
 
 /** Something that moves, its noise growing with the time between the rows. */
 export function trackingStep(spec: SeriesSpec): StepPart[] {
@@ -37,7 +37,7 @@ export function trackingStep(spec: SeriesSpec): StepPart[] {
         ],
     Z: [['1', '0', '0'].slice(0, size)],
     H: [['sv^2']],
-    a0: Array.from(mean, (value) => `${short(value)}`),
+    a0: Array.from(mean, (value, i) => `${placed(value, Math.sqrt(variance[i]))}`),
     P0: Array.from(variance, (value, i) =>
       Array.from(variance, (_, j) => (i === j ? `${short(value)}` : '0')),
     ),
@@ -64,9 +64,12 @@ export function driftingStep(spec: SeriesSpec): StepPart[] {
     name,
     role: 'dynamic',
     expression: `Normal(Previous(${id}), ${idOf(`sb_${k}`)}^2)`,
-    first: `Normal(${short(mean[k])}, ${short(variance[k])})`,
+    first: `Normal(${placed(mean[k], Math.sqrt(variance[k]))}, ${short(variance[k])})`,
   });
-  const signal = ['level', ...inputs.map((input, k) => `${ids[k]} * ${input.id}`)].join(' + ');
+  const signal = [
+    'level',
+    ...inputs.map((input, k) => `${ids[k]} * ${aroundAverage(input.id, data, k)}`),
+  ].join(' + ');
   return [
     ...learned,
     wandering('level', 'Level', 0),

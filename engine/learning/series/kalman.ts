@@ -1,5 +1,6 @@
 import { factorise } from '../../numeric/linear';
 import type { RandomStream } from '../../numeric/random';
+import { addRow, placedLaw, putInOrder, stepOf, take } from './stateStep';
 
 /** A state that moves on linearly and is seen through a linear window, both with normal noise. */
 export interface LinearSeries {
@@ -40,9 +41,11 @@ export function filter(model: LinearSeries, values: readonly Float64Array[]): Fi
     const { size: own, covariance: given } = model.joint;
     for (let i = 0; i < own; i++) for (let j = 0; j < own; j++) covariance[i * size + j] = given[i * own + j];
   }
+  const law = placedLaw(mean, covariance);
+  const { place } = law;
   const gain = new Float64Array(size);
   const rows = values[0].length;
-  const steps = model.move ? undefined : stepsOf(model.transition);
+  const step = model.move ? undefined : stepOf(model);
   let logLikelihood = 0;
   // Where all rows are alike, what they leave open soon stays the same: then only the mean moves on.
   const steady = model.steady && values.length === 1 ? new Float64Array(size) : undefined;
@@ -59,42 +62,54 @@ export function filter(model: LinearSeries, values: readonly Float64Array[]): Fi
       continue;
     }
     settled = false;
-    if (row) advance(model, mean, covariance, row, steps);
+    if (row) {
+      model.move?.(row);
+      take(step ?? stepOf(model), law);
+    }
     for (let series = 0; series < values.length; series++) {
       const value = values[series][row];
       if (Number.isNaN(value)) continue;
       const window = model.window(row, series);
       let missed = value;
       let variance = model.error[series];
-      gain.fill(0);
-      for (let j = 0; j < size; j++) {
-        const seen = window[j];
+      for (let i = 0; i < size; i++) gain[i] = 0;
+      for (let k = 0; k < size; k++) {
+        const seen = window[k];
         if (!seen) continue;
-        for (let i = 0; i < size; i++) gain[i] += covariance[j * size + i] * seen;
-        missed -= seen * mean[j];
+        addRow(gain, 0, seen, covariance, place[k], size);
+        missed -= seen * mean[place[k]];
       }
-      for (let i = 0; i < size; i++) variance += window[i] * gain[i];
+      for (let k = 0; k < size; k++) variance += window[k] * gain[place[k]];
       if (!(variance > 0)) return { logLikelihood: Number.NaN, mean, covariance };
       logLikelihood -= 0.5 * (Math.log(2 * Math.PI * variance) + (missed * missed) / variance);
       for (let i = 0; i < size; i++) {
         const share = gain[i] / variance;
         mean[i] += share * missed;
-        for (let j = 0; j < size; j++) covariance[i * size + j] -= share * gain[j];
+        const to = i * size;
+        for (let j = 0; j <= i; j++) covariance[to + j] -= share * gain[j];
       }
       if (steady) {
-        settled = gain.every((each, i) => Math.abs(each - steady[i]) <= SETTLED * Math.abs(each));
+        settled = true;
+        for (let k = 0; k < size; k++) {
+          const own = gain[place[k]];
+          if (Math.abs(own - steady[k]) > SETTLED * Math.abs(own)) settled = false;
+          steady[k] = own;
+        }
         settledVariance = variance;
-        steady.set(gain);
+        if (settled) {
+          gain.set(steady);
+          putInOrder(law);
+        }
       }
     }
   }
+  putInOrder(law);
   return { logLikelihood, mean, covariance };
 }
 
 /** Relative change from row to row that counts as none. */
 const SETTLED = 1e-12;
 
-let work = new Float64Array(0);
 let moved = new Float64Array(0);
 
 function advanceMean({ size, transition }: LinearSeries, mean: Float64Array) {
@@ -108,60 +123,12 @@ function advanceMean({ size, transition }: LinearSeries, mean: Float64Array) {
   for (let i = 0; i < size; i++) mean[i] = moved[i];
 }
 
-/** Moves the law of the state on to a row; `steps` where they are the same for all rows. */
-export function advance(
-  model: LinearSeries,
-  mean: Float64Array,
-  covariance: Float64Array,
-  row: number,
-  steps?: Steps,
-) {
-  const { size } = model;
+/** Moves the law of the state on to a row. */
+export function advance(model: LinearSeries, mean: Float64Array, covariance: Float64Array, row: number) {
   model.move?.(row);
-  const { transition, noise } = model;
-  const { starts, columns, factors } = steps ?? stepsOf(transition);
-  if (work.length < size * size) work = new Float64Array(size * size);
-  advanceMean(model, mean);
-  // T·P, then (T·P)·Tᵀ; term by term over a whole row, as most rows of T have one or two.
-  for (let i = 0; i < size; i++) {
-    const to = i * size;
-    for (let j = 0; j < size; j++) work[to + j] = 0;
-    for (let k = starts[i]; k < starts[i + 1]; k++) {
-      const from = columns[k] * size;
-      const factor = factors[k];
-      for (let j = 0; j < size; j++) work[to + j] += factor * covariance[from + j];
-    }
-  }
-  for (let i = 0; i < size; i++) {
-    const from = i * size;
-    for (let j = 0; j <= i; j++) {
-      let cell = noise[from + j];
-      for (let k = starts[j]; k < starts[j + 1]; k++) cell += factors[k] * work[from + columns[k]];
-      covariance[from + j] = covariance[j * size + i] = cell;
-    }
-  }
-}
-
-/** What is not 0 of a transition, row after row. */
-interface Steps {
-  /** Where each row begins. */
-  starts: Int32Array;
-  columns: Int32Array;
-  factors: Float64Array;
-}
-
-function stepsOf(transition: LinearSeries['transition']): Steps {
-  const starts = new Int32Array(transition.length + 1);
-  transition.forEach(({ columns }, i) => {
-    starts[i + 1] = starts[i] + columns.length;
-  });
-  const columns = new Int32Array(starts[transition.length]);
-  const factors = new Float64Array(starts[transition.length]);
-  transition.forEach((row, i) => {
-    columns.set(row.columns, starts[i]);
-    factors.set(row.factors, starts[i]);
-  });
-  return { starts, columns, factors };
+  const law = placedLaw(mean, covariance);
+  take(stepOf(model), law);
+  putInOrder(law);
 }
 
 /** A draw from a normal law with that mean and covariance. */

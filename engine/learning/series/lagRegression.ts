@@ -1,7 +1,7 @@
 import type { GlmSpec, SeriesSpec } from '../../../common/document/learningTypes';
 import { regularizedBetaI } from '../../../common/laws/incompleteFunctions';
 import { logDeterminantOf, lowerOf } from '../multivariate/wishart';
-import { classicalRegression } from '../regression/classical';
+import { classicalRegression, termsInPlace } from '../regression/classical';
 import { designOf } from '../regression/design';
 import type { SeriesData } from './seriesData';
 import type { EstimatedParameter, ForecastPlace, SeriesEstimate } from './seriesEstimate';
@@ -32,9 +32,11 @@ export function leastSquaresSeries(spec: SeriesSpec, data: SeriesData, model: Se
         x: [...used.map(({ lag, j }) => values[j][row - lag]), ...regressors[row]],
       })),
     };
-    const { terms, fitStats } = classicalRegression(own, designOf(own));
+    const design = designOf(own);
+    const fit = classicalRegression(own, design);
+    const { fitStats } = fit;
     const freedom = Number(fitStats!.dfResidual);
-    return { terms, squares: Number(fitStats!.deviance), freedom };
+    return { terms: termsInPlace(design, fit), squares: Number(fitStats!.deviance), freedom };
   };
   const found = names.map((_, i) => regression(i));
   const [{ freedom }] = found;

@@ -1,10 +1,11 @@
 import { safeIdentifiers } from '../../../common/document/identifiers';
+import { keptFor } from '../../../common/learning/keptFor';
 import { Refusal } from '../../work/refusal';
 import { drawnOn } from './heldCourse';
 import { drawnEnd, filter, type LinearSeries } from './kalman';
 import { regressorSpreads, type SeriesData } from './seriesData';
 import {
-  keptFor,
+  placed,
   type SeriesMaker,
   type SeriesModel,
   type SeriesParameter,
@@ -90,7 +91,7 @@ export function structural(data: SeriesData, structure: Structure): SeriesModel 
       steady: !structure.move && !constants.length,
     };
   };
-  const end = keptFor((own) => filter(linear(own), values));
+  const end = keptFor((own: Float64Array) => filter(linear(own), values));
   return {
     parameters,
     closed: constants,
@@ -127,7 +128,7 @@ export function meanConstant({ mean, deviation }: SeriesData, id: string, name: 
     id,
     name,
     support: 'real',
-    law: `Normal(${short(mean)}, ${short((10 * deviation) ** 2)})`,
+    law: `Normal(${placed(mean, deviation)}, ${short((10 * deviation) ** 2)})`,
     mean,
     sd: 10 * deviation,
     factor: () => 1,
@@ -213,7 +214,7 @@ export const seasonal: SeriesMaker = (spec, data) => {
   const base = trended(data, { trend: !!spec.trend, damped: !!spec.trend && !!spec.damped });
   const effects = harmonics
     ? Array.from({ length: harmonics }, (_, k) => (2 * (k + 1) === period ? 1 : 2)).reduce((a, b) => a + b, 0)
-    : period - 1;
+    : period;
   const { size } = base;
   const steps: Rows = [];
   const window = [1, ...new Array<number>(size - 1).fill(0)];
@@ -232,13 +233,22 @@ export const seasonal: SeriesMaker = (spec, data) => {
       }
     }
   } else {
-    for (let k = 0; k < effects; k++) steps.push([size, size + k, -1]);
-    for (let k = 1; k < effects; k++) steps.push([size + k, size + k - 1, 1]);
-    window.push(1, ...new Array<number>(effects - 1).fill(0));
+    // They go round: the last one is what makes their sum 0, and comes next.
+    for (let k = 0; k < period; k++) steps.push([size + k, size + ((k + period - 1) % period), 1]);
+    window.push(1, ...new Array<number>(period - 1).fill(0));
   }
   const { parameters } = base;
-  const shaken = harmonics ? effects : 1;
   const wide = (3 * data.deviation) ** 2;
+  const variance = [...base.start.variance, ...new Array<number>(effects).fill(wide)];
+  const last = size + effects - 1;
+  const seasonNoise = (shaken: number): Rows =>
+    harmonics
+      ? Array.from({ length: effects }, (_, k) => [size + k, size + k, shaken])
+      : [
+          [size, size, shaken],
+          [last, last, shaken],
+          [last, size, -shaken],
+        ];
   return structural(data, {
     parameters: [
       ...parameters,
@@ -249,22 +259,32 @@ export const seasonal: SeriesMaker = (spec, data) => {
     size: size + effects,
     start: () => ({
       mean: [...base.start.mean, ...new Array<number>(effects).fill(0)],
-      variance: [...base.start.variance, ...new Array<number>(effects).fill(wide)],
+      variance,
+      ...(!harmonics && { covariance: roundCovariance(variance, size) }),
     }),
     transition: (own) => [...base.transition(own), ...steps],
-    noise: (own) => [
-      ...base.noise(own),
-      ...Array.from({ length: shaken }, (_, k): Rows[number] => [
-        size + k,
-        size + k,
-        own[parameters.length] ** 2,
-      ]),
-    ],
+    noise: (own) => [...base.noise(own), ...seasonNoise(own[parameters.length] ** 2)],
     window,
     error: (own) => own[parameters.length + 1] ** 2,
     hasLevel: true,
   });
 };
+
+/** Of a state whose last parts sum to 0, from `first` on; all others start apart. */
+function roundCovariance(variance: readonly number[], first: number): Float64Array {
+  const size = variance.length;
+  const last = size - 1;
+  const covariance = new Float64Array(size * size);
+  let sum = 0;
+  for (let i = 0; i < last; i++) {
+    covariance[i * (size + 1)] = variance[i];
+    if (i < first) continue;
+    covariance[i * size + last] = covariance[last * size + i] = -variance[i];
+    sum += variance[i];
+  }
+  covariance[last * (size + 1)] = sum;
+  return covariance;
+}
 
 /** Something that moves: its position is seen, its speed (and acceleration) wander. */
 export const tracking: SeriesMaker = (spec, data) => {
@@ -360,7 +380,7 @@ export const timeVaryingRegression: SeriesMaker = (_spec, data) => {
       error: [own[size] ** 2],
     };
   };
-  const end = keptFor((own) => filter(linear(own), values));
+  const end = keptFor((own: Float64Array) => filter(linear(own), values));
   return {
     parameters,
     closed: covariates.map((name, k) => ({
@@ -448,14 +468,14 @@ export const commonTrend: SeriesMaker = (spec, data) => {
       error: names.map((_, i) => own[loadings.length + trends + i] ** 2),
     };
   };
-  const end = keptFor((own) => filter(linear(own), values));
+  const end = keptFor((own: Float64Array) => filter(linear(own), values));
   return {
     parameters,
     closed: names.map((name, i) => ({
       id: `c_${ids[i]}`,
       name: `Constant of ${name}`,
       support: 'real',
-      law: `Normal(${short(means[i])}, ${short((10 * deviations[i]) ** 2)})`,
+      law: `Normal(${placed(means[i], deviations[i])}, ${short((10 * deviations[i]) ** 2)})`,
     })),
     hasLevel: true,
     work: rows * count * size * (size + 10) * 2,

@@ -1,5 +1,5 @@
 import { uniqueIdentifier } from '../../../common/document/identifiers';
-import type { SeriesSpec } from '../../../common/document/learningTypes';
+import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTypes';
 import {
   CELL_VARIABLES,
   cellFormulaNames,
@@ -14,12 +14,8 @@ import {
 } from '../../../common/learning/matricesText';
 import { readsOf } from '../../expressions/stepText';
 import { Refusal } from '../../work/refusal';
+import { vagueLaws } from './stateSpace';
 import type { StepPart } from './trendStep';
-
-/** Nothing is known of the first state unless its mean and covariance are given. */
-const VAGUE = 'Normal(0, 1000000)';
-/** Positive, and as likely well below 1 as well above. */
-const PARAMETER_LAW = 'LogNormal(0, 2)';
 
 /**
  * A state-space model as nodes: each state is its row of T over the states before and its row of the factor of Q times
@@ -31,6 +27,11 @@ export function matricesStep(spec: SeriesSpec): StepPart[] {
   if (names.length !== Z.length) throw new Refusal('Z needs a row for each series.');
 
   const several = names.length > 1;
+  const seenIn = ({ y }: SeriesRow, k: number) =>
+    several ? (y as (number | null)[] | undefined)?.[k] : (y as number | null);
+  const vague = vagueLaws(
+    names.map((_, k) => (spec.series ?? []).map((row) => seenIn(row, k) ?? Number.NaN)),
+  );
   const seriesId = (k: number) => (several ? `y${k + 1}` : 'y');
   const taken = new Set(names.map((_, k) => seriesId(k)));
   const cells = [T, Q, Z, H, a0 ? [a0] : [], P0 ?? []].flat(2);
@@ -61,7 +62,10 @@ export function matricesStep(spec: SeriesSpec): StepPart[] {
       name: `State ${i + 1}`,
       role: 'dynamic',
       expression: `Arithmetic(${sumText([...moved, ...q.row(i, 'w')])})`,
-      first: first && p ? `Arithmetic(${sumText([product(first[i], '1'), ...p.row(i, 'w')])})` : VAGUE,
+      first:
+        first && p
+          ? `Arithmetic(${sumText([product(first[i], '1'), ...p.row(i, 'w')])})`
+          : `Normal(0, ${vague.reach ** 2})`,
     };
   });
   const series = texts(Z).map((row, k): StepPart => {
@@ -75,13 +79,13 @@ export function matricesStep(spec: SeriesSpec): StepPart[] {
         h || variance === '0'
           ? `Arithmetic(${sumText([...signal, ...(h?.row(k, 'u') ?? [])])})`
           : `Normal(${sumText(signal)}, ${variance})`,
-      column: ({ y }) => (several ? (y as (number | null)[] | undefined)?.[k] : (y as number | null)),
+      column: (row) => seenIn(row, k),
     };
   });
   const known = [...ids].map(([name, id]): StepPart => {
     const input = inputs.indexOf(name);
     return input < 0
-      ? { id, name, role: 'static', expression: PARAMETER_LAW }
+      ? { id, name, role: 'static', expression: vague.parameter }
       : { id, name, role: 'input', expression: 'Arithmetic(0)', column: ({ x }) => x?.[input] };
   });
   return [

@@ -1,7 +1,8 @@
+import { keptFor } from '../../../common/learning/keptFor';
 import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
 import { type Ahead, freely } from './ahead';
-import { keptFor, type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
+import { placed, type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
 
 /** What is known of how far a value lies from the level of its regime. */
 interface Distance {
@@ -31,7 +32,7 @@ const regimes =
       const name = `${isCount ? 'Rate' : 'Level'} of regime ${k + 1}`;
       const shownLaw = isCount
         ? `Gamma(1, ${short(mean + 0.1)})`
-        : `Normal(${short(mean)}, ${short(4 * deviation ** 2)})`;
+        : `Normal(${placed(mean, deviation)}, ${short(4 * deviation ** 2)})`;
       const free = bySpread || k === 0;
       if (isCount)
         return {
@@ -48,7 +49,7 @@ const regimes =
         id,
         name,
         support: 'real',
-        law: `Normal(${short(start)}, ${short(4 * deviation ** 2)})`,
+        law: `Normal(${placed(start, deviation)}, ${short(4 * deviation ** 2)})`,
         shownLaw,
       };
     });
@@ -220,7 +221,7 @@ const regimes =
           : ahead.normal(step, level[state] + rest, sigma[state]);
         return { state, value };
       };
-    const end = keptFor((own) => {
+    const end = keptFor((own: Float64Array) => {
       const found = read(own);
       return { found, chances: forward(found).chances };
     });

@@ -1,7 +1,7 @@
-import { meanOf } from '../../numeric/moments';
+import { keptFor } from '../../../common/learning/keptFor';
 import { regressorConstants } from './linearModels';
 import type { SeriesData } from './seriesData';
-import { keptFor, type SeriesParameter } from './seriesModel';
+import type { SeriesParameter } from './seriesModel';
 
 interface RegressorEffects {
   parameters: SeriesParameter[];
@@ -10,23 +10,17 @@ interface RegressorEffects {
 }
 
 /**
- * The effects of regressors for models that cannot sum them out; the rest of such a model tells of an average row.
+ * The effects of regressors for models that cannot sum them out.
  * `deviation`: how far values lie apart on the scale on which the effects add up. `before`: the model's other parameters.
  */
 export function regressorEffects(data: SeriesData, deviation: number, before: number): RegressorEffects {
-  const rows = data.values[0].length;
-  // What comes later may still be changed, and must not change what the past tells.
-  const regressors = data.regressors.slice(0, rows);
-  const columns = data.covariates.map((_, k) => {
-    const mean = meanOf(regressors.map((row) => row[k]));
-    return Float64Array.from(data.regressors, (row) => row[k] - mean);
-  });
+  const columns = data.covariates.map((_, k) => Float64Array.from(data.regressors, (row) => row[k]));
   return {
-    parameters: regressorConstants({ ...data, deviation, regressors }).map(({ id, name, support, law }) => {
+    parameters: regressorConstants({ ...data, deviation }).map(({ id, name, support, law }) => {
       return { id, name, support, law };
     }),
     // Asked for with every likelihood, mostly without any regressors.
-    effects: keptFor((own) => {
+    effects: keptFor((own: Float64Array) => {
       const sum = new Float64Array(data.regressors.length);
       columns.forEach((column, k) => {
         for (let row = 0; row < sum.length; row++) sum[row] += own[before + k] * column[row];

@@ -3,7 +3,7 @@ import { logGamma } from '../../../common/laws/specialFunctions';
 import { Refusal } from '../../work/refusal';
 import { type Ahead, freely } from './ahead';
 import type { SeriesData } from './seriesData';
-import { type SeriesMaker, type SeriesModel, type SeriesParameter, short } from './seriesModel';
+import { placed, type SeriesMaker, type SeriesModel, type SeriesParameter, short } from './seriesModel';
 
 /** Every pair of rows may be the ends of a stretch. */
 const MOST_ROWS = 3000;
@@ -131,7 +131,7 @@ export const changePoint: SeriesMaker = (spec, data) => {
           {
             id: 'mu',
             name: 'Mean',
-            law: `Normal(${short(mean)}, ${short(wide * deviation ** 2)})`,
+            law: `Normal(${placed(mean, deviation)}, ${short(wide * deviation ** 2)})`,
             support: 'real' as const,
           },
         ]),

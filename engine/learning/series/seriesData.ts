@@ -12,8 +12,9 @@ export interface SeriesData {
   trials: Float64Array;
   times: Float64Array;
   covariates: string[];
-  /** Row after row, then the forecast rows. */
+  /** Row after row, then the forecast rows; less their averages over the rows of the data. */
   regressors: number[][];
+  averages: number[];
   horizon: number;
   /** Of the first series. */
   mean: number;
@@ -66,6 +67,7 @@ export function seriesData(
     if (regressors.flat().some((value) => !Number.isFinite(value)))
       throw new Refusal('Every row needs a number for each regressor.');
   } else for (let row = 0; row < horizon; row++) regressors.push([]);
+  const averages = covariates.map((_, k) => meanOf(rows.map((_row, i) => regressors[i][k])));
   const deviation = deviationOf(known) || Math.abs(known[0]) || 1;
   const roughness = Math.sqrt(meanOf(steps.map((step) => step ** 2))) || deviation;
   return {
@@ -74,7 +76,8 @@ export function seriesData(
     trials: Float64Array.from(rows, ({ n }) => n ?? 1),
     times: Float64Array.from(rows, ({ t }, i) => t ?? i + 1),
     covariates,
-    regressors,
+    regressors: regressors.map((row) => row.map((value, k) => value - averages[k])),
+    averages,
     horizon,
     mean: meanOf(known),
     deviation,
@@ -83,7 +86,14 @@ export function seriesData(
   };
 }
 
+/** What a part of a series is called that tells of rows with average regressors. */
+export function ofAverageRow(name: string, { covariates }: SeriesData): string {
+  return covariates.length ? `${name}, with average regressors` : name;
+}
+
 /** How far a coefficient may lie from 0. */
-export function regressorSpreads({ covariates, regressors, deviation }: SeriesData): number[] {
-  return covariates.map((_, k) => (10 * deviation) / (deviationOf(regressors.map((row) => row[k])) || 1));
+export function regressorSpreads({ covariates, regressors, deviation, values }: SeriesData): number[] {
+  // What comes later may still be changed, and must not change what the past tells.
+  const rows = regressors.slice(0, values[0].length);
+  return covariates.map((_, k) => (10 * deviation) / (deviationOf(rows.map((row) => row[k])) || 1));
 }

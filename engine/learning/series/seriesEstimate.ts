@@ -125,13 +125,21 @@ function linearEstimate(
   const fixed = changing ? 0 : model.closed.length;
   const known = [...series.keys()].filter((row) => !Number.isNaN(series[row]));
   const { size } = model.state(new Float64Array(model.parameters.length).fill(0.5));
-  const starting = startingValues(spec, size - fixed);
+  const isSeason = spec.model === 'seasonal';
+  // The effects of a season sum to 0.
+  const starting = startingValues(spec, size - fixed - (isSeason && !spec.harmonics ? 1 : 0));
   // The first values only tell where the series starts.
   const first = series.subarray(0, starting ? known[starting - 1] + 1 : 0);
   const widened = (own: Float64Array): LinearSeries => {
     const linear = model.state(own);
     const factor = (i: number) => (i >= size - fixed || starting ? ANYWHERE : 1);
-    return { ...linear, variance: linear.variance.map((each, i) => each * factor(i)) };
+    const { joint } = linear;
+    return {
+      ...linear,
+      variance: linear.variance.map((each, i) => each * factor(i)),
+      ...(isSeason &&
+        joint && { joint: { ...joint, covariance: joint.covariance.map((each) => each * ANYWHERE) } }),
+    };
   };
   const solve = (own: Float64Array) => {
     const linear = widened(own);

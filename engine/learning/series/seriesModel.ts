@@ -1,4 +1,5 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { roundedMiddle } from '../../../common/learning/dataFigures';
 import type { RandomStream } from '../../numeric/random';
 import type { Support } from '../priorLaws';
 import type { Ahead } from './ahead';
@@ -78,17 +79,12 @@ export function short(value: number): number {
   return Number(value.toPrecision(4));
 }
 
+/** A place, as exact as matters beside the spread around it. */
+export function placed(value: number, spread: number): number {
+  return roundedMiddle({ middle: value, deviation: spread });
+}
+
 /** A spread that is as likely anywhere up to several times that of the data. */
 export function spread(id: string, name: string, size: number): SeriesParameter {
   return { id, name, support: 'positive', law: `Uniform(0.0, ${short(size)})` };
-}
-
-/** What takes a pass over the series, kept as long as the parameters themselves: draws often have the same ones. */
-export function keptFor<Result>(make: (own: Float64Array) => Result): (own: Float64Array) => Result {
-  const kept = new WeakMap<Float64Array, Result>();
-  return (own) => {
-    let result = kept.get(own);
-    if (result === undefined) kept.set(own, (result = make(own)));
-    return result;
-  };
 }

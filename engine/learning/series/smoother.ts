@@ -26,6 +26,8 @@ export interface Courses {
   ahead: Course;
   /** Of one more value there, from all rows. */
   value: Course;
+  /** Of what its value is without its noise, from all rows. */
+  signal: Course;
   /** Of the first state, from all rows. */
   level: Course;
 }
@@ -47,7 +49,7 @@ export function courses(model: LinearSeries, values: Float64Array): Courses {
   const { size } = model;
   const count = values.length;
   const course = (): Course => ({ mean: new Float64Array(count), variance: new Float64Array(count) });
-  const [ahead, value, level] = [aheadIn(rows), course(), course()];
+  const [ahead, value, signal, level] = [aheadIn(rows), course(), course(), course()];
 
   // What later rows say of a state: the direction in which they pull it, and how much they narrow it.
   let pull = new Float64Array(size);
@@ -84,8 +86,10 @@ export function courses(model: LinearSeries, values: Float64Array): Courses {
     const [rise, sure] = known(gain);
     value.mean[row] = dot(window, mean) + rise;
     value.variance[row] = Math.max(0, spread - sure);
+    signal.mean[row] = value.mean[row];
+    signal.variance[row] = Math.max(0, dot(window, gain) - sure);
   }
-  return { ahead, value, level };
+  return { ahead, value, signal, level };
 }
 
 function stepBack(transition: LinearSeries['transition'], pull: Float64Array, narrow: Float64Array) {

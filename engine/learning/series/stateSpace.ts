@@ -4,14 +4,25 @@ import {
   evaluateCellFormula,
   parseCellFormula,
 } from '../../../common/learning/cellFormula';
+import { keptFor } from '../../../common/learning/keptFor';
 import { parseMatricesText } from '../../../common/learning/matricesText';
+import { deviationOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 import { drawnOn } from './heldCourse';
 import { drawnEnd, filter, type LinearSeries } from './kalman';
-import { keptFor, type SeriesMaker } from './seriesModel';
+import { type SeriesMaker, short } from './seriesModel';
 
-/** Where nothing says how the state begins. */
-const WIDE = 1e6;
+/** How far from 0 a state may begin where nothing says how, and the law of every parameter; `values`: by series. */
+export function vagueLaws(values: readonly ArrayLike<number>[]) {
+  const known = values.map((column) => Array.from(column).filter(Number.isFinite));
+  const largest = known.flat().reduce((most, value) => Math.max(most, Math.abs(value)), 0);
+  // Parameters are mostly spreads, which no unit may put out of reach.
+  const sizes = known.map((column) => Math.abs(Math.log(deviationOf(column) || 1)));
+  return {
+    reach: Math.max(1000, short(10 * largest)),
+    parameter: `LogNormal(0, ${Math.max(2, short(Math.max(...sizes)))})`,
+  };
+}
 
 /** The matrices that a user wrote, each name in them a parameter above 0. */
 export const stateSpace: SeriesMaker = (spec, data) => {
@@ -37,9 +48,10 @@ export const stateSpace: SeriesMaker = (spec, data) => {
   for (const [name, column] of inputs)
     if (column.length < rows + horizon || !column.every(Number.isFinite))
       throw new Refusal(`The input “${name}” needs a number in every row, the forecast rows included.`);
+  const vague = vagueLaws(values);
   const parameters = names
     .filter((name) => name !== 'dt' && name !== 't' && !inputs.has(name))
-    .map((name) => ({ id: name, name, support: 'positive' as const, law: 'LogNormal(0, 2)' }));
+    .map((name) => ({ id: name, name, support: 'positive' as const, law: vague.parameter }));
   const moves = all.some((cell) =>
     namesOf(cell).some((name) => name === 'dt' || name === 't' || inputs.has(name)),
   );
@@ -97,7 +109,7 @@ export const stateSpace: SeriesMaker = (spec, data) => {
     for (let i = 0; i < states; i++) {
       if (P0)
         for (let j = 0; j <= i; j++) covariance[i * size + j] = covariance[j * size + i] = number(P0[i][j]);
-      else covariance[i * size + i] = WIDE;
+      else covariance[i * size + i] = vague.reach ** 2;
     }
     for (let i = states; i < size; i++)
       for (let j = states; j < size; j++) covariance[i * size + j] = noise[i * size + j];
@@ -113,7 +125,7 @@ export const stateSpace: SeriesMaker = (spec, data) => {
       error,
     };
   };
-  const end = keptFor((own) => filter(linear(own), values));
+  const end = keptFor((own: Float64Array) => filter(linear(own), values));
   return {
     parameters,
     closed: [],

@@ -1,10 +1,11 @@
 import { uniqueIdentifier } from '../../../common/document/identifiers';
 import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTypes';
+import { deviationOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 import { autoregressive } from './autoregression';
 import { dampedTrend, firstSlopeSpread, localLevel, localTrend, seasonal } from './linearModels';
 import { type SeriesData, seriesData } from './seriesData';
-import { type SeriesMaker, short } from './seriesModel';
+import { placed, type SeriesMaker, short } from './seriesModel';
 
 /** A node of a series' step. */
 export interface StepPart {
@@ -43,7 +44,7 @@ export function trendStep(spec: SeriesSpec): StepPart[] {
       name: 'Level',
       role: 'dynamic',
       expression: `Normal(Previous(level)${hasTrend ? ` + ${slope}` : ''}, sw^2)`,
-      first: `Normal(${short(firstValue)}, ${short((10 * deviation) ** 2)})`,
+      first: `Normal(${placed(firstValue, deviation)}, ${short((10 * deviation) ** 2)})`,
     },
   ];
   if (hasTrend)
@@ -69,12 +70,12 @@ export function autoregressiveStep(spec: SeriesSpec): StepPart[] {
   );
   // Whatever the shares are, the series keeps around its mean.
   const rest = Array.from({ length: order }, (_, k) => ` - phi${k + 1}`).join('');
-  const constant = `Normal(${short(data.mean)} * (1${rest}), ${short((10 * data.deviation) ** 2)})`;
+  const constant = `Normal(${placed(data.mean, data.deviation)} * (1${rest}), ${short((10 * data.deviation) ** 2)})`;
   return [
     ...learned.map((part) => (part.id === 'c' ? { ...part, expression: constant } : part)),
     {
       ...measured(spec, `Normal(c${past.join('')}${effects}, sigma^2)`),
-      first: `Normal(${short(data.mean)}, ${short(data.deviation ** 2)})`,
+      first: `Normal(${placed(data.mean, data.deviation)}, ${short(data.deviation ** 2)})`,
     },
   ];
 }
@@ -88,6 +89,13 @@ export function measured({ valueName }: SeriesSpec, expression: string): StepPar
     expression,
     column: ({ y }) => y as number | null | undefined,
   };
+}
+
+/** The rest of a series tells of an average row. */
+export function aroundAverage(input: string, { regressors, averages }: SeriesData, k: number): string {
+  const spread = deviationOf(regressors.map((row) => row[k])) || Math.abs(averages[k]) || 1;
+  const average = placed(averages[k], spread);
+  return average ? `(${input} ${average < 0 ? '+' : '-'} ${Math.abs(average)})` : input;
 }
 
 /** The effects of one period sum to about 0. */
@@ -139,6 +147,8 @@ export function learnedParts(spec: SeriesSpec, make: SeriesMaker, steady = true)
       ),
       ...inputs,
     ],
-    effects: coefficients.map(({ id }, k) => ` + ${idOf(id)} * ${inputs[k].id}`).join(''),
+    effects: coefficients
+      .map(({ id }, k) => ` + ${idOf(id)} * ${aroundAverage(inputs[k].id, data, k)}`)
+      .join(''),
   };
 }

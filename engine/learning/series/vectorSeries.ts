@@ -4,7 +4,7 @@ import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
 import { drawCovarianceRoot, logDeterminantOf, logGammaOf, lowerOf } from '../multivariate/wishart';
 import { drawNormal, filter, type LinearSeries } from './kalman';
-import { type SeriesMaker, type SeriesParameter, short } from './seriesModel';
+import { placed, type SeriesMaker, type SeriesParameter, short } from './seriesModel';
 
 /** Several series, each following from the last values of all: a regression in closed form. */
 export const vectorAutoregressive: SeriesMaker = (spec, data) => {
@@ -89,7 +89,7 @@ export const vectorAutoregressive: SeriesMaker = (spec, data) => {
       parameter(
         `c_${ids[i]}`,
         `Constant of ${name}`,
-        `Normal(${short(means[i])}, ${short(25 * deviations[i] ** 2)})`,
+        `Normal(${placed(means[i], deviations[i])}, ${short(25 * deviations[i] ** 2)})`,
       ),
     ),
     ...names.flatMap((name, i) =>

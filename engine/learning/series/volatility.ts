@@ -1,8 +1,9 @@
+import { keptFor } from '../../../common/learning/keptFor';
 import type { RandomStream } from '../../numeric/random';
 import { freely } from './ahead';
 import { regressorEffects } from './regressorEffects';
-import type { SeriesData } from './seriesData';
-import { keptFor, type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
+import { ofAverageRow, type SeriesData } from './seriesData';
+import { placed, type SeriesMaker, type SeriesParameter, short, spread } from './seriesModel';
 import type { Course } from './smoother';
 
 /** The variance of each step follows from the last surprise and the last variance. */
@@ -14,7 +15,7 @@ export const garch: SeriesMaker = (_spec, data) => {
   const run = (own: Float64Array) => {
     const [mu, omega, alpha, beta] = own;
     const added = effects(own);
-    let now = alpha + beta < 0.999 ? Math.max(omega / (1 - alpha - beta), 1e-300) : variance;
+    let now = variance;
     const before = new Float64Array(series.length);
     let logLikelihood = 0;
     series.forEach((value, row) => {
@@ -25,7 +26,7 @@ export const garch: SeriesMaker = (_spec, data) => {
     });
     return { logLikelihood, now, before };
   };
-  const end = keptFor((own) => run(own).now);
+  const end = keptFor((own: Float64Array) => run(own).now);
   return {
     parameters: [
       mean(data),
@@ -79,7 +80,7 @@ export const stochasticVolatility: SeriesMaker = (_spec, data) => {
   const known = values[0].map((value) => (Number.isNaN(value) ? Number.NaN : value - average));
   const { parameters, effects } = regressorEffects(data, deviation, 3);
   /** What the regressors leave. */
-  const rest = keptFor((own) => {
+  const rest = keptFor((own: Float64Array) => {
     const added = effects(own);
     return known.map((value, row) => value - added[row]);
   });
@@ -100,7 +101,7 @@ export const stochasticVolatility: SeriesMaker = (_spec, data) => {
       start: mu,
     });
   };
-  const end = keptFor((own) => endOf(path(own)));
+  const end = keptFor((own: Float64Array) => endOf(path(own)));
   return {
     parameters: [
       {
@@ -174,12 +175,13 @@ function wanderingSpread(values: Float64Array, mu: number, phi: number, sigma: n
   });
 }
 
-function mean({ mean: centre, deviation }: SeriesData): SeriesParameter {
+function mean(data: SeriesData): SeriesParameter {
+  const { mean: centre, deviation } = data;
   return {
     id: 'mu',
-    name: 'Mean (μ)',
+    name: ofAverageRow('Mean (μ)', data),
     support: 'real',
-    law: `Normal(${short(centre)}, ${short(deviation ** 2)})`,
+    law: `Normal(${placed(centre, deviation)}, ${short(deviation ** 2)})`,
   };
 }
 

@@ -1,7 +1,9 @@
 import { makeStyles } from '@fluentui/react-components';
+import { useState } from 'react';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { DataSetChooser } from '../data/DataSetChooser';
+import { useTypedData } from '../data/useTypedData';
 import { DataPreview, type DataPreviewProps } from './DataPreview';
 import { DataSourceLine, SharedDataSetWarning } from './DataSourceNotes';
 import type { BuilderDataTable } from './useBuilderDataTable';
@@ -31,6 +33,9 @@ export function BuilderDataStep({
   const { table, source, isExample } = data;
   const isCopy = table.origin?.kind === 'copy';
   const isStored = useModelStore(({ model }) => !!model.dataTables?.some(({ id }) => id === table.id));
+  const [opened] = useState(data.data.table);
+  const isOwn = !isStored && !isExample && data.data.table !== opened;
+  useTypedData(data.draft ?? (isOwn ? data.data.table : undefined));
   return (
     <div className={styles.step}>
       {editId && <SharedDataSetWarning constructId={editId} onCopy={() => data.separate(editId)} />}
@@ -38,6 +43,7 @@ export function BuilderDataStep({
         constructId={editId ?? undefined}
         value={data.data}
         onChange={data.choose}
+        draft={data.draft}
         onDraft={data.edit}
         networkName={networkName}
         source={isCopy ? table.origin?.from : undefined}

@@ -18,17 +18,13 @@ export interface DataPreviewProps {
 }
 
 /** The first rows of a data table. */
-export function DataPreview({
-  table: { columns, rows },
-  marked = [],
-  words = {},
-  unused = [],
-}: DataPreviewProps) {
+export function DataPreview({ table: data, marked = [], words = {}, unused = [] }: DataPreviewProps) {
   const table = useTableStyles();
+  const { columns, rows } = data;
   const more = rows.length - ROWS_SHOWN;
   const shown = columns.map((name, column) => ({
     ...{ name, column },
-    align: columnOutline(rows, column).label ? undefined : ('right' as const),
+    align: columnOutline(data, name).label ? undefined : ('right' as const),
     style: unused.includes(name) ? FAINT : undefined,
   }));
   return (

@@ -1,6 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { DismissRegular, DocumentTableRegular } from '@fluentui/react-icons';
 import type { DataSourceInfo } from '../../../common/document/learningTypes';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { networkNameOf } from '../../engine/constructs/rebuildFromTables';
 import { Banner } from '../../kit/blocks/Banner';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -60,8 +61,8 @@ export function SharedDataSetWarning({ constructId, onCopy }: SharedDataSetWarni
 /** Where imported data came from. */
 export function DataSourceLine({ source, onClear }: { source: DataSourceInfo; onClear(): void }) {
   const styles = useStyles();
-  const imported = formatImportTime(source.importedAt);
-  const saved = formatImportTime(source.fileModified);
+  const imported = dateTimeText(source.importedAt);
+  const saved = dateTimeText(source.fileModified);
   const file = [saved && `last saved ${saved}`, formatFileSize(source.size)].filter(Boolean);
   return (
     <div className={styles.source}>
@@ -81,16 +82,6 @@ export function DataSourceLine({ source, onClear }: { source: DataSourceInfo; on
       <IconButton icon={<DismissRegular />} tip="Clear data source" onClick={onClear} />
     </div>
   );
-}
-
-/** "21 Dec 2026, 19:42"; null for a time that cannot be read. */
-function formatImportTime(time: string | number | undefined): string | null {
-  const date = new Date(time ?? Number.NaN);
-  if (Number.isNaN(date.getTime())) return null;
-  return date.toLocaleString('en-GB', {
-    ...{ day: 'numeric', month: 'short', year: 'numeric' },
-    ...{ hour: '2-digit', minute: '2-digit' },
-  });
 }
 
 function formatFileSize(size: number | undefined): string | null {

@@ -1,5 +1,6 @@
-import { Input, makeStyles } from '@fluentui/react-components';
+import { makeStyles } from '@fluentui/react-components';
 import { useId } from 'react';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 
 const useStyles = makeStyles({
   field: { display: 'inline-flex', flexDirection: 'column', minWidth: 0 },
@@ -18,12 +19,21 @@ interface DecimalFieldProps {
   label: string;
   caption?: string;
   value: string;
+  /** What a blank field means. */
+  placeholder?: string;
   onChange(text: string): void;
   width?: number;
 }
 
 /** A box for a number, named and explained above. The line of the caption is kept, so that fields side by side line up. */
-export function DecimalField({ label, caption, value, onChange, width = 120 }: DecimalFieldProps) {
+export function DecimalField({
+  label,
+  caption,
+  value,
+  placeholder,
+  onChange,
+  width = 120,
+}: DecimalFieldProps) {
   const styles = useStyles();
   const id = useId();
   return (
@@ -32,13 +42,12 @@ export function DecimalField({ label, caption, value, onChange, width = 120 }: D
         {label}
       </label>
       <span className={styles.caption}>{caption || ' '}</span>
-      <Input
+      <NumberTextInput
         id={id}
-        size="small"
-        inputMode="decimal"
         style={{ width, minWidth: 0 }}
         value={value}
-        onChange={(_, data) => onChange(data.value)}
+        placeholder={placeholder}
+        onText={onChange}
       />
     </span>
   );

@@ -1,5 +1,6 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
+import type { LearningSpec } from '../../../common/document/learningTypes';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import type { PriorDescription, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { describeConstruct } from '../../engine/routes/constructRoutes';
@@ -41,8 +42,8 @@ const useStyles = makeStyles({
 interface PriorDefaultsPanelProps {
   /** The kind's name as the engine knows it. */
   construct: string;
-  /** The specification as JSON. */
-  specKey: string;
+  /** The same object as long as it says the same: each other one is asked for anew. */
+  spec: LearningSpec;
   /** The laws that the user chose, by slot. */
   overrides: Record<string, string>;
   /** Without a text the slot has its default again. */
@@ -53,9 +54,9 @@ interface PriorDefaultsPanelProps {
 }
 
 /** The model in formulas and its priors, each with its default and the way back to it. */
-export function PriorDefaultsPanel({ construct, specKey, only, ...props }: PriorDefaultsPanelProps) {
+export function PriorDefaultsPanel({ construct, spec, only, ...props }: PriorDefaultsPanelProps) {
   const styles = useStyles();
-  const priors = useConstructPriors(construct, specKey);
+  const priors = useConstructPriors(construct, spec);
   if (!priors) return null;
   return (
     <div className={styles.panel}>
@@ -73,15 +74,13 @@ export function PriorDefaultsPanel({ construct, specKey, only, ...props }: Prior
 }
 
 /** The last answer stays until the next one has come. */
-function useConstructPriors(construct: string, specKey: string): PriorDescription | null {
+function useConstructPriors(construct: string, spec: LearningSpec): PriorDescription | null {
   const [priors, setPriors] = useState<PriorDescription | null>(null);
   useEffect(() => {
     const stop = new AbortController();
     const show = (answer: PriorDescription | null) => !stop.signal.aborted && setPriors(answer);
     const timer = setTimeout(() => {
-      describeConstruct(construct, JSON.parse(specKey), {
-        signal: stop.signal,
-      }).then(
+      describeConstruct(construct, spec, { signal: stop.signal }).then(
         (answer) => show(answer.priors ?? null),
         () => show(null),
       );
@@ -90,7 +89,7 @@ function useConstructPriors(construct: string, specKey: string): PriorDescriptio
       stop.abort();
       clearTimeout(timer);
     };
-  }, [construct, specKey]);
+  }, [construct, spec]);
   return priors;
 }
 

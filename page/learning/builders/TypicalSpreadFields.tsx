@@ -1,9 +1,12 @@
-import { Input, makeStyles } from '@fluentui/react-components';
+import { makeStyles } from '@fluentui/react-components';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MutedText } from '../../kit/text/MutedText';
 
 const useStyles = makeStyles({
   fields: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
   size: { width: '72px', minWidth: 0 },
+  wide: { width: '104px', minWidth: 0 },
   worth: { width: '56px', minWidth: 0 },
 });
 
@@ -16,6 +19,8 @@ interface TypicalSpreadFieldsProps {
   label: string;
   tip: string;
   value: TypicalTexts;
+  /** The typical size of the data, which a blank field means; nothing where only the engine knows it. */
+  usual?: string;
   onChange(value: TypicalTexts): void;
   /** Between the two fields. */
   between?: string;
@@ -26,6 +31,7 @@ export function TypicalSpreadFields({
   label,
   tip,
   value,
+  usual,
   onChange,
   between = 'typical size, worth',
 }: TypicalSpreadFieldsProps) {
@@ -35,13 +41,12 @@ export function TypicalSpreadFields({
     <div role="group" aria-label={label} className={styles.fields}>
       {label}
       <AppTooltip content={tip} relationship="description">
-        <Input
-          size="small"
-          className={styles.size}
-          inputMode="decimal"
+        <NumberTextInput
+          className={usual ? styles.size : styles.wide}
           aria-label="Typical size"
           value={value.typical}
-          onChange={(_, data) => onChange({ ...value, typical: data.value })}
+          placeholder={usual || 'from the data'}
+          onText={(typical) => onChange({ ...value, typical })}
         />
       </AppTooltip>
       {between}
@@ -49,16 +54,15 @@ export function TypicalSpreadFields({
         content="How sure you are of that typical size, as a number of observations' worth. 1 = barely a hunch; 20 = quite sure."
         relationship="description"
       >
-        <Input
-          size="small"
+        <NumberTextInput
           className={styles.worth}
-          inputMode="decimal"
           aria-label="Worth, in observations"
           value={value.weight}
-          onChange={(_, data) => onChange({ ...value, weight: data.value })}
+          onText={(weight) => onChange({ ...value, weight })}
         />
       </AppTooltip>
       observations
+      {usual && !value.typical.trim() && <MutedText>typical size from the data</MutedText>}
     </div>
   );
 }

@@ -1,5 +1,7 @@
 import { Input } from '@fluentui/react-components';
-import { useState } from 'react';
+import { RefusedNumber } from '../../kit/controls/RefusedNumber';
+import { useNumberInput } from '../../kit/controls/useNumberInput';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { LabelledField } from './LabelledField';
 
 interface WholeNumberFieldProps {
@@ -20,26 +22,18 @@ export function WholeNumberField({
   most = Number.MAX_SAFE_INTEGER,
   onChange,
 }: WholeNumberFieldProps) {
-  const [typed, setTyped] = useState<string>();
-  const take = (text: string) => {
-    const number = Math.round(Number(text));
-    if (text.trim() && Number.isFinite(number)) onChange(Math.min(most, Math.max(least, number)));
-  };
+  const { refused, field } = useNumberInput({
+    value,
+    shown: String(value),
+    read: typedNumber,
+    onCommit: (number) => onChange(Math.min(most, Math.max(least, Math.round(number)))),
+  });
   return (
     <LabelledField label={label} tip={tip}>
       {(id) => (
-        <Input
-          id={id}
-          size="small"
-          inputMode="numeric"
-          style={{ width: 72, minWidth: 0 }}
-          value={typed ?? String(value)}
-          onChange={(_, { value: text }) => {
-            setTyped(text);
-            take(text);
-          }}
-          onBlur={() => setTyped(undefined)}
-        />
+        <RefusedNumber text={refused}>
+          <Input id={id} size="small" inputMode="numeric" style={{ width: 72, minWidth: 0 }} {...field} />
+        </RefusedNumber>
       )}
     </LabelledField>
   );

@@ -1,6 +1,9 @@
 import type { LearningKind, LearningSpec } from '../../../common/document/learningTypes';
 import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
+import { specDigestOf } from '../../model/basis/networkDigest';
+import { pageTurn } from '../../model/document/pageTurns';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
+import { ANALYSIS_DATA } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 
@@ -24,6 +27,8 @@ export async function analyseNetwork(order: AnalysisOrder): Promise<void> {
   const { kind, spec, constructId, name, onMade, bindData } = order;
   const modelId = store().model.id;
   const subgraph = await buildConstructSubgraph({ construct: kind, spec });
+  specDigestOf({ kind, spec });
+  await pageTurn();
   await calculationEnded();
   if (store().model.id !== modelId) throw new Error('The model changed meanwhile, so nothing was applied.');
 
@@ -37,6 +42,7 @@ export async function analyseNetwork(order: AnalysisOrder): Promise<void> {
   const others = await bindData(id);
   // The network, its data and what else was built from them: Undo takes back all of it.
   store().squashUndoSince(before);
+  store().setDraft(ANALYSIS_DATA);
   if (others.length) store().showNotice('Data set updated', alsoUpdatedText(others).trim());
   store().analyseConstruct(id);
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { bindBuilderData, withSeparateCopy } from './builderData';
+import { builderName } from './builderName';
 
 test('other data that were pasted over a data set are stored beside it', async () => {
   const stored: DataTable = {
@@ -31,6 +32,21 @@ test('other data that were pasted over a data set are stored beside it', async (
   expect(dataTables[0]).toBe(stored);
   expect(dataTables[1]).toMatchObject({ columns: ['price'], rows: [['7']] });
   expect(constructs[0].dataTable).toEqual({ id: dataTables[1].id, map: { value: 'price' } });
+});
+
+test.each([
+  ['Linear regression: Day', undefined, 'Linear regression: Ozone'],
+  ['Linear regression: Day 2', undefined, 'Linear regression: Ozone'],
+  ['Summer', undefined, 'Summer'],
+  ['Linear regression: Day', 'Summer', 'Summer'],
+])('“%s” with “%s” typed is called “%s” once it is about another column', (name, typed, now) => {
+  const model = {
+    networks: [{ id: 'net', name }],
+    constructs: [{ id: 'own', network: 'net' }],
+  } as unknown as Model;
+  const opened = 'Linear regression: Day';
+  expect(builderName(model, 'own', typed, 'Linear regression: Ozone', opened).inEffect).toBe(now);
+  expect(builderName(model, 'own', undefined, opened, opened).inEffect).toBe(name);
 });
 
 test('a network with a separate copy takes the open edits along, and the shared data set keeps its rows', async () => {

@@ -13,20 +13,27 @@ export interface BuilderName {
   problem: string | null;
 }
 
-/** `editId` is the edited construct; `base` is proposed, with a number when it is taken. */
+/**
+ * `editId` is the edited construct; `base` is proposed, with a number when it is taken. A network that is still called as
+ * the form proposed when it opened (`opened`) takes the new proposal.
+ */
 export function builderName(
   model: Model,
   editId: string | null,
   typed: string | undefined,
   base: string,
+  opened = base,
 ): BuilderName {
   const edited = model.constructs?.find(({ id }) => id === editId);
   const network = networkById(model, edited?.network);
-  const shown = typed ?? network?.name ?? '';
   const proposed = uniqueNetworkName(model, base, network?.id);
+  const name = network?.name;
+  const isProposed = name === opened || name?.replace(/ \d+$/, '') === opened;
+  const current = isProposed && base !== opened ? proposed : name;
+  const shown = typed ?? current ?? '';
   return {
     ...{ shown, proposed },
-    inEffect: shown.trim() || network?.name || proposed,
+    inEffect: shown.trim() || current || proposed,
     problem: networkNameProblem(model, shown, network?.id),
   };
 }

@@ -3,6 +3,7 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type { DataSourceInfo } from '../../../common/document/learningTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { EXAMPLE_ORIGIN } from '../../model/dataTables/dataToAnalyse';
 import { useModelStore } from '../../model/store/modelStore';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 import {
@@ -116,7 +117,8 @@ export function useBuilderDataTable({ editId, example, onOtherData }: BuilderDat
       );
       const chosen = draft ?? data.table;
       const isStored = model.dataTables?.some(({ id }) => id === chosen.id);
-      const toBind = isStored ? chosen : { ...chosen, name: nameFor(chosen, networkName) };
+      const origin = chosen.rows === example.rows ? EXAMPLE_ORIGIN : chosen.origin;
+      const toBind = isStored ? chosen : { ...chosen, origin, name: nameFor(chosen, networkName) };
       return bindBuilderData(constructId, {
         data: { ...data, table: toBind, map: Object.fromEntries(map) },
       });

@@ -12,6 +12,8 @@ export interface DataSetChoice {
   table: DataTable;
   map: RoleMap;
   rows?: RowsFilter;
+  /** Columns of roles that the network had before, which may have to do with its new ones. */
+  before?: RoleMap;
 }
 
 interface ColumnRolesTableProps {
@@ -23,7 +25,7 @@ interface ColumnRolesTableProps {
 /** Which column of the data table is what to the network. */
 export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTableProps) {
   const { table, map } = value;
-  const { facts } = useColumnFacts(table.rows, table.columns.length);
+  const { facts } = useColumnFacts(table);
   const roles = dataRolesOf(construct);
   if (!roles.length) return null;
   const keys = roles.map(({ key }) => key);

@@ -47,19 +47,16 @@ function withCode(text: string) {
   return text.split('`').map((part, i) => (i % 2 ? <code key={i}>{part}</code> : part));
 }
 
-/** The findings for a specification, asked for anew whenever it changes. */
+/** The findings for a specification, asked for anew whenever it is another one. */
 export function ConstructChecks({ kind, spec }: { kind: string; spec: LearningSpec }) {
   const [findings, setFindings] = useState<ConstructFinding[] | null>(null);
-  const key = JSON.stringify(spec);
   useEffect(() => {
     const stop = new AbortController();
-    describeConstruct(engineConstructKind(kind), JSON.parse(key), {
-      signal: stop.signal,
-    }).then(
+    describeConstruct(engineConstructKind(kind), spec, { signal: stop.signal }).then(
       ({ diagnostics }) => !stop.signal.aborted && setFindings(diagnostics),
       () => !stop.signal.aborted && setFindings(null),
     );
     return () => stop.abort();
-  }, [kind, key]);
+  }, [kind, spec]);
   return <ConstructDiagnostics findings={findings} />;
 }

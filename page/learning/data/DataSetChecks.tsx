@@ -1,5 +1,5 @@
 import { Button } from '@fluentui/react-components';
-import { useState } from 'react';
+import { useDeferredValue, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { counted } from '../../../common/text/countTexts';
@@ -10,6 +10,7 @@ import {
   countIncompleteRows,
   listMissingRoleColumns,
   listRowValueErrors,
+  unknownStatusProblem,
 } from '../../model/dataTables/dataChecks';
 import type { DataSetChoice } from './ColumnRolesTable';
 
@@ -24,11 +25,17 @@ interface DataSetChecksProps {
 }
 
 /** What the network could not read of the data, and what helps. */
-export function DataSetChecks({ construct, value, onChange, newTable }: DataSetChecksProps) {
+export function DataSetChecks({ construct, value: shown, onChange, newTable }: DataSetChecksProps) {
   const [derived, setDerived] = useState('');
+  // Long tables take a moment to check: what is typed stands there at once.
+  const value = useDeferredValue(shown);
   const { table, map, rows } = value;
-  const shape = checkNormalDataShape(construct, table, map);
-  const missing = shape ? [] : listMissingRoleColumns(construct, table, map);
+  const shape = checkNormalDataShape(construct, table, { ...value.before, ...map });
+  const status = unknownStatusProblem(construct, table, map, rows);
+  const missing = [
+    ...(shape ? [] : listMissingRoleColumns(construct, table, map)),
+    ...(status ? [status] : []),
+  ];
   const incomplete = countIncompleteRows(construct, table, map, rows);
   const errors = listRowValueErrors(construct, table, map);
 

@@ -16,6 +16,7 @@ import { columnTypesFromRoles, dataRolesOf } from '../../model/dataTables/dataRo
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { useModelStore } from '../../model/store/modelStore';
 import { openLibrary } from '../../model/views/libraryBrowserStore';
+import { useDraft } from '../../widgets/useDraft';
 import { ColumnRolesTable, type DataSetChoice } from './ColumnRolesTable';
 import { DataSetChecks } from './DataSetChecks';
 import { guessColumnsForRoles } from './guessColumnsForRoles';
@@ -46,7 +47,8 @@ interface DataSetChooserProps {
   constructId?: string;
   value: DataSetChoice;
   onChange(value: DataSetChoice): void;
-  /** Told of the edits that are not saved yet. Without it they are open ones of the model. */
+  /** The edited copy of a form, and who takes the next one. Without that the edits belong to the model's table. */
+  draft?: DataTable;
   onDraft?(table: DataTable | undefined): void;
   /** The network that the data are for; it names new data sets. */
   networkName: string | (() => string);
@@ -65,7 +67,8 @@ export function DataSetChooser(props: DataSetChooserProps) {
   const { showRoles = true, showReaders = true } = props;
   const styles = useStyles();
   const [opened, setOpened] = useState<boolean>();
-  const [draft, setDraft] = useState<DataTable>();
+  const [kept] = useDraft<DataTable>({ table: value.table.id });
+  const draft = onDraft ? props.draft : kept;
   const isOpen = folded === undefined || !!opened;
   const model = useModelStore((state) => state.model);
   const { table, map, rows } = value;
@@ -179,11 +182,8 @@ export function DataSetChooser(props: DataSetChooserProps) {
           <DataTableEditor
             key={table.id}
             table={table}
-            onDraft={(edited) => {
-              setDraft(edited);
-              onDraft?.(edited);
-            }}
-            keepsEdits={!onDraft}
+            edited={draft}
+            onEdit={onDraft}
             onSave={(saved) => onChange({ ...value, table: saved })}
             hasQuickLook
           />

@@ -34,7 +34,7 @@ export function RowsFilterEditor({ table, rows, onRows }: RowsFilterEditorProps)
   const change = (next: Mode, name: string, values: string[]) =>
     onRows(next === 'all' ? undefined : { column: name, [next]: values });
   const position = table.columns.indexOf(column);
-  const values = position < 0 ? [] : columnFacts(table.rows, position).present;
+  const values = mode === 'all' || position < 0 ? [] : columnFacts(table.rows, position).present;
   return (
     <div className={styles.row}>
       <AppTooltip

@@ -1,18 +1,30 @@
 import type { DataTable } from '../../../common/document/documentTypes';
-import { summariseColumnCached } from '../../model/dataTables/columnSummaries';
-import { columnCells, columnFacts, numberOrNull } from '../../model/dataTables/columnTypes';
+import { levelCounts, summariseColumnCached } from '../../model/dataTables/columnSummaries';
+import { columnCells, columnFacts, columnNumbers, numberOrNull } from '../../model/dataTables/columnTypes';
 
-/** What is known of a column of cells. */
-export interface ColumnProfile {
+/** What is found quickly of a column. */
+export interface ColumnOutline {
   kind: 'count' | 'number' | 'yes/no' | 'text';
+  /** It holds labels, not numbers. */
+  label: boolean;
+  /** It alone has no heading, as the names and numbers of rows in many files. */
+  isUnnamed: boolean;
   /** How many different values it has. */
-  levels: number;
+  readonly levels: number;
+  /** Whether each row has a value of its own. */
+  readonly isUnique: boolean;
+  /** Whether each row has a value. */
+  readonly isWhole: boolean;
+  /** How many different values it has, counted only so far. */
+  levelsUpTo(most: number): number;
+}
+
+/** What is known of a column. */
+export interface ColumnProfile extends ColumnOutline {
   /** The share of blank cells. */
   missing: number;
   /** The heights of its bars, the highest being 1. */
   dist: number[];
-  /** It holds labels, not numbers. */
-  label: boolean;
   commonest?: { value: string; share: number };
 }
 
@@ -27,80 +39,125 @@ const KINDS = {
 const MOST_BARS = 12;
 
 type Rows = readonly string[][];
+type Columns = Pick<DataTable, 'columns' | 'rows' | 'types'>;
 
 /** Rows are never changed in place. */
-const known = new WeakMap<Rows, Map<number, ColumnProfile>>();
+const known = new WeakMap<Rows, Map<string, { outline?: ColumnOutline; profile?: ColumnProfile }>>();
 
-export function columnProfile(rows: Rows, column: number): ColumnProfile {
-  let columns = known.get(rows);
-  if (!columns) known.set(rows, (columns = new Map()));
-  let profile = columns.get(column);
-  if (!profile) columns.set(column, (profile = profileOf(rows, column)));
-  return profile;
+function knownOf({ columns, rows, types }: Columns, name: string) {
+  let found = known.get(rows);
+  if (!found) known.set(rows, (found = new Map()));
+  const key = [columns.indexOf(name), types?.[name], isUnnamed(columns, name)].join();
+  let facts = found.get(key);
+  if (!facts) found.set(key, (facts = {}));
+  return facts;
+}
+
+function isUnnamed(columns: string[], name: string) {
+  return name === 'column 1' && columns.length > 1 && !columns.includes('column 2');
 }
 
 /** The part of the profile that is found quickly. */
-export function columnOutline(rows: Rows, column: number): Pick<ColumnProfile, 'kind' | 'levels' | 'label'> {
-  const { guess, present } = columnFacts(rows, column);
-  const kind = KINDS[guess.type];
-  return { kind, levels: present.length, label: kind === 'yes/no' || kind === 'text' };
+export function columnOutline(table: Columns, name: string): ColumnOutline {
+  const facts = knownOf(table, name);
+  return (facts.outline ??= outlineOf(table, name));
 }
 
-/** Whether the column holds numbers and nothing else. */
-export function isNumericColumn(
-  { columns, rows }: Pick<DataTable, 'columns' | 'rows'>,
-  name: string,
-): boolean {
-  const { label, levels } = columnOutline(rows, columns.indexOf(name));
-  return !label && levels > 0;
+export function columnProfile(table: Columns, name: string): ColumnProfile {
+  const facts = knownOf(table, name);
+  return (facts.profile ??= profileOf(table, name));
 }
 
 /** Whether the column's profile was made before. */
-export function columnFactsCached(rows: Rows, column: number): boolean {
-  return !!known.get(rows)?.has(column);
+export function columnFactsCached(table: Columns, name: string): boolean {
+  return !!knownOf(table, name).profile;
 }
 
-function profileOf(rows: Rows, column: number): ColumnProfile {
-  const counts = new Map<string, number>();
-  for (const cell of columnCells(rows, column)) {
-    const text = cell.trim();
-    if (text) counts.set(text, (counts.get(text) ?? 0) + 1);
-  }
-  const summary = summariseColumnCached(rows, column);
-  const ordered = [...counts].sort((a, b) => b[1] - a[1]);
-  const bars =
-    summary.kind === 'number' ? summary.bins : ordered.slice(0, MOST_BARS).map(([, count]) => count);
-  const highest = bars.reduce((most, bar) => Math.max(most, bar), 0);
-  const [commonest] = ordered;
+/** The column as it is read: where the user says that it holds numbers, any other text is as good as a blank. */
+function columnRead({ columns, rows, types }: Columns, name: string): { rows: Rows; column: number } {
+  const column = columns.indexOf(name);
+  const isNumber = (type: string | undefined) => type === 'continuous' || type === 'integer';
+  if (!isNumber(types?.[name]) || isNumber(columnFacts(rows, column).guess.type)) return { rows, column };
+  const read = columnNumbers(rows, column);
+  const numbers = rows.map((row, i) => [Number.isNaN(read[i]) ? '' : row[column]]);
+  return numbers.some(([cell]) => cell) ? { rows: numbers, column: 0 } : { rows, column };
+}
+
+function outlineOf(table: Columns, name: string): ColumnOutline {
+  const { rows, column } = columnRead(table, name);
+  const kind = KINDS[columnFacts(rows, column).guess.type];
+  let isUnique: boolean | undefined;
+  let isWhole: boolean | undefined;
   return {
-    ...columnOutline(rows, column),
+    ...{ kind, label: kind === 'yes/no' || kind === 'text', isUnnamed: isUnnamed(table.columns, name) },
+    get levels() {
+      return columnFacts(rows, column).present.length;
+    },
+    get isUnique() {
+      return (isUnique ??= isEachDifferent(rows, column));
+    },
+    get isWhole() {
+      return (isWhole ??= rows.every((row) => row[column]?.trim()));
+    },
+    levelsUpTo: (most) => {
+      const seen = new Set<string>();
+      rows.some((row) => {
+        const text = row[column]?.trim();
+        return text && seen.add(text).size >= most;
+      });
+      return seen.size;
+    },
+  };
+}
+
+/** Most columns are told by their first rows. */
+function isEachDifferent(rows: Rows, column: number): boolean {
+  const seen = new Set([undefined, '']);
+  return rows.every((row) => seen.size < seen.add(row[column]?.trim()).size);
+}
+
+/** Whether the column holds numbers and nothing else. */
+export function isNumericColumn(table: Columns, name: string): boolean {
+  const { label } = columnOutline(table, name);
+  const column = table.columns.indexOf(name);
+  return !label && table.rows.some((row) => row[column]?.trim());
+}
+
+function profileOf(table: Columns, name: string): ColumnProfile {
+  const { rows, column } = columnRead(table, name);
+  const summary = summariseColumnCached(rows, column);
+  const levels = summary.kind === 'category' ? summary.levels : levelCounts(columnCells(rows, column));
+  const bars = summary.kind === 'number' ? summary.bins : levels.slice(0, MOST_BARS).map(({ n }) => n);
+  const highest = bars.reduce((most, bar) => Math.max(most, bar), 0);
+  const [commonest] = levels;
+  const { kind, label, isUnnamed, levelsUpTo } = columnOutline(table, name);
+  return {
+    ...{ kind, label, isUnnamed, levelsUpTo },
+    levels: levels.length,
+    isWhole: summary.missing === 0,
+    isUnique: levels.length === rows.length,
     missing: rows.length ? summary.missing / rows.length : 0,
     dist: bars.map((bar) => bar / highest),
-    ...(commonest && { commonest: { value: commonest[0], share: commonest[1] / rows.length } }),
+    ...(commonest && { commonest: { value: commonest.label, share: commonest.n / rows.length } }),
   };
 }
 
 /** Fewer rows say nothing about what a column is. */
-const FEW_ROWS = 20;
+export const FEW_ROWS = 20;
 
 /** A different text in every row: a name or a number of the row, not something that was measured. */
-export function looksLikeRowId(
-  facts: Pick<ColumnProfile, 'kind' | 'levels'> | undefined,
-  rowCount: number,
-): boolean {
-  if (!facts || rowCount <= FEW_ROWS || facts.levels !== rowCount) return false;
-  return facts.kind === 'count' || facts.kind === 'text';
+export function looksLikeRowId(facts: ColumnOutline | undefined, rowCount: number): boolean {
+  if (!facts || !(facts.kind === 'count' || facts.kind === 'text')) return false;
+  return (facts.isUnnamed || rowCount > FEW_ROWS) && facts.isUnique;
 }
 
 /** Why a column is no measurement; nothing when it may be one. */
-export function notMeasurementReason(
-  facts: Pick<ColumnProfile, 'kind' | 'levels'> | undefined,
-  rowCount: number,
-): string | undefined {
-  if (!facts || rowCount <= FEW_ROWS) return undefined;
+export function notMeasurementReason(facts: ColumnOutline | undefined, rowCount: number): string | undefined {
   if (looksLikeRowId(facts, rowCount)) return 'every value different: a row id, not a measurement';
-  if (facts.levels === 1) return 'one value: a yes/no or a group, not a measurement';
-  return facts.levels === 2 ? 'two values: a yes/no or a group, not a measurement' : undefined;
+  if (!facts || rowCount <= FEW_ROWS) return undefined;
+  const levels = facts.levelsUpTo(3);
+  if (levels === 1) return 'one value: a yes/no or a group, not a measurement';
+  return levels === 2 ? 'two values: a yes/no or a group, not a measurement' : undefined;
 }
 
 /** A number such as -1 or 999 that fills half of a column probably stands for "not known". */

@@ -1,52 +1,88 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { columnFacts, columnNumbers } from '../../model/dataTables/columnTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
-import { type ColumnProfile, columnProfile, looksLikeRowId } from './columnProfile';
+import type { DataRole } from '../../model/dataTables/dataRoleTable';
+import { isFailureWord, isSurvivalWord, statusCoding } from '../../model/dataTables/roleCells';
+import { columnOutline, FEW_ROWS, isNumericColumn, looksLikeRowId } from './columnProfile';
 import type { RoleMap } from './mapColumnsToRoles';
 
-const isNumeric = ({ kind }: ColumnProfile) => kind === 'number' || kind === 'count';
-const isCount = ({ kind }: ColumnProfile) => kind === 'count';
-const hasTwoValues = ({ kind, levels }: ColumnProfile) =>
-  kind === 'yes/no' || (kind === 'count' && levels === 2);
+/** What people call the columns. */
+const NAMES: Record<string, RegExp> = {
+  trials: /\b(?:trials?|demands?|tests|tested|attempts?|total)\b|^[nm]$/i,
+  successes: /success|fail|\b(?:positives?|hits|defects?|defective)\b|^[xk]$/i,
+  events:
+    /event|fail|fault|defect|incident|accident|death|injur|infection|\b(?:falls|claims|cases|outages)\b/i,
+  exposure: /expos|hour|time|demand|distance|person|population|\b(?:days|years|km|miles)\b/i,
+  estimate: /\b(?:estimate|effect|mean|yi)\b/i,
+  se: /(?<![a-z])(?:sei?|std|standard)(?![a-z])/i,
+  time: /time|hours|duration|\b(?:life|lives|lifetime|days|weeks|months|years|cycles)\b/i,
+  status: /status|fail|event|censor|dead|death|died/i,
+};
+
+/** They tell when or which, not how much. */
+const NO_AMOUNT = /^(year|month|day|date|id|serial|number|code)$/i;
 
 /**
- * What a column must hold to be taken for a role whose name it does not bear; what comes first is taken before the
- * rest. Roles that only names can tell apart, as trials and successes, are not guessed.
+ * The map with a column for each role that needs one and has none, where a name decides or only one column will do.
+ * Anything else might be a wrong figure at one click: the user is asked.
  */
-const LOOKS: Record<string, ((facts: ColumnProfile) => boolean)[]> = {
-  status: [hasTwoValues],
-  value: [({ kind }) => kind === 'number', isNumeric],
-  time: [({ kind }) => kind === 'number', isNumeric],
-  events: [isCount],
-  exposure: [({ kind }) => kind === 'number', isNumeric],
-  category: [({ kind }) => kind === 'text'],
-};
-
-/** A column whose name speaks of the role is taken before the others. */
-const NAMES: Record<string, RegExp> = {
-  events: /event|fail|fault|defect|incident|accident|death/i,
-  exposure: /expos|hour|time|demand|distance/i,
-};
-
-/** They count nothing. */
-const CALENDAR = /^(year|month|day|date)$/i;
-
-/** The map with a column for each role that needs one and has none, where the columns' values suggest it. */
 export function guessColumnsForRoles(construct: LearningConstruct, table: DataTable, map: RoleMap): RoleMap {
-  const { columns, rows } = table;
   const guessed = { ...map };
-  const keys = dataRolesOf(construct).flatMap(({ key, optional }) => (optional || map[key] ? [] : [key]));
-  for (const key of Object.keys(LOOKS).filter((each) => keys.includes(each))) {
-    const free = columns.flatMap((name, column) => {
-      if (Object.values(guessed).includes(name) || CALENDAR.test(name.trim())) return [];
-      const facts = columnProfile(rows, column);
-      const isNamed = !!NAMES[key]?.test(name);
-      const isRowId = !isNamed && looksLikeRowId(facts, rows.length);
-      return isRowId || facts.missing === 1 ? [] : [{ name, facts, isNamed }];
-    });
-    const fitting = LOOKS[key].flatMap((looks) => free.filter(({ facts }) => looks(facts)));
-    const found = fitting.find(({ isNamed }) => isNamed) ?? fitting[0];
-    if (found) guessed[key] = found.name;
+  const { pooling } = construct.spec;
+  // Without statuses every unit would count as failed, and without names groups would only be numbered.
+  const isSought = ({ key, type, optional }: DataRole) =>
+    !guessed[key] && (!optional || type === 'status' || (key === 'group' && pooling === 'perGroup'));
+  const open = () => dataRolesOf(construct).filter(isSought);
+  const free = (role: DataRole) =>
+    table.columns.filter((name) => !Object.values(guessed).includes(name) && mayBe(role, table, name));
+  for (const role of open()) {
+    const named = free(role).filter((name) => NAMES[role.key]?.test(name));
+    if (named.length === 1) guessed[role.key] = named[0];
+  }
+  const left = open().map((role) => ({
+    key: role.key,
+    columns: free(role).filter((name) => role.type !== 'number' || varies(table, name)),
+  }));
+  for (const { key, columns } of left) {
+    const isWanted = left.some((other) => other.key !== key && other.columns.includes(columns[0]));
+    if (columns.length === 1 && !isWanted) guessed[key] = columns[0];
   }
   return guessed;
+}
+
+function mayBe({ key, type }: DataRole, table: DataTable, name: string): boolean {
+  if (type === 'status') return hasStatuses(table, name);
+  const outline = columnOutline(table, name);
+  if (key === 'group') return outline.kind === 'text' && !hasStatuses(table, name);
+  if (NO_AMOUNT.test(name.trim())) return false;
+  if (type === 'group') return outline.kind === 'text' && !looksLikeRowId(outline, table.rows.length);
+  return isNumericColumn(table, name) && !outline.isUnnamed && !countsRows(table, name);
+}
+
+/** Whole numbers one after the other, in any order. Prices and lives may all differ too. */
+function countsRows(table: DataTable, name: string): boolean {
+  const { length } = table.rows;
+  if (!looksLikeRowId(columnOutline(table, name), length)) return false;
+  const numbers = columnNumbers(table.rows, table.columns.indexOf(name));
+  const [least, most] = [Math.min, Math.max].map((end) => numbers.reduce((a, b) => end(a, b)));
+  return most - least === length - 1;
+}
+
+/** Two values in many rows are a yes/no or a group. */
+function varies(table: DataTable, name: string) {
+  const { length } = table.rows;
+  return columnOutline(table, name).levelsUpTo(3) >= (length > FEW_ROWS ? 3 : Math.min(2, length));
+}
+
+/** Words for a status are more than the known ones: with one of those, the others are asked for. */
+const FEW_STATUSES = 4;
+
+function hasStatuses(table: DataTable, name: string): boolean {
+  const { label, levelsUpTo } = columnOutline(table, name);
+  if (levelsUpTo(FEW_STATUSES + 1) > FEW_STATUSES) return false;
+  const { present } = columnFacts(table.rows, table.columns.indexOf(name));
+  const isStatus = (text: string) => isFailureWord(text) || isSurvivalWord(text);
+  if (label) return present.some(isStatus);
+  return present.length > 0 && (present.every(isStatus) || statusCoding(present) === '1/2');
 }

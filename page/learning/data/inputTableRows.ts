@@ -52,11 +52,20 @@ export function isUsedRow({ role, leftOut }: InputTableRow): boolean {
 const COUNT_ROLE_WORDS =
   /\b(?:n|x|trials?|successes|failures|events?|counts?|deaths|cases|demands|positives?)\b/i;
 
+/** What the keys of a learned network's columns ("x:speed") are called in the forms. */
+const USES: Record<string, string | undefined> = {
+  x: 'covariate',
+  v: 'covariate',
+  y: 'outcome',
+  f: 'grouping',
+};
+
 /** Whole numbers are called a count or a number by what they are used for; nothing while they are not known. */
 export function displayColumnKind(
-  { facts, declared, role }: InputTableRow,
+  { facts, declared, role: key }: InputTableRow,
   roleWords: RoleWords = {},
 ): string | undefined {
+  const role = USES[key.split(':')[0]] ?? key;
   if (facts?.kind !== 'count') return facts?.kind;
   if (declared === 'continuous') return 'number';
   if (declared === 'integer' || role === 'unused' || role === 'trials') return 'count';

@@ -35,7 +35,8 @@ function columnNamed(names: (string | undefined)[], { columns }: DataTable) {
 }
 
 function statedColumn({ key, optional }: DataRole, { spec }: LearningConstruct, table: DataTable) {
-  const stated = !optional || key === 'count' ? guessRoleColumn(key, table) : undefined;
+  const isStated = !optional || key === 'count' || key === 'status';
+  const stated = isStated ? guessRoleColumn(key, table) : undefined;
   if (stated || key !== 'group' || spec.pooling !== 'perGroup') return stated;
   const groups = table.stated?.groups?.filter((name) => table.columns.includes(name)) ?? [];
   return groups.length === 1 ? groups[0] : undefined;

@@ -1,10 +1,12 @@
-import { Button, Input, makeStyles } from '@fluentui/react-components';
+import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import { fitFamilyEntry } from '../../../common/learning/fitFamilies';
 import type { ReducedGroup } from '../../../common/routes/learningRouteTypes';
+import { countOf } from '../../../common/text/countTexts';
 import { importConstructData } from '../../engine/routes/constructRoutes';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
-import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
+import { MutedText } from '../../kit/text/MutedText';
 import { hasDataRoles } from '../../model/dataTables/dataRoles';
 import { statusCoding } from '../../model/dataTables/roleCells';
 import { useModelStore } from '../../model/store/modelStore';
@@ -12,8 +14,16 @@ import { withSeparateCopy } from '../builders/builderData';
 import { DataSourceLine, SharedDataSetWarning } from '../builders/DataSourceNotes';
 import { ColumnRolesTable, type DataSetChoice } from '../data/ColumnRolesTable';
 import { DataSetChooser } from '../data/DataSetChooser';
+import { useTypedData } from '../data/useTypedData';
 import { type DialogState, dialogConstruct, dialogName } from './dialogData';
-import { type DialogForm, hasRawValues, type RawGroup } from './dialogForm';
+import {
+  type DialogForm,
+  type DialogKind,
+  hasRawValues,
+  type PriorMember,
+  type RawGroup,
+  withoutTexts,
+} from './dialogForm';
 import { dataNote } from './dialogTexts';
 import { changeDialog, changeForm, useLearnDialog } from './learnDialog';
 
@@ -23,6 +33,9 @@ const useStyles = makeStyles({
   category: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
   count: { width: '64px', minWidth: 0 },
 });
+
+/** The priors of lifetimes that tell how long they are. */
+const LIFE_PRIORS: PriorMember[] = ['typicalLife', 'mean', 'meanPrior', 'logLifePrior'];
 
 /** Other rows or columns of the same table leave the edits that are not saved yet. */
 function chooseData(data: DataSetChoice) {
@@ -37,6 +50,9 @@ export function DialogDataStep({ state }: { state: DialogState }) {
   const model = useModelStore((store) => store.model);
   const { form, editId, data } = state;
   const isStored = !!model.dataTables?.some(({ id }) => id === data?.table.id);
+  const readBack = useLearnDialog((dialog) => dialog.readBack);
+  const edited = state.draft ?? (state.userData && !isStored ? data?.table : undefined);
+  useTypedData(edited === readBack ? undefined : edited);
   return (
     <div className={styles.step}>
       {editId && (
@@ -48,12 +64,12 @@ export function DialogDataStep({ state }: { state: DialogState }) {
       {form.source && (
         <DataSourceLine source={form.source} onClear={() => changeForm({ source: undefined })} />
       )}
-      <SeedNotice state={state} />
       {data && (
         <DataSetChooser
           construct={dialogConstruct(state, model)}
           value={data}
           onChange={chooseData}
+          draft={state.draft}
           onDraft={(draft) => {
             if (draft) changeDialog({ draft, userData: true });
             else if (state.draft) changeDialog({ draft: undefined });
@@ -69,7 +85,7 @@ export function DialogDataStep({ state }: { state: DialogState }) {
       <MutedText>{dataNote(form, fitFamilyEntry(form.family).label)}</MutedText>
       {form.kind === 'lifetime' && (
         <div>
-          <Button size="small" onClick={() => changeForm({ typed: [] })}>
+          <Button size="small" onClick={() => changeForm((now) => withoutTexts(now, LIFE_PRIORS))}>
             Centre the priors on the data
           </Button>
         </div>
@@ -78,18 +94,8 @@ export function DialogDataStep({ state }: { state: DialogState }) {
   );
 }
 
-/** Tells when the data set that the analysis was started from is not the one it reads. */
-function SeedNotice({ state: { editId, data, userData } }: { state: DialogState }) {
-  const seed = useModelStore(({ model, dataSeed }) => model.dataTables?.find(({ id }) => id === dataSeed));
-  const isStored = useModelStore(({ model }) => !!model.dataTables?.some(({ id }) => id === data?.table.id));
-  if (editId || userData || !seed || isStored) return null;
-  return (
-    <WarningText>
-      Started from “{seed.name}”, but its columns are not named as this analysis’s roles, so it reads its own
-      example data. To analyse “{seed.name}”, choose it in Data set and give its columns their roles.
-    </WarningText>
-  );
-}
+/** A column of numbers makes thousands of groups. */
+const GROUPS_SHOWN = 100;
 
 function GroupSummary({ groups }: { groups: RawGroup[] }) {
   const table = useTableStyles();
@@ -117,7 +123,7 @@ function GroupSummary({ groups }: { groups: RawGroup[] }) {
           </tr>
         </thead>
         <tbody>
-          {groups.map(({ group, values }, i) => (
+          {groups.slice(0, GROUPS_SHOWN).map(({ group, values }, i) => (
             <tr key={group}>
               <td>{group}</td>
               <td align="right">{values.length}</td>
@@ -125,6 +131,11 @@ function GroupSummary({ groups }: { groups: RawGroup[] }) {
               <td align="right">{values.length > 1 ? deviationOf(values).toFixed(2) : '—'}</td>
             </tr>
           ))}
+          {groups.length > GROUPS_SHOWN && (
+            <tr>
+              <td colSpan={4}>… {countOf(groups.length - GROUPS_SHOWN, 'more group')}</td>
+            </tr>
+          )}
         </tbody>
       </table>
     </div>
@@ -148,13 +159,11 @@ function PriorCounts({ form }: { form: DialogForm }) {
         return (
           <span key={i} className={styles.category}>
             {name}
-            <Input
-              size="small"
+            <NumberTextInput
               className={styles.count}
-              inputMode="decimal"
               aria-label={`Prior count for ${name}`}
               value={a}
-              onChange={(_, { value }) => setCount(i, value)}
+              onText={(text) => setCount(i, text)}
             />
           </span>
         );
@@ -167,6 +176,13 @@ function PriorCounts({ form }: { form: DialogForm }) {
 export function hasColumnRoles({ form, data }: DialogState): boolean {
   return !!data && hasDataRoles(form.kind);
 }
+
+/** What is taken for granted where no column tells what became of the units. */
+const NO_STATUS: Partial<Record<DialogKind, string>> = {
+  lifetime: 'No column tells which units are still working: all count as failed.',
+  reliabilityGrowth:
+    'No column tells the end of the test: every row counts as a failure, the last one as the end.',
+};
 
 /** Which column is what to the analysis. */
 export function DialogRolesStep({ state }: { state: DialogState }) {
@@ -186,6 +202,7 @@ export function DialogRolesStep({ state }: { state: DialogState }) {
         value={{ ...data, table }}
         onChange={({ map }) => chooseData({ ...data, map })}
       />
+      {!data.map.status && NO_STATUS[state.form.kind] && <MutedText>{NO_STATUS[state.form.kind]}</MutedText>}
       {isCodedFromOne && (
         <MutedText>
           The status column holds 1 and 2: read as 2 = failed (died), 1 = still working (censored).

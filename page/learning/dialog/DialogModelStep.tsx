@@ -19,14 +19,13 @@ import {
   allValues,
   type DialogForm,
   type DialogKind,
-  type FieldKey,
-  fieldText,
-  followsData,
   hasRawValues,
+  type PriorMember,
+  withoutTexts,
   withText,
   withWithinVar,
 } from './dialogForm';
-import { dialogSpec } from './dialogSpec';
+import { dialogSpec, fieldText, followsData, usualPriors, usualText } from './dialogSpec';
 import { layoutNodesOf } from './layoutNodes';
 import { changeForm } from './learnDialog';
 import { learningMethodNotes } from './methodNotes';
@@ -42,7 +41,7 @@ const useStyles = makeStyles({
   error: { color: 'var(--colorStatusDangerForeground1)' },
 });
 
-const setText = (key: FieldKey) => (text: string) => changeForm((form) => withText(form, key, text));
+const setText = (key: PriorMember) => (text: string) => changeForm((form) => withText(form, key, text));
 
 /** How the groups belong together, what is believed before the data, and how the data stand in the network. */
 export function DialogModelStep({ form, meanProblem }: { form: DialogForm; meanProblem?: string }) {
@@ -202,12 +201,12 @@ function Priors({ form }: { form: DialogForm }) {
   const fields: PriorField[] = priorFieldsOf(form);
   if (kind === 'normal' && isRaw && form.spreadForm === 'sd')
     fields.push({
-      key: 'normal.sigmaPrior',
+      key: 'sigmaPrior',
       label: form.withinVar === 'perGroup' ? 'σ prior (per-group SD)' : 'σ prior (common within-group SD)',
       law: 'positive',
     });
   const defaults = {
-    ...{ construct: kind, specKey: JSON.stringify(dialogSpec(form)), overrides: form.overrides, meta },
+    ...{ construct: kind, spec: dialogSpec(form), overrides: form.overrides, meta },
     setOverride: (key: string, law: string | null) =>
       changeForm((now) => {
         const { [key]: _before, ...others } = now.overrides;
@@ -236,9 +235,9 @@ function Priors({ form }: { form: DialogForm }) {
       )}
       {fields.length > 0 && (
         <div className={styles.fields}>
-          {fields.map(({ key, label, law }) => {
+          {fields.map(({ key, label, law, caption: own = 'from the data' }) => {
             const value = fieldText(form, key);
-            const caption = followsData(form, key) ? 'from the data' : '';
+            const caption = followsData(form, key) ? own : '';
             return law ? (
               <div key={key} className={styles.law}>
                 <LawEditor
@@ -251,7 +250,14 @@ function Priors({ form }: { form: DialogForm }) {
                 <MutedText>{caption}</MutedText>
               </div>
             ) : (
-              <DecimalField key={key} label={label} caption={caption} value={value} onChange={setText(key)} />
+              <DecimalField
+                key={key}
+                label={label}
+                caption={caption}
+                value={value}
+                placeholder={usualText(form, key)}
+                onChange={setText(key)}
+              />
             );
           })}
         </div>
@@ -265,7 +271,7 @@ function Priors({ form }: { form: DialogForm }) {
 /** The scale on which the engine sets the default priors of a fit. */
 function FitScale({ form }: { form: DialogForm }) {
   const styles = useStyles();
-  const scale = ['distributionFit.center', 'distributionFit.spread'] as const;
+  const scale = ['center', 'spread'] as const;
   const labels = ['Centre (a typical value)', 'Spread (how much values vary)'];
   return (
     <>
@@ -274,8 +280,8 @@ function FitScale({ form }: { form: DialogForm }) {
           <DecimalField
             label="Successes r (known)"
             width={96}
-            value={form.texts['distributionFit.r']}
-            onChange={setText('distributionFit.r')}
+            value={form.r}
+            onChange={(r) => changeForm({ r })}
           />
         )}
         {scale.map((key, i) => (
@@ -284,15 +290,13 @@ function FitScale({ form }: { form: DialogForm }) {
             label={labels[i]}
             caption={followsData(form, key) ? 'from the data' : ''}
             value={fieldText(form, key)}
+            placeholder={usualText(form, key)}
             onChange={setText(key)}
           />
         ))}
       </div>
       <div>
-        <Button
-          size="small"
-          onClick={() => changeForm(({ typed, ...now }) => ({ ...now, typed: without(typed, scale) }))}
-        >
+        <Button size="small" onClick={() => changeForm((now) => withoutTexts(now, scale))}>
           Centre on the data
         </Button>
       </div>
@@ -302,10 +306,6 @@ function FitScale({ form }: { form: DialogForm }) {
       </MutedText>
     </>
   );
-}
-
-function without(typed: readonly FieldKey[], keys: readonly FieldKey[]) {
-  return typed.filter((key) => !keys.includes(key));
 }
 
 function SpreadPriors({ form }: { form: DialogForm }) {
@@ -320,9 +320,9 @@ function SpreadPriors({ form }: { form: DialogForm }) {
         options={[
           [
             'precision',
-            'Recommended — learned exactly from the data',
+            'Recommended — a typical size and its worth',
             {
-              tip: 'Give a typical size for the spread and how sure you are of it. The engine then learns the spread exactly, in a closed-form step rather than by sampling, so results are more precise for the same run time. This is a Gamma prior on the precision, 1/spread², reported back as a spread.',
+              tip: 'Give a typical size for the spread and how sure you are of it. This is a Gamma prior on the precision, 1/spread², reported back as a spread.',
             },
           ],
           ['sd', 'Custom prior on the standard deviation'],
@@ -368,6 +368,7 @@ function TypicalSpread({ form, member, ...words }: TypicalSpreadProps) {
   return (
     <TypicalSpreadFields
       {...words}
+      usual={String(usualPriors(form)[member]?.typical ?? '')}
       value={form[member]}
       onChange={(spread) => changeForm({ [member]: spread })}
     />
@@ -376,7 +377,7 @@ function TypicalSpread({ form, member, ...words }: TypicalSpreadProps) {
 
 function MethodNotes({ form }: { form: DialogForm }) {
   const styles = useStyles();
-  const { lines, sampled } = learningMethodNotes({ ...form, meanPrior: fieldText(form, 'normal.meanPrior') });
+  const { lines, sampled } = learningMethodNotes(form);
   return (
     <div className={styles.notes}>
       {lines.map((line) => (
@@ -389,9 +390,9 @@ function MethodNotes({ form }: { form: DialogForm }) {
 
 /** A mean that is no probability, or whose prior lies mostly outside 0 to 1. */
 export function useMeanProblem(form: DialogForm): string | undefined {
-  const { kind, priorParam, priorTreatment, texts } = form;
+  const { kind, priorParam, priorTreatment } = form;
   const isLearned = kind === 'betaBinomial' && priorParam !== 'ab' && priorTreatment === 'learned';
-  const expression = isLearned ? plainLawExpression(texts['betaBinomial.meanPrior']) : undefined;
+  const expression = isLearned ? plainLawExpression(fieldText(form, 'meanPrior')) : undefined;
   const answer = useEngineEvaluate(expression ? { expression } : null, { cdf: [0, 1] });
   const [below, upTo] = answer.status === 'done' ? (answer.results.cdf ?? []).map(({ value }) => value) : [];
   if (typeof below === 'number' && typeof upTo === 'number' && upTo - below < 0.9)

@@ -1,5 +1,6 @@
-import { Button, Checkbox, Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
+import { Button, Checkbox, Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { NEW_GROUP } from '../../../common/learning/groupIds';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
 import { predictionSizeProblem } from './dialogChecks';
 import { type DialogForm, groupNames, type PredictionForm } from './dialogForm';
@@ -39,14 +40,12 @@ export function DialogPredictionStep({ form }: { form: DialogForm }) {
         {predict.on && kind === 'lifetime' && (
           <>
             age reached
-            <Input
-              size="small"
+            <NumberTextInput
               className={styles.age}
-              inputMode="decimal"
               aria-label="The age the unit has reached"
               placeholder="0"
               value={predict.age}
-              onChange={(_, { value }) => change({ age: value })}
+              onText={(age) => change({ age })}
             />
             for its remaining life
           </>
@@ -75,14 +74,12 @@ function CaseSize({ form }: { form: DialogForm }) {
   return (
     <>
       {word}
-      <Input
-        size="small"
+      <NumberTextInput
         className={styles.size}
-        inputMode="decimal"
         aria-label={word}
         placeholder={String(size.usual)}
         value={typed}
-        onChange={(_, { value }) => change({ size: value })}
+        onText={(text) => change({ size: text })}
       />
       {form.kind === 'normal' && <MutedText>0 = the true value, with no measurement error</MutedText>}
     </>

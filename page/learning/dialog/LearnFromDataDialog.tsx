@@ -10,6 +10,7 @@ import {
 import { MutedText } from '../../kit/text/MutedText';
 import { listMissingRoleColumns } from '../../model/dataTables/dataChecks';
 import { DATA_OPENED_NOTE, dismissNote } from '../../model/notices/notifications';
+import { ANALYSIS_DATA, draftAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import type { ConstructDialog } from '../../model/store/storeRecords';
 import { BuilderShell } from '../builders/BuilderShell';
@@ -41,7 +42,7 @@ export function LearnFromDataDialog() {
       !!constructDialog?.editId && !model.constructs?.some(({ id }) => id === constructDialog.editId),
   );
   useEffect(() => {
-    if (isGone) close();
+    if (isGone) useModelStore.getState().setConstructDialogOpen(false);
   }, [isGone]);
   return opened && !isGone && <OpenedDialog key={opened.editId} {...opened} />;
 }
@@ -68,7 +69,20 @@ function OpenedDialog({ editId, init }: ConstructDialog) {
   );
 }
 
-const close = () => useModelStore.getState().setConstructDialogOpen(false);
+/** What was typed must not go with a stray Escape. */
+async function close() {
+  const { drafts, askConfirm, setDraft, setConstructDialogOpen } = useModelStore.getState();
+  const isSure =
+    !draftAt(drafts, ANALYSIS_DATA) ||
+    (await askConfirm('Close the form?', {
+      message: 'The data typed into it are not saved yet, and go with it.',
+      confirmLabel: 'Discard the data',
+      danger: true,
+    }));
+  if (!isSure) return;
+  setDraft(ANALYSIS_DATA);
+  setConstructDialogOpen(false);
+}
 
 function LearnWindow({ typeChoice }: { typeChoice: ReactNode }) {
   const opening = useLearnDialog((state) => state.opening);
@@ -118,7 +132,7 @@ function LearnForm({ typeChoice }: { typeChoice: ReactNode }) {
         notes={
           editId && (
             <MutedText>
-              Update regenerates the learning network’s nodes from the settings above.{' '}
+              “Analyse again” regenerates the learning network’s nodes from the settings above.{' '}
               {form.kind === 'betaBinomial'
                 ? 'Data and prior are read back from the network, but other edits made directly to its nodes are overwritten.'
                 : 'Data and prior come from the stored settings.'}

@@ -1,4 +1,5 @@
 import { writeConstructDataBack } from '../../engine/constructs/sharedDataTables';
+import { EXAMPLE_ORIGIN } from '../../model/dataTables/dataToAnalyse';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { analyseNetwork } from '../builders/analyseFlow';
@@ -42,5 +43,7 @@ async function bindDialogData(state: DialogState, constructId: string): Promise<
   const readsTable = model.dataTables?.some(({ id }) => id === construct.dataTable?.id);
   if (!data || !(userData || !editId || !readsTable))
     return editId ? writeConstructDataBack(constructId) : [];
-  return bindBuilderData(constructId, { ...state, data });
+  const isExample = !userData && !editId;
+  const table = isExample ? { ...data.table, origin: EXAMPLE_ORIGIN } : data.table;
+  return bindBuilderData(constructId, { ...state, data: { ...data, table } });
 }

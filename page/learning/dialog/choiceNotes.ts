@@ -44,10 +44,8 @@ const AVERAGE: Notes = {
     other: 'You have the raw measurements per group, and each group has its own spread (σ) within it.',
   },
   spreadForm: {
-    precision:
-      'Give a typical size for each spread and how much that guess should count; the engine then learns the spread exactly.',
-    other:
-      'Write your own prior distribution for each spread (a standard deviation); it is sampled, which takes a little longer.',
+    precision: 'Give a typical size for each spread and how much that guess should count.',
+    other: 'Write your own prior distribution for each spread (a standard deviation).',
   },
 };
 

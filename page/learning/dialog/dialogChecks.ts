@@ -2,7 +2,11 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { LearningSpec } from '../../../common/document/learningTypes';
 import { fitFamilyEntry, SUPPORT_PHRASES, valuesFitSupport } from '../../../common/learning/fitFamilies';
 import { isHeld } from '../../../common/learning/heldRows';
-import { listMappingProblems, listRowValueErrors } from '../../model/dataTables/dataChecks';
+import {
+  listCellProblems,
+  listMappingProblems,
+  unknownStatusProblem,
+} from '../../model/dataTables/dataChecks';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import { filterRows } from '../../model/dataTables/dataTables';
 import {
@@ -12,8 +16,8 @@ import {
   trialBoundText,
 } from '../../model/dataTables/roleCells';
 import { type DialogState, dialogConstruct, dialogName } from './dialogData';
-import { type DialogForm, type DialogKind, fieldText, hasRawValues } from './dialogForm';
-import { caseSizeOf, dialogSpec } from './dialogSpec';
+import { type DialogForm, type DialogKind, hasRawValues } from './dialogForm';
+import { caseSizeOf, dialogSpec, textInEffect } from './dialogSpec';
 import { layoutNodesOf } from './layoutNodes';
 import { priorNumberProblem } from './priorFields';
 
@@ -23,6 +27,8 @@ const MOST_NODES = 20_000;
 /** The first thing that keeps the analysis from running; `meanProblem` is what the shown form says of its mean. */
 export function dialogProblem(state: DialogState, model: Model, meanProblem?: string): string | undefined {
   const { form } = state;
+  const unread = rolesProblem(state, model) ?? cellsProblem(state, model);
+  if (unread) return unread;
   const dataProblem = checkDialogData(form);
   if (dataProblem) return `${dataProblem}${readColumnsText(state, model)}`;
   return (
@@ -31,7 +37,6 @@ export function dialogProblem(state: DialogState, model: Model, meanProblem?: st
     spreadProblem(form) ??
     predictionSizeProblem(form) ??
     dialogName(state, model).problem ??
-    tableProblem(state, model) ??
     sizeProblem(form)
   );
 }
@@ -46,9 +51,9 @@ function readColumnsText(state: DialogState, model: Model) {
 }
 
 function spreadProblem(form: DialogForm): string | undefined {
-  const { kind, priorParam, priorTreatment, texts } = form;
+  const { kind, priorParam, priorTreatment } = form;
   if (kind !== 'betaBinomial' || priorParam !== 'meanSpread' || priorTreatment !== 'fixed') return undefined;
-  return isInside(texts['betaBinomial.spread'])
+  return isInside(textInEffect(form, 'spread'))
     ? undefined
     : 'The spread (s) must be between 0 and 1 (not 0 or 1).';
 }
@@ -58,14 +63,10 @@ function isInside(text: string) {
   return Number(text) > 0 && Number(text) < 1;
 }
 
-export function fixedMeanProblem({
-  kind,
-  priorParam,
-  priorTreatment,
-  texts,
-}: DialogForm): string | undefined {
+export function fixedMeanProblem(form: DialogForm): string | undefined {
+  const { kind, priorParam, priorTreatment } = form;
   if (kind !== 'betaBinomial' || priorParam === 'ab' || priorTreatment !== 'fixed') return undefined;
-  return isInside(texts['betaBinomial.mean'])
+  return isInside(textInEffect(form, 'mean'))
     ? undefined
     : 'The mean (μ) is a probability, so it must be between 0 and 1.';
 }
@@ -91,18 +92,26 @@ export function predictionSizeProblem(form: DialogForm): string | undefined {
   return Number.isFinite(size) && fits(size) ? undefined : problem;
 }
 
-/** Roles without a column, and cells that cannot be read: they would otherwise count as 0. */
-function tableProblem(state: DialogState, model: Model): string | undefined {
+function rolesProblem(state: DialogState, model: Model): string | undefined {
   const { data, draft, userData } = state;
+  if (!data || !userData) return undefined;
+  const table = filterRows(draft ?? data.table, data.rows);
+  const problems = listMappingProblems(dialogConstruct(state, model), table, data.map);
+  return problems.length
+    ? `Choose the data set's column for each role (step 2): ${problems.join(' ')}`
+    : undefined;
+}
+
+/** Cells that cannot be read would otherwise count as 0, and an unknown status as a failure. */
+function cellsProblem(state: DialogState, model: Model): string | undefined {
+  const { data, draft } = state;
   if (!data) return undefined;
   const construct = dialogConstruct(state, model);
   const { map, rows } = data;
   const whole = draft ?? data.table;
   const table = filterRows(whole, rows);
-  const problems = userData ? listMappingProblems(construct, table, map) : [];
-  if (problems.length) return `Choose the data set's column for each role (step 2): ${problems.join(' ')}`;
-  const [wrong] = listRowValueErrors(construct, table, map);
-  if (!wrong) return undefined;
+  const [wrong] = listCellProblems(construct, table, map);
+  if (!wrong) return unknownStatusProblem(construct, whole, map, rows);
   const cells = table.rows[wrong.row];
   const group = cells[table.columns.indexOf(map.group)]?.trim();
   return `${group ? `Group ${group}` : `Row ${whole.rows.indexOf(cells) + 1}`}: ${wrong.reason}.`;
@@ -173,7 +182,7 @@ const DATA_CHECKS: Record<DialogKind, (form: DialogForm) => string | undefined> 
       const isKnown = !status.trim() || isSurvivalWord(status) || isFailureWord(status);
       return !isKnown && `the status “${status}” should be 1 (failed) or 0 (still working).`;
     }) ??
-    (isPositive(fieldText(form, 'lifetime.typicalLife'))
+    (!form.texts.typicalLife?.trim() || isPositive(form.texts.typicalLife)
       ? undefined
       : 'The typical life must be a number above 0.'),
   eventRate: (form) =>
@@ -198,10 +207,10 @@ const DATA_CHECKS: Record<DialogKind, (form: DialogForm) => string | undefined> 
 };
 
 function fitProblem(form: DialogForm): string | undefined {
-  const { family, groups, texts } = form;
+  const { family, groups } = form;
   const values = groups.flatMap((each) => each.values.map((value) => ({ group: each.group, value })));
   if (!values.length) return 'Add the values to fit: paste or upload them in the Data section.';
-  const r = Number(texts['distributionFit.r']);
+  const r = Number(form.r);
   if (family === 'negbinr' && !(Number.isInteger(r) && r >= 1))
     return 'The number of successes r must be a whole number, 1 or more.';
   const outside = values.filter(({ value }) => !valuesFitSupport(family, [value]));

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { mapColumnsToRoles } from '../data/mapColumnsToRoles';
 import { type DialogState, dialogConstruct, followed, openedData } from './dialogData';
-import { FIRST_FORM, fieldText, formForKind } from './dialogForm';
+import { FIRST_FORM, formForKind } from './dialogForm';
+import { fieldText } from './dialogSpec';
 
 const pumps: DataTable = {
   id: 'pumps',
@@ -32,7 +33,7 @@ test('without a data set the dialog has a table that follows the form', () => {
 });
 
 test('the form follows a chosen data set, its row filter and its unsaved edits', () => {
-  const opened = openedData(start, model, { table: pumps });
+  const opened = openedData(start, model, pumps);
   expect(opened.userData).toBe(true);
   expect(opened.form.rows).toEqual([
     { group: 'A', a: '10', b: '4' },
@@ -55,21 +56,25 @@ test('the form follows a chosen data set, its row filter and its unsaved edits',
   expect(events.data).toMatchObject({ table: pumps, map: { group: 'Group' } });
 });
 
-test('a data set whose columns say nothing is read only when it was asked for', () => {
+test('data whose columns say nothing are read too: the user is asked, and a renamed column keeps its role', () => {
   const other = { ...pumps, id: 'other', columns: ['a', 'b', 'c', 'd'] };
   const held = { ...model, dataTables: [other] };
-  expect(openedData(start, held, { table: other }).userData).toBe(false);
-  expect(openedData(start, held, { table: other, always: true }).data!.table).toBe(other);
+  const opened = openedData(start, held, other);
+  expect(opened).toMatchObject({ userData: true, data: { table: other, map: {} } });
+  const chosen = { ...opened, data: { table: other, map: { trials: 'b', successes: 'c' } } };
+  const draft = { ...other, columns: ['a', 'tested', 'c', 'd'] };
+  const renamed = followed({ ...chosen, draft }, chosen, held);
+  expect(renamed.data!.map).toEqual({ trials: 'tested', successes: 'c' });
 });
 
 test('an average reads measurements where there are no standard errors, with a prior of their size', () => {
   const rows = [['299850'], ['299740'], ['299900']];
   const speeds: DataTable = { id: 'speeds', name: 'Speeds', columns: ['speed'], rows };
   const average = { ...start, form: formForKind(FIRST_FORM, 'normal') };
-  const { form, data } = openedData(average, { ...model, dataTables: [speeds] }, { table: speeds });
+  const { form, data } = openedData(average, { ...model, dataTables: [speeds] }, speeds);
   expect(data!.map).toEqual({ value: 'speed' });
   expect(form).toMatchObject({ withinVar: 'common', groups: [{ values: [299850, 299740, 299900] }] });
-  expect(fieldText(form, 'normal.meanPrior')).toMatch(/^Normal\(299\d00, /);
+  expect(fieldText(form, 'meanPrior')).toMatch(/^Normal\(299850.0, /);
 });
 
 test('columns are found by the saved choice, by name and by what the data set states', () => {

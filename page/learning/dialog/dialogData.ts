@@ -1,16 +1,17 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
-import { learningKindInfo } from '../../../common/learning/learningKinds';
+import { learningKindInfo, learningPreset } from '../../../common/learning/learningKinds';
 import { sameDataTable } from '../../engine/constructs/sharedDataTables';
 import { injectDataTable } from '../../model/dataTables/constructTables';
 import { columnTypesFromRoles, constructDataWithMap, dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { withRenamedColumns } from '../../model/dataTables/renamedColumns';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { type BuilderData, hasOtherColumns, storedData } from '../builders/builderData';
 import { type BuilderName, builderName } from '../builders/builderName';
 import { guessColumnsForRoles } from '../data/guessColumnsForRoles';
 import { mapColumnsToRoles, type RoleMap } from '../data/mapColumnsToRoles';
-import { type DialogForm, type DialogKind, formPreset, withWithinVar } from './dialogForm';
+import { type DialogForm, formPreset, withWithinVar } from './dialogForm';
 import { dialogSpec } from './dialogSpec';
 import { dataOfSpec } from './storedForm';
 
@@ -41,24 +42,20 @@ export function editedNetwork({ editId }: Pick<DialogState, 'editId'>, model: Mo
 
 export function dialogName(state: DialogState, model: Model): BuilderName {
   const { defaultName } = learningKindInfo(state.form.kind, formPreset(state.form));
-  return builderName(model, state.editId, state.form.name, defaultName);
+  const edited = model.constructs?.find(({ id }) => id === state.editId);
+  const opened = edited && learningKindInfo(edited.kind, learningPreset(edited)).defaultName;
+  return builderName(model, state.editId, state.form.name, defaultName, opened);
 }
 
 /** The data that a dialog opens with: those of the edited network, or the data set that it was started from. */
-export function openedData(state: DialogState, model: Model, seed: Seed = {}): DialogState {
+export function openedData(state: DialogState, model: Model, seed?: DataTable): DialogState {
   const edited = model.constructs?.find(({ id }) => id === state.editId);
   const stored = edited?.kind === state.form.kind ? storedData(model, edited) : undefined;
   if (stored) return { ...state, data: stored };
-  if (edited || !seed.table) return followed(state, undefined, model);
-  const opened = [state, withMeasurements(state)].find((each) => fits(each, seed.table!, model));
-  if (!seed.always && !opened) return followed(state, undefined, model);
-  const { table } = seed;
-  const start = opened ?? state;
-  return followed(
-    { ...start, data: { table, map: foundColumns(start, table, model) }, userData: true },
-    start,
-    model,
-  );
+  if (edited || !seed) return followed(state, undefined, model);
+  const start = fits(state, seed, model) ? state : withMeasurements(state);
+  const data = { table: seed, map: foundColumns(start, seed, model) };
+  return followed({ ...start, data, userData: true }, start, model);
 }
 
 /** An average learns from estimates with their errors, or from the measurements themselves. */
@@ -75,12 +72,6 @@ function fits(state: DialogState, table: DataTable, model: Model): boolean {
 function foundColumns(state: DialogState, table: DataTable, model: Model, saved: RoleMap = {}): RoleMap {
   const construct = dialogConstruct(state, model);
   return guessColumnsForRoles(construct, table, mapColumnsToRoles(construct, table, saved));
-}
-
-export interface Seed {
-  table?: DataTable;
-  /** It is read even when nothing tells which columns have the roles. */
-  always?: boolean;
 }
 
 /** After a change: the table follows the form, or the form follows the table. */
@@ -104,9 +95,13 @@ function withDataOfTable(
   isStored: boolean,
 ): DialogState {
   let { data = undefined as never, draft, userData } = state;
+  const shown = before?.data?.table.id === data.table.id ? (before.draft ?? before.data.table) : undefined;
+  if (shown) data = withRenamedColumns(data, shown, draft ?? data.table);
   const hasNewRoles = !!before && rolesOf(before) !== rolesOf(state);
-  if (hasNewRoles || isPastedOver(state, before))
-    data = { ...data, map: foundColumns(state, draft ?? data.table, model, data.map) };
+  if (hasNewRoles || isPastedOver(state, before)) {
+    const known = { ...data.before, ...data.map };
+    data = { ...data, map: foundColumns(state, draft ?? data.table, model, known), before: known };
+  }
   if (hasNewRoles) userData ||= before.form.kind === state.form.kind;
   const name = isStored ? data.table.name : tableName(state, model);
   if (name !== data.table.name) {
@@ -149,26 +144,17 @@ function formWithTable(state: DialogState, model: Model): DialogForm {
   return { ...form, ...read, ...(rows && { rows }), source: undefined };
 }
 
-/** The columns' names where they differ from the roles'. */
-const CAPTIONS: Partial<Record<DialogKind | 'failureOnDemand', Record<string, string>>> = {
-  failureOnDemand: { trials: 'demands (n)', successes: 'failures (x)' },
-};
-
 /** A table of the dialog's own, with the data that stand in the form. */
 function withOwnTable(state: DialogState, model: Model): DialogState {
   const construct = dialogConstruct(state, model);
   const own = constructDataWithMap(construct);
   if (!own) return { ...state, data: undefined };
-  const captions = CAPTIONS[state.form.preset as 'failureOnDemand'] ?? {};
-  const captionOf = new Map(Object.entries(captions).map(([key, caption]) => [own.map[key], caption]));
-  const renamed = (column: string) => captionOf.get(column) ?? column;
-  const map = Object.fromEntries(Object.entries(own.map).map(([key, column]) => [key, renamed(column)]));
+  const { map, columns, rows } = own;
   const types = columnTypesFromRoles(construct, map);
   const table: DataTable = {
     id: state.data?.table.id ?? newDataTableId(),
     name: tableName(state, model),
-    columns: own.columns.map(renamed),
-    rows: own.rows,
+    ...{ columns, rows },
     ...(Object.keys(types).length && { types }),
     origin: { kind: 'dialog' },
   };

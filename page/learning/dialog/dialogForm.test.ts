@@ -45,16 +45,30 @@ test('priors follow the data until the user types into them', () => {
   expect(dialogSpec({ ...lives, priorTreatment: 'learned' })).toMatchObject({
     meanPrior: 'Uniform(0.0, 0.025)',
   });
-  const typed = withText(lives, 'lifetime.typicalLife', '250');
+  const typed = withText(lives, 'typicalLife', '250');
   expect(dialogSpec({ ...typed, rows: rows(['A', '9', '1']) })).toMatchObject({ mean: 0.004 });
-  expect(formOfConstruct(FIRST_FORM, stored('lifetime', dialogSpec(typed))).texts).toMatchObject({
-    'lifetime.typicalLife': '250',
+  const reopened = formOfConstruct(FIRST_FORM, stored('lifetime', dialogSpec(typed)));
+  expect(reopened.texts).toEqual({ typicalLife: '250' });
+  // What nobody typed follows other data also after the settings were opened again.
+  const average = form('normal');
+  const again = formOfConstruct(FIRST_FORM, stored('normal', dialogSpec(average)));
+  const moved = { rows: rows(['A', '28000', '15000'], ['B', '8000', '10000'], ['C', '-3000', '16000']) };
+  expect(dialogSpec({ ...again, ...moved })).toMatchObject({
+    meanPrior: expect.stringMatching(/^Normal\(8000.0, /),
+    betweenSpread: { typical: expect.closeTo(7880, -2), weight: 1 },
   });
-  // The prior of a probability stays through analyses of another kind.
-  const probability = withText(form('betaBinomial'), 'betaBinomial.alpha', '3');
-  expect(formForKind(formForKind(probability, 'eventRate'), 'betaBinomial').texts).toMatchObject({
-    'betaBinomial.alpha': '3',
-  });
+  // The prior of one analysis is none for the next.
+  const probability = withText(form('betaBinomial'), 'alpha', '50');
+  expect(dialogSpec(formForKind(probability, 'betaBinomial'))).toMatchObject({ alpha: 1 });
+});
+
+test('a field that was emptied means what the data say, and the specification stays the same object', () => {
+  const rates = form('eventRate');
+  const usual = dialogSpec(rates);
+  expect(dialogSpec(withText(rates, 'mean', '0.5'))).toMatchObject({ mean: 0.5, strength: 1 });
+  expect(dialogSpec(withText(rates, 'mean', ' '))).toEqual(usual);
+  const named = dialogSpec({ ...rates, name: 'Fall' });
+  expect(dialogSpec({ ...rates, name: 'Falls' })).toBe(named);
 });
 
 test.each<[DialogKind, Partial<DialogForm>, string]>([
@@ -89,9 +103,7 @@ test.each<[DialogKind, Partial<DialogForm>, string]>([
 test('a typing error or a network that is too large is told before the engine is asked', () => {
   const problemOf = (changed: DialogForm) =>
     dialogProblem({ form: changed, editId: null, userData: false }, EMPTY);
-  expect(problemOf(withText(form('betaBinomial'), 'betaBinomial.alpha', '1,5'))).toContain(
-    '“1,5” is not a number',
-  );
+  expect(problemOf(withText(form('betaBinomial'), 'alpha', '1,5'))).toContain('“1,5” is not a number');
   const trials = form('betaBinomial', { rows: rows(['A', '30000', '5']) });
   expect(problemOf(trials)).toBeUndefined();
   expect(problemOf({ ...trials, layout: 'rows' })).toContain('30,000 nodes');

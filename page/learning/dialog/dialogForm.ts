@@ -1,8 +1,12 @@
-import type { CasePrediction, DataSourceInfo, LearningKind } from '../../../common/document/learningTypes';
-import { centerAndSpread, fitFamilyEntry } from '../../../common/learning/fitFamilies';
+import type {
+  CasePrediction,
+  DataSourceInfo,
+  LearningKind,
+  LearningSpec,
+} from '../../../common/document/learningTypes';
+import { fitFamilyEntry } from '../../../common/learning/fitFamilies';
 import { FIT_FAMILY_PROFILES } from '../../../common/learning/fitFamilyProfiles';
 import { lifetimeLawEntry } from '../../../common/learning/lifetimeLaws';
-import { numberOrNull } from '../../model/dataTables/columnTypes';
 import type { TypicalTexts } from '../builders/TypicalSpreadFields';
 import type { DataLayout } from '../data/DataLayoutChoice';
 import { EXAMPLE_ROWS, EXAMPLE_VALUES } from './dialogExamples';
@@ -42,47 +46,8 @@ export interface RawGroup {
   values: number[];
 }
 
-/** The texts of the prior fields when the workbench starts. What follows the kind is a member of its specification. */
-export const FIELD_STARTS = {
-  'betaBinomial.alpha': '1',
-  'betaBinomial.beta': '1',
-  'betaBinomial.mean': '0.5',
-  'betaBinomial.concentration': '2',
-  'betaBinomial.spread': '0.5',
-  'betaBinomial.alphaPrior': 'Uniform(0.0, 999.0)',
-  'betaBinomial.betaPrior': 'Uniform(0.0, 999.0)',
-  'betaBinomial.meanPrior': 'Uniform(0.0, 1.0)',
-  'betaBinomial.concentrationPrior': 'Uniform(1.0, 100.0)',
-  'betaBinomial.spreadPrior': 'Uniform(0.02, 0.95)',
-  'normal.mean': '0',
-  'normal.betweenSd': '10',
-  'normal.meanPrior': 'Normal(0.0, 1000.0)',
-  'normal.betweenSdPrior': 'Uniform(0.0, 100.0)',
-  'normal.sigmaPrior': 'Uniform(0.0, 100.0)',
-  'eventRate.mean': '1',
-  'eventRate.strength': '1',
-  'eventRate.meanPrior': 'Uniform(0.0, 10.0)',
-  'eventRate.spreadPrior': 'Uniform(0.05, 3.0)',
-  /** Only of networks that were stored with one. */
-  'eventRate.strengthPrior': '',
-  'lifetime.typicalLife': '',
-  'lifetime.strength': '1',
-  'lifetime.lifeSpread': '2',
-  'lifetime.meanPrior': '',
-  'lifetime.logLifePrior': '',
-  'lifetime.spreadPrior': 'Uniform(0.05, 3.0)',
-  'lifetime.shapePrior': 'Uniform(0.2, 5.0)',
-  'lifetime.gammaShapePrior': 'Uniform(0.2, 10.0)',
-  'lifetime.sigmaPrior': 'Uniform(0.05, 5.0)',
-  'reliabilityGrowth.betaPrior': 'Uniform(0.05, 3.0)',
-  'distributionFit.center': '',
-  'distributionFit.spread': '',
-  'distributionFit.r': '3',
-} as const;
-
-export type FieldKey = keyof typeof FIELD_STARTS;
-
-const WEAK: TypicalTexts = { typical: '1', weight: '1' };
+/** A member of the specification that a prior field stands for. */
+export type PriorMember = keyof LearningSpec;
 
 export interface PredictionForm {
   on: boolean;
@@ -113,11 +78,12 @@ export interface DialogForm {
   spreadForm: 'precision' | 'sd';
   betweenSpread: TypicalTexts;
   sigmaSpread: TypicalTexts;
+  /** The known number of successes of family "negbinr". */
+  r: string;
   classes: string;
   spreads: 'shared' | 'perClass';
-  texts: Record<FieldKey, string>;
-  /** The fields that no longer follow the data, because the user typed into them. */
-  typed: readonly FieldKey[];
+  /** What the user typed into prior fields. All others follow the data. */
+  texts: Partial<Record<PriorMember, string>>;
   /** Laws in place of the engine's defaults. */
   overrides: Record<string, string>;
   rows: FormRow[];
@@ -130,9 +96,11 @@ export interface DialogForm {
   source?: DataSourceInfo;
 }
 
+const FROM_DATA: TypicalTexts = { typical: '', weight: '1' };
+
 const NO_PREDICTION: PredictionForm = { on: false, size: '', group: '', age: '' };
 
-const START: DialogForm = {
+export const FIRST_FORM: DialogForm = {
   kind: 'betaBinomial',
   family: '',
   parameter: 'p',
@@ -142,12 +110,12 @@ const START: DialogForm = {
   priorTreatment: 'fixed',
   withinVar: 'known',
   spreadForm: 'precision',
-  betweenSpread: WEAK,
-  sigmaSpread: WEAK,
+  betweenSpread: FROM_DATA,
+  sigmaSpread: FROM_DATA,
+  r: '3',
   classes: '2',
   spreads: 'shared',
-  texts: FIELD_STARTS,
-  typed: [],
+  texts: {},
   overrides: {},
   rows: EXAMPLE_ROWS.betaBinomial,
   groups: [],
@@ -155,67 +123,36 @@ const START: DialogForm = {
   predict: NO_PREDICTION,
 };
 
-export const FIRST_FORM: DialogForm = START;
-
-/** The form for a new analysis. What the kind does not set stays as it was typed. */
-export function formForKind(before: DialogForm, kind: DialogKind, preset?: string): DialogForm {
-  const common: DialogForm = {
-    ...before,
-    ...{ kind, preset: undefined, family: '', overrides: {}, typed: [], source: undefined },
-    ...{
-      splitBy: undefined,
-      withinVar: 'known',
-      spreadForm: 'precision',
-      betweenSpread: WEAK,
-      sigmaSpread: WEAK,
-    },
-    ...{ pooling: 'shared', priorTreatment: 'fixed', layout: 'summary', predict: NO_PREDICTION, groups: [] },
-    texts: { ...before.texts, 'normal.sigmaPrior': FIELD_STARTS['normal.sigmaPrior'], ...startTextsOf(kind) },
-  };
-  return { ...common, ...RESETS[kind](common, preset) };
+/** The form for a new analysis: nothing that was set for another one holds for it, but for the network's name. */
+export function formForKind({ name }: DialogForm, kind: DialogKind, preset?: string): DialogForm {
+  return { ...FIRST_FORM, ...(name !== undefined && { name }), kind, ...STARTS[kind](preset) };
 }
 
-/** The priors of a probability and of an average are kept from one analysis to the next. */
-const KEPT_TEXTS: readonly DialogKind[] = ['betaBinomial', 'normal'];
-
-function startTextsOf(kind: DialogKind): Partial<Record<FieldKey, string>> {
-  if (KEPT_TEXTS.includes(kind)) return {};
-  return Object.fromEntries(Object.entries(FIELD_STARTS).filter(([key]) => key.startsWith(`${kind}.`)));
-}
-
-type Reset = (form: DialogForm, preset?: string) => Partial<DialogForm>;
-
-const RESETS: Record<DialogKind, Reset> = {
-  betaBinomial: ({ texts }, preset) =>
-    preset === 'failureOnDemand'
-      ? {
-          ...{ preset, parameter: 'p', pooling: 'perGroup', priorParam: 'ab' },
-          texts: { ...texts, 'betaBinomial.alpha': '0.5', 'betaBinomial.beta': '0.5' },
-          rows: EXAMPLE_ROWS.failureOnDemand,
-        }
-      : { parameter: 'p', priorParam: 'ab', rows: EXAMPLE_ROWS.betaBinomial },
+const STARTS: Record<DialogKind, (preset?: string) => Partial<DialogForm>> = {
+  betaBinomial: (preset) =>
+    preset === 'failureOnDemand' ? { preset, pooling: 'perGroup', rows: EXAMPLE_ROWS.failureOnDemand } : {},
   normal: () => ({
     ...{ parameter: 'theta', pooling: 'perGroup', priorTreatment: 'learned' },
     rows: EXAMPLE_ROWS.normal,
   }),
-  eventRate: (_, preset) =>
+  eventRate: (preset) =>
     preset === 'unitRates'
       ? {
           ...{ preset, parameter: 'rate', pooling: 'perGroup', priorTreatment: 'learned' },
           rows: EXAMPLE_ROWS.unitRates,
         }
       : { parameter: 'rate', rows: EXAMPLE_ROWS.eventRate },
-  lifetime: (_, preset) => {
+  lifetime: (preset) => {
     const { value, example } = lifetimeLawEntry(preset);
     return { family: value, parameter: 'rate', rows: [...example], layout: 'rows' };
   },
-  distributionFit: ({ texts }, preset) => {
+  distributionFit: (preset) => {
     const { value } = fitFamilyEntry(preset);
     const { example, r } = FIT_FAMILY_PROFILES[value];
     return {
-      ...{ family: value, parameter: '', rows: [], classes: '2', spreads: 'shared' },
+      ...{ family: value, parameter: '', rows: [] },
       groups: example.map(({ group, values }) => ({ group, values: [...values] })),
-      ...(r !== undefined && { texts: { ...texts, 'distributionFit.r': String(r) } }),
+      ...(r !== undefined && { r: String(r) }),
     };
   },
   reliabilityGrowth: () => ({ parameter: '', rows: EXAMPLE_ROWS.reliabilityGrowth }),
@@ -233,62 +170,20 @@ export function withWithinVar(form: DialogForm, withinVar: DialogForm['withinVar
   return { ...form, withinVar, ...(needsExample && { groups: EXAMPLE_VALUES }) };
 }
 
-/** The text of a prior field; until the user types into them, some follow the data. */
-export function fieldText(form: DialogForm, key: FieldKey): string {
-  const follow = form.typed.includes(key) ? undefined : FOLLOWING[key];
-  return follow ? follow(form) : form.texts[key];
+export function withText(form: DialogForm, member: PriorMember, text: string): DialogForm {
+  return { ...form, texts: { ...form.texts, [member]: text } };
 }
 
-export function followsData(form: DialogForm, key: FieldKey): boolean {
-  return fieldText(form, key) !== form.texts[key];
-}
-
-const FOLLOWING: Partial<Record<FieldKey, (form: DialogForm) => string>> = {
-  'normal.meanPrior': averagePriorOf,
-  'lifetime.typicalLife': (form) => String(typicalLifeOf(form)),
-  'lifetime.meanPrior': (form) => ratePriorOf(typicalLifeOf(form)),
-  'lifetime.logLifePrior': (form) => logLifePriorOf(typicalLifeOf(form)),
-  'distributionFit.center': (form) => String(centerAndSpread(allValues(form)).center),
-  'distributionFit.spread': (form) => String(centerAndSpread(allValues(form)).spread),
-};
-
-/** Beyond this the usual prior of an average would outweigh the data. */
-const USUAL_AVERAGES = 100;
-
-function averagePriorOf(form: DialogForm): string {
-  const values = hasRawValues(form) ? allValues(form) : form.rows.map(({ a }) => numberOrNull(a) ?? 0);
-  const { center, spread } = centerAndSpread(values);
-  if (Math.abs(center) + spread <= USUAL_AVERAGES) return form.texts['normal.meanPrior'];
-  const wide = 10 * Math.max(spread, 1);
-  return `Normal(${center}, ${Number((wide * wide).toPrecision(3))})`;
-}
-
-export function withText(form: DialogForm, key: FieldKey, text: string): DialogForm {
-  const typed = FOLLOWING[key] && !form.typed.includes(key) ? [...form.typed, key] : form.typed;
-  return { ...form, texts: { ...form.texts, [key]: text }, typed };
+/** The fields follow the data again. */
+export function withoutTexts(form: DialogForm, members: readonly PriorMember[]): DialogForm {
+  const texts = Object.fromEntries(
+    Object.entries(form.texts).filter(([member]) => !members.some((each) => each === member)),
+  );
+  return { ...form, texts };
 }
 
 export function allValues({ groups }: DialogForm): number[] {
   return groups.flatMap(({ values }) => values);
-}
-
-/** The median of the times, to 2 significant digits; 1 without any. */
-export function typicalLifeOf({ rows }: Pick<DialogForm, 'rows'>): number {
-  const times = rows
-    .map(({ a }) => numberOrNull(a) ?? 0)
-    .filter((time) => time > 0)
-    .sort((x, y) => x - y);
-  if (!times.length) return 1;
-  const middle = (times.length - 1) / 2;
-  return Number(((times[Math.floor(middle)] + times[Math.ceil(middle)]) / 2).toPrecision(2));
-}
-
-export function ratePriorOf(typicalLife: number): string {
-  return `Uniform(0.0, ${Number((5 / typicalLife).toPrecision(3))})`;
-}
-
-export function logLifePriorOf(typicalLife: number): string {
-  return `Normal(${Number(Math.log(typicalLife).toPrecision(3))}, 4.0)`;
 }
 
 /** The groups that the data name, in the order in which they appear. */

@@ -1,31 +1,98 @@
-import type { CasePrediction, LearningSpec } from '../../../common/document/learningTypes';
-import { centerAndSpread } from '../../../common/learning/fitFamilies';
+import type {
+  CasePrediction,
+  DistributionFitSpec,
+  LearningSpec,
+  TypicalSpread,
+} from '../../../common/document/learningTypes';
+import { defaultPriors, furtherTestTime, withDefaultPriors } from '../../../common/learning/defaultPriors';
+import { keptFor } from '../../../common/learning/keptFor';
 import { numberOrNull, numberOrZero } from '../../model/dataTables/columnTypes';
 import { isSurvivalWord, parseTrialBound } from '../../model/dataTables/roleCells';
 import type { TypicalTexts } from '../builders/TypicalSpreadFields';
 import {
-  allValues,
   type DialogForm,
   type DialogKind,
-  type FieldKey,
-  fieldText,
+  type FormRow,
   groupNames,
   hasRawValues,
-  typicalLifeOf,
+  type PriorMember,
+  type RawGroup,
 } from './dialogForm';
-import { hasLogLife, priorFieldsOf } from './priorFields';
 
-/** What the engine learns from: the form's choices and data. */
-export function dialogSpec(form: DialogForm): LearningSpec {
-  const { preset, source, kind, predict } = form;
-  return {
-    ...SPECS[kind](form),
+/** What the engine learns from: the form's choices and data, with priors that follow the data unless one was typed. */
+export const dialogSpec = keptFor((form: DialogForm): LearningSpec => {
+  const { source, kind, predict } = form;
+  return settled({
+    ...withDefaultPriors(kind, { ...openSpec(form), ...typedPriors(form) }),
     ...usedOverrides(form),
-    ...(preset && { preset }),
     ...(kind !== 'reliabilityGrowth' && { output: true }),
     ...(source && { dataSource: source }),
     ...(predict.on && { predict: predictionSpec(form) }),
-  };
+  });
+});
+
+let last: LearningSpec = {};
+
+/** The same specification again where only something beside it has changed, such as the network's name. */
+function settled(spec: LearningSpec): LearningSpec {
+  const members = (each: LearningSpec) => Object.keys(each) as (keyof LearningSpec)[];
+  const isSame = (a: unknown, b: unknown) =>
+    // Lists are the data, which are read once.
+    a === b || (!Array.isArray(a) && JSON.stringify(a) === JSON.stringify(b));
+  const isKnown =
+    members(spec).length === members(last).length &&
+    members(spec).every((member) => isSame(spec[member], last[member]));
+  if (!isKnown) last = spec;
+  return last;
+}
+
+/** The choices and the data, before any prior. */
+const openSpec = keptFor((form: DialogForm): LearningSpec => {
+  const { kind, preset } = form;
+  return { ...CHOICES[kind](form), ...(preset && { preset }) };
+});
+
+/** The priors that hold where none is typed. */
+export const usualPriors = keptFor((form: DialogForm) => defaultPriors(form.kind, openSpec(form)));
+
+function typedPriors(form: DialogForm): LearningSpec {
+  const { texts } = form;
+  const typed = Object.entries(usualPriors(form)).flatMap(([member, usual]) => {
+    const text = texts[member as PriorMember]?.trim();
+    return text ? [[member, typeof usual === 'number' ? numberOrZero(text) : text]] : [];
+  });
+  return Object.fromEntries(typed);
+}
+
+/** What stands in a prior field: as typed, else as it follows from the data. */
+export function fieldText(form: DialogForm, member: PriorMember): string {
+  return form.texts[member] ?? usualText(form, member);
+}
+
+export function usualText(form: DialogForm, member: PriorMember): string {
+  return textOf(usualPriors(form), member);
+}
+
+/** What a prior field means: a blank one is as good as none. */
+export function textInEffect(form: DialogForm, member: PriorMember): string {
+  return form.texts[member]?.trim() || usualText(form, member);
+}
+
+/** Whether the field shows what the data say, and not what holds for any data. */
+export function followsData(form: DialogForm, member: PriorMember): boolean {
+  if (form.texts[member]?.trim()) return false;
+  const anyData = defaultPriors(form.kind, { ...openSpec(form), rows: [], systems: [] });
+  return usualText(form, member) !== textOf(anyData, member);
+}
+
+function textOf(priors: LearningSpec, member: PriorMember): string {
+  // A failure rate is given by the life that it stands for.
+  const isLife = member === 'typicalLife' && typeof priors.mean === 'number';
+  return String((isLife ? typicalLifeOf(priors.mean as number) : priors[member]) ?? '');
+}
+
+export function typicalLifeOf(rate: number): number {
+  return Number((1 / rate).toPrecision(3));
 }
 
 /** A fixed prior's law does not apply when the prior is learned. */
@@ -50,39 +117,17 @@ function pooled({ pooling, priorTreatment }: DialogForm): LearningSpec {
 
 const isCompact = ({ layout }: DialogForm) => layout === 'summary';
 
-/** The members whose field is kept under another name. */
-const MEMBERS: Partial<Record<FieldKey, keyof LearningSpec>> = { 'lifetime.gammaShapePrior': 'shapePrior' };
-
-export function memberOf(key: FieldKey): keyof LearningSpec {
-  return MEMBERS[key] ?? (key.slice(key.indexOf('.') + 1) as keyof LearningSpec);
-}
-
-/** The prior fields that the form shows, each as the member that it stands for. */
-function shownPriors(form: DialogForm): LearningSpec {
-  return Object.fromEntries(
-    priorFieldsOf(form).map(({ key, law }) => {
-      const text = fieldText(form, key);
-      return [memberOf(key), law ? text : numberOrZero(text)];
-    }),
-  );
-}
-
-const SPECS: Record<DialogKind, (form: DialogForm) => LearningSpec> = {
+const CHOICES: Record<DialogKind, (form: DialogForm) => LearningSpec> = {
   betaBinomial: (form) => ({
     ...named(form),
     ...pooled(form),
     priorParam: form.priorParam,
-    ...shownPriors(form),
-    rows: form.rows.map(({ group, a, b, splits = [] }) => {
-      const [{ n, nBound }, { n: x, nBound: xBound }] = [a, b].map(parseTrialBound);
-      const columns = Object.fromEntries(splits.map((value, i) => [form.splitBy?.[i], value]));
-      return { ...columns, group, n, x, ...(nBound && { nBound }), ...(xBound && { xBound }) };
-    }),
-    ...(form.splitBy?.length && { splitBy: form.splitBy }),
+    rows: trialRows(form.rows),
+    ...(form.splitBy?.length && { rows: splitRows(form), splitBy: form.splitBy }),
     compact: isCompact(form),
   }),
   normal(form) {
-    const { withinVar, spreadForm, priorTreatment } = form;
+    const { withinVar, spreadForm, priorTreatment, betweenSpread, sigmaSpread } = form;
     const isRaw = hasRawValues(form);
     const isLearned = priorTreatment === 'learned';
     const isTypical = spreadForm === 'precision';
@@ -91,99 +136,94 @@ const SPECS: Record<DialogKind, (form: DialogForm) => LearningSpec> = {
       ...pooled(form),
       withinVar,
       ...((isLearned || isRaw) && { spreadForm }),
-      ...shownPriors(form),
-      ...(isLearned && isTypical && { betweenSpread: typicalSpread(form.betweenSpread) }),
-      ...(isRaw &&
-        (isTypical
-          ? { sigmaSpread: typicalSpread(form.sigmaSpread) }
-          : { sigmaPrior: fieldText(form, 'normal.sigmaPrior') })),
-      rows: isRaw
-        ? rawRows(form)
-        : form.rows.map(({ group, a, b }) => ({ group, estimate: numberOrZero(a), se: numberOrZero(b) })),
+      ...(isLearned && isTypical && { betweenSpread: typedSpread(betweenSpread) }),
+      ...(isRaw && isTypical && { sigmaSpread: typedSpread(sigmaSpread) }),
+      rows: isRaw ? measuredRows(form.groups) : estimateRows(form.rows),
       ...(isRaw && { compact: isCompact(form) }),
     };
   },
-  eventRate: (form) => ({
-    ...named(form),
-    ...pooled(form),
-    ...(form.priorTreatment === 'learned'
-      ? shownPriors(form)
-      : {
-          mean: numberOrZero(form.texts['eventRate.mean']),
-          strength: numberOrZero(form.texts['eventRate.strength']),
-        }),
-    rows: form.rows.map(({ group, a, b }) => ({
-      group,
-      events: numberOrZero(a),
-      exposure: numberOrZero(b),
-    })),
-    compact: isCompact(form),
-  }),
+  eventRate(form) {
+    const strengthPrior = form.priorTreatment === 'learned' && form.texts.strengthPrior;
+    return {
+      ...named(form),
+      ...pooled(form),
+      ...(strengthPrior && { strengthPrior }),
+      rows: eventRows(form.rows),
+      compact: isCompact(form),
+    };
+  },
   lifetime(form) {
-    const typed = numberOrZero(fieldText(form, 'lifetime.typicalLife'));
-    const typicalLife = typed > 0 ? typed : typicalLifeOf(form);
-    const isFixed = form.priorTreatment === 'fixed';
-    const { typicalLife: _, ...priors } = shownPriors(form);
-    const life = hasLogLife(form)
-      ? { typicalLife, ...(isFixed && { lifeSpread: numberOrZero(form.texts['lifetime.lifeSpread']) || 2 }) }
-      : isFixed && {
-          mean: 1 / typicalLife,
-          strength: numberOrZero(form.texts['lifetime.strength']) || 1,
-        };
+    const life = numberOrZero(form.texts.typicalLife);
     return {
       ...pooled(form),
       family: form.family,
-      ...priors,
-      ...life,
-      rows: form.rows.map(({ group, a, b }) => ({
-        group,
-        time: numberOrZero(a),
-        survived: isSurvivalWord(b),
-      })),
+      // Laws with a failure rate have no member for the life itself.
+      ...(life > 0 && form.priorTreatment === 'fixed' && !hasLogLife(form) && { mean: 1 / life }),
+      rows: lifeRows(form.rows),
       compact: form.family === 'exponential' && isCompact(form),
     };
   },
-  distributionFit(form) {
-    const { family, texts } = form;
-    const found = centerAndSpread(allValues(form));
-    const spread = numberOrZero(fieldText(form, 'distributionFit.spread'));
-    return {
-      ...pooled(form),
-      family,
-      center: numberOrNull(fieldText(form, 'distributionFit.center')) ?? found.center,
-      spread: spread > 0 ? spread : found.spread,
-      rows: form.groups.flatMap(({ group, values }) => values.map((value) => ({ group, value }))),
-      ...(family === 'negbinr' && { r: numberOrZero(texts['distributionFit.r']) }),
-      ...(family === 'normalmix' && {
-        ...{ classes: Number(form.classes), spreads: form.spreads },
-        ...{ pooling: 'shared', priorTreatment: 'fixed' },
-      }),
-    };
-  },
-  reliabilityGrowth: (form) => ({ systems: systemsOf(form), ...shownPriors(form) }),
-  multinomial(form) {
-    const isCounted = form.rows.some(({ b }) => b.trim());
-    return {
-      ...named(form),
-      categories: form.rows.map(({ group }, i) => group.trim() || `c${i + 1}`),
-      alpha: form.rows.map(({ a }) => numberOrZero(a) || 1),
-      ...(isCounted && { counts: form.rows.map(({ b }) => numberOrZero(b)), compact: isCompact(form) }),
-    };
-  },
+  distributionFit: ({ family, r, classes, spreads, groups, ...form }) => ({
+    ...{ pooling: form.pooling, priorTreatment: form.priorTreatment, family },
+    rows: valueRows(groups),
+    ...(family === 'negbinr' && { r: numberOrZero(r) }),
+    ...(family === 'normalmix' && {
+      ...{ classes: Number(classes), spreads },
+      ...{ pooling: 'shared', priorTreatment: 'fixed' },
+    }),
+  }),
+  reliabilityGrowth: (form) => ({ systems: systemsOf(form.rows) }),
+  multinomial: (form) => ({ ...named(form), ...countedCategories(form.rows), ...countLayout(form) }),
 };
 
-function typicalSpread({ typical, weight }: TypicalTexts) {
-  const positive = (text: string) => Math.max(0, numberOrZero(text)) || 1;
-  return { typical: positive(typical), weight: positive(weight) };
+/** Whether the prior is on the logarithm of a typical life, not on a failure rate. */
+export function hasLogLife({ family }: DialogForm): boolean {
+  return family === 'weibull' || family === 'lognormal';
 }
+
+function typedSpread({ typical, weight }: TypicalTexts): TypicalSpread {
+  const [size, worth] = [typical, weight].map(numberOrZero);
+  return { ...(size > 0 && { typical: size }), ...(worth > 0 && { weight: worth }) };
+}
+
+const trialRows = keptFor((rows: FormRow[]) =>
+  rows.map(({ group, a, b }) => {
+    const [{ n, nBound }, { n: x, nBound: xBound }] = [a, b].map(parseTrialBound);
+    return { group, n, x, ...(nBound && { nBound }), ...(xBound && { xBound }) };
+  }),
+);
+
+/** With the values by which the populations are split. */
+function splitRows({ rows, splitBy = [] }: DialogForm) {
+  const columnsOf = ({ splits = [] }: FormRow) =>
+    Object.fromEntries(splits.map((value, i) => [splitBy[i], value]));
+  return trialRows(rows).map((row, i) => ({ ...columnsOf(rows[i]), ...row }));
+}
+
+const estimateRows = keptFor((rows: FormRow[]) =>
+  rows.map(({ group, a, b }) => ({ group, estimate: numberOrZero(a), se: numberOrZero(b) })),
+);
 
 /** An empty group stands for no data at all: by it the specification still asks for measurements. */
-function rawRows({ groups }: DialogForm) {
+const measuredRows = keptFor((groups: RawGroup[]) => {
   const filled = groups.length ? groups : [{ group: '', values: [] }];
   return filled.map(({ group, values }) => ({ group, estimate: 0, se: 0, values }));
-}
+});
 
-function systemsOf({ rows }: DialogForm) {
+const eventRows = keptFor((rows: FormRow[]) =>
+  rows.map(({ group, a, b }) => ({ group, events: numberOrZero(a), exposure: numberOrZero(b) })),
+);
+
+const lifeRows = keptFor((rows: FormRow[]) =>
+  rows.map(({ group, a, b }) => ({ group, time: numberOrZero(a), survived: isSurvivalWord(b) })),
+);
+
+const valueRows = keptFor((groups: RawGroup[]): DistributionFitSpec['rows'] =>
+  groups.flatMap(({ group, values }) => values.map((value) => ({ group, value }))),
+);
+
+/** A system without an end of its test ends at its last failure. */
+const systemsOf = keptFor((rows: FormRow[]) => {
   const systems = new Map<string, { testTime: number; failures: number[] }>();
   for (const { group, a, b } of rows) {
     const system = systems.get(group) ?? { testTime: 0, failures: [] };
@@ -196,19 +236,33 @@ function systemsOf({ rows }: DialogForm) {
     const sorted = failures.toSorted((x, y) => x - y);
     return { group, testTime: testTime || (sorted.at(-1) ?? 0), failures: sorted };
   });
+});
+
+const countedCategories = keptFor((rows: FormRow[]) => ({
+  categories: rows.map(({ group }, i) => group.trim() || `c${i + 1}`),
+  alpha: rows.map(({ a }) => numberOrZero(a) || 1),
+  ...(rows.some(({ b }) => b.trim()) && { counts: rows.map(({ b }) => numberOrZero(b)) }),
+}));
+
+function countLayout(form: DialogForm) {
+  return form.rows.some(({ b }) => b.trim()) && { compact: isCompact(form) };
 }
 
-/** The size of a new case, by kind: its member in the prediction and what a blank field means. */
-export const CASE_SIZES: Partial<Record<DialogKind, { member: string; usual: number }>> = {
-  betaBinomial: { member: 'n', usual: 20 },
-  normal: { member: 'se', usual: 0 },
-  eventRate: { member: 'exposure', usual: 1 },
-  reliabilityGrowth: { member: 'more', usual: 500 },
+/** The size of a new case: its member in the prediction, by kind. */
+export const CASE_SIZES: Partial<Record<DialogKind, string>> = {
+  betaBinomial: 'n',
+  normal: 'se',
+  eventRate: 'exposure',
+  reliabilityGrowth: 'more',
 };
 
-/** Measurements have no size of their own. */
+const USUAL_SIZES: Partial<Record<DialogKind, number>> = { betaBinomial: 20, normal: 0, eventRate: 1 };
+
+/** With what a blank field means. Measurements have no size of their own. */
 export function caseSizeOf(form: DialogForm): { member: string; usual: number } | undefined {
-  return hasRawValues(form) ? undefined : CASE_SIZES[form.kind];
+  const member = CASE_SIZES[form.kind];
+  if (!member || hasRawValues(form)) return undefined;
+  return { member, usual: USUAL_SIZES[form.kind] ?? furtherTestTime(systemsOf(form.rows)) };
 }
 
 export function canChooseGroup(form: DialogForm): boolean {

@@ -1,18 +1,22 @@
 import { create } from 'zustand';
+import type { DataTable } from '../../../common/document/documentTypes';
 import type { BetaBinomialSpec } from '../../../common/document/learningTypes';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
 import { readConstruct } from '../../engine/routes/constructRoutes';
+import { constructTableWithOwnData } from '../../model/dataTables/constructTables';
 import { memberNodeId } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/storeModelHelpers';
 import { takeDataSetHandoff } from '../builders/builderData';
 import { type DialogState, editedNetwork, followed, openedData } from './dialogData';
 import { type DialogForm, FIRST_FORM, formForKind, isDialogKind } from './dialogForm';
-import { dataOfSpec, formOfConstruct } from './storedForm';
+import { formOfConstruct } from './storedForm';
 
 interface LearnDialog extends DialogState {
   /** The form as it opened. */
   stored: DialogForm;
+  /** The data as the network itself has them, when they are not those of its data set. */
+  readBack?: DataTable;
   busy: boolean;
   error: string;
   /** Raised each time that the dialog opens. */
@@ -29,7 +33,7 @@ const modelNow = () => useModelStore.getState().model;
 
 /** Fills the form for what the workbench asks to learn or to edit. */
 export function openLearnDialog(): void {
-  const { constructDialog, seedForAnalysis, model } = useModelStore.getState();
+  const { constructDialog, model } = useModelStore.getState();
   const { form: before, opening } = useLearnDialog.getState();
   const edited = model.constructs?.find(({ id }) => id === constructDialog?.editId);
   const { construct, preset } = constructDialog?.init ?? {};
@@ -41,10 +45,7 @@ export function openLearnDialog(): void {
     ...{ form: { ...form, name: undefined }, editId: edited?.id ?? null },
     ...{ data: undefined, draft: undefined, userData: false },
   };
-  const opened = openedData(state, model, {
-    table: takeDataSetHandoff()?.table,
-    always: seedForAnalysis,
-  });
+  const opened = openedData(state, model, takeDataSetHandoff()?.table);
   useLearnDialog.setState({
     ...opened,
     ...{ stored: opened.form, busy: false, error: '', opening: opening + 1 },
@@ -81,29 +82,23 @@ async function readNetworkBack(opening: number) {
   const now = useLearnDialog.getState();
   // What the user has typed meanwhile counts more.
   if (!answer || now.opening !== opening || now.form !== loaded) return;
-  changeForm(
-    withReadPrior({ ...loaded, ...dataOfSpec('betaBinomial', { rows: answer.rows }) }, answer.prior),
-  );
-  useLearnDialog.setState({ stored: useLearnDialog.getState().form });
+  const spec = specWithPredictionInputs(model, edited);
+  const read = { ...spec, rows: answer.rows, ...readPrior(spec as BetaBinomialSpec, answer.prior) };
+  const form = formOfConstruct(loaded, { ...edited, spec: read });
+  // Counts typed on the canvas go into the table that is shown, or its next edit would lose them.
+  const table = constructTableWithOwnData(model, { ...edited, spec: read });
+  const isInPlace = !!table && table.id === now.data?.table.id;
+  changeDialog({ form, ...(isInPlace && { draft: table, userData: true }) });
+  useLearnDialog.setState({ stored: useLearnDialog.getState().form, readBack: table });
 }
 
 /** The network's own prior; one given by its mean and spread reads as a mean and a sample size. */
-function withReadPrior(form: DialogForm, prior: Partial<BetaBinomialSpec>): DialogForm {
-  const { priorParam = form.priorParam, priorTreatment = form.priorTreatment, concentration = 0 } = prior;
+function readPrior(
+  { priorParam }: BetaBinomialSpec,
+  { concentration = 0, ...prior }: Partial<BetaBinomialSpec>,
+): Partial<BetaBinomialSpec> {
   const isSpread =
-    form.priorParam === 'meanSpread' && priorParam === 'meanConc' && priorTreatment === 'fixed';
-  const spread = isSpread && concentration > 0 ? (concentration + 1) ** -0.5 : undefined;
-  const read = Object.entries(prior)
-    .map(([member, value]) => [`betaBinomial.${member}`, String(value)])
-    .filter(([key]) => key in form.texts);
-  return {
-    ...form,
-    priorParam: isSpread ? 'meanSpread' : priorParam,
-    priorTreatment,
-    texts: {
-      ...form.texts,
-      ...Object.fromEntries(read),
-      ...(spread && { 'betaBinomial.spread': String(Number(spread.toPrecision(4))) }),
-    },
-  };
+    priorParam === 'meanSpread' && prior.priorParam === 'meanConc' && prior.priorTreatment === 'fixed';
+  if (!isSpread || concentration <= 0) return { ...prior, ...(concentration && { concentration }) };
+  return { ...prior, priorParam, spread: Number(((concentration + 1) ** -0.5).toPrecision(4)) };
 }

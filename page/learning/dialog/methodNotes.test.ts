@@ -13,10 +13,7 @@ test.each<[MethodChoices, lines: number, sampled: string | undefined]>([
   ],
   [{ kind: 'betaBinomial', priorTreatment: 'fixed', pooling: 'perGroup' }, 3, undefined],
   [{ kind: 'lifetime', family: 'exponential', priorTreatment: 'fixed', pooling: 'shared' }, 2, undefined],
-  [{ kind: 'normal', ...learned, meanPrior: 'Uniform(-10, 10)' }, 2, 'A Uniform prior'],
-  [{ kind: 'normal', ...learned, meanPrior: 'Normal(0.0, 1000.0)' }, 2, undefined],
-  [{ kind: 'normal', ...learned, meanPrior: '5' }, 2, undefined],
-  [{ kind: 'normal', priorTreatment: 'fixed', meanPrior: 'Uniform(-10, 10)' }, 2, undefined],
+  [{ kind: 'normal', ...learned }, 2, undefined],
 ])('%o is told with what is sampled', (choices, lines, sampled) => {
   const notes = learningMethodNotes(choices);
   expect(notes.lines).toHaveLength(lines);

@@ -3,8 +3,6 @@ import type { DialogForm, DialogKind } from './dialogForm';
 export interface MethodChoices
   extends Partial<Pick<DialogForm, 'pooling' | 'priorParam' | 'priorTreatment' | 'withinVar' | 'family'>> {
   kind: DialogKind;
-  /** The prior of the population's mean, of "Average and spread". */
-  meanPrior?: string;
 }
 
 export interface MethodNotes {
@@ -28,7 +26,7 @@ const growthNotes: Notes = () => ({
   lines: [
     'Crow-AMSAA (NHPP Power Law): the failure intensity follows a power law in test time. The growth shape β says how it changes: below 1 the system is improving (reliability growth), 1 is no change, above 1 it is getting worse.',
     'From the failures and the test time come the current failure intensity and MTBF (at the end of the test) and, if asked, the failures to expect from more testing. The number of failures is solved exactly; β is sampled.',
-    'β prior Uniform(0.05, 3) is wide: the data decide. Use Compare with to weigh growth against no growth (β = 1).',
+    'The prior of β is wide: the data decide. Use Compare with to weigh growth against no growth (β = 1).',
   ],
 });
 
@@ -42,21 +40,21 @@ const LAW_NOTES: Record<string, (learned: boolean, perGroup: boolean) => string[
     learned
       ? 'Population: the groups’ typical lives are drawn from one population (on the log scale) whose average and spread are learned.'
       : 'Typical life: your best guess for the median life, in the data’s time units. Life spread: how uncertain that guess is, as an SD of log life; 2 lets the data decide.',
-    'The typical lives are solved exactly given σ; σ is sampled.',
+    'The typical lives and σ are sampled, which takes a little longer than the exponential.',
   ],
   gamma: (learned, perGroup) => [
     `Gamma: the failure rate rises with age (shape k above 1) or falls (below 1), then levels off; k = 1 is the exponential. One shape for all groups, and a failure rate per ${perGroup ? 'group' : 'process'}.`,
     learned
-      ? 'Population: each group’s rate is drawn from a population whose average (μ) and spread between groups (cv) are learned.'
-      : 'Typical life: centres the rate’s prior at 1 / typical life. Strength (κ): how many failures’ worth of evidence that guess carries; 1 is weak.',
-    'The rates are solved exactly given the shape; the shape is sampled. Shape prior Uniform(0.2, 10).',
+      ? 'Population: each group’s failure rate (1 / mean life) is drawn from a population whose average (μ) and spread between groups (cv) are learned.'
+      : 'Typical life: centres the prior of the failure rate (1 / mean life). Strength (κ): how many failures’ worth of evidence that guess carries; 1 is weak.',
+    'The rates and the shape are sampled, which takes a little longer than the exponential.',
   ],
   weibull: (learned, perGroup) => [
     `Weibull: the failure rate changes with age. The shape k says how: above 1 it rises (wear-out), below 1 it falls (early failures), 1 is a constant rate. One shape for all groups; the characteristic life η (by when about 63 % have failed) is ${perGroup ? 'per group' : 'shared'}.`,
     learned
       ? 'Population: the groups’ characteristic lives are drawn from one population (on the log scale) whose average and spread are learned, so each group borrows strength from the rest. Spread (s): how much the groups’ lives differ, as a log factor; 0.1 is about ±10 %, 1 a factor of about 2.7.'
       : 'Typical life: your best guess for η, in the data’s time units. Life spread: how uncertain it is, as the SD of log η; 2 means known only to within a factor of about 7, which lets the data decide.',
-    'The shape prior Uniform(0.2, 5) covers early failures to strong wear-out. The Weibull is sampled, so it takes a little longer than the exponential, which is solved exactly.',
+    'The shape prior covers early failures to strong wear-out. The Weibull is sampled, so it takes a little longer than the exponential, which is solved exactly.',
   ],
 };
 
@@ -116,13 +114,13 @@ const LEARNED_PRIORS: Record<DialogForm['priorParam'], (perGroup: boolean) => st
     perGroup
       ? 'Population mean (μ): the average chance of success across all groups. Spread between groups (s): how much the groups’ chances differ, as a fraction of the widest they could; near 0 the groups are alike, near 1 they are anywhere from 0 to 1.'
       : 'Mean (μ): the chance of success. Spread (s): how uncertain the prior is, as a fraction of the widest it could be.',
-    'Recommended: population mean (μ) Uniform(0, 1) and spread (s) Uniform(0.02, 0.95), flat on the spread so the data decide how far the groups differ (a flat prior on the sample size κ, or on α and β, quietly favours groups that hardly differ).',
+    'Recommended: priors that are flat on the population mean (μ) and on the spread (s), so the data decide how far the groups differ (a flat prior on the sample size κ, or on α and β, quietly favours groups that hardly differ).',
   ],
   meanConc: (perGroup) => [
     perGroup
       ? 'Population mean (μ): the average chance of success across all groups. Notional sample size (κ): how alike the groups are. Each group’s probability behaves as if κ trials pulled it towards μ, so a large κ means groups close to μ, and a small κ lets them differ.'
       : 'Mean (μ): the chance of success. Notional sample size (κ): how many trials’ worth of evidence the prior carries.',
-    'Suggested priors: population mean (μ) Uniform(0, 1) or Beta(1, 1, 0, 1), which must stay between 0 and 1; notional sample size (κ) Uniform(1, 100), which must be above 0, with an upper bound well beyond the group sizes so the data decide.',
+    'Suggested priors: a flat one for the population mean (μ), which must stay between 0 and 1; notional sample size (κ) Uniform(1, 100), which must be above 0, with an upper bound well beyond the group sizes so the data decide.',
   ],
   ab: (perGroup) => [
     perGroup
@@ -147,29 +145,19 @@ function fixedProbability({ priorParam = 'ab' }: MethodChoices, perGroup: boolea
   return { lines: [first, FIXED_PRIORS[priorParam], ...(perGroup ? [NOT_POOLED] : [])] };
 }
 
-const averageNotes: Notes = ({ withinVar = 'known', meanPrior = '' }, learned) => {
+const averageNotes: Notes = ({ withinVar = 'known' }, learned) => {
   const data = {
     known: 'Each group gives an estimate and its standard error.',
     common: 'One spread within groups (σ) is learned from all the raw values.',
     perGroup: 'Each group’s own spread (σ) is learned from its raw values.',
   }[withinVar];
-  if (!learned)
-    return {
-      lines: [
-        data,
-        'Population mean (μ) and between-group SD (τ) are fixed: the group means are solved exactly.',
-      ],
-    };
-  const family = priorFamilyName(meanPrior);
   return {
     lines: [
       data,
-      'Suggested population mean (μ) prior: Normal(0, 1000) — a Normal centred on a sensible value with a wide variance; it is solved exactly.',
+      learned
+        ? 'Suggested population mean (μ) prior: a Normal centred on a sensible value with a wide variance.'
+        : `Population mean (μ) and between-group SD (τ) are fixed: the group means are solved exactly${withinVar === 'known' ? '' : ' given σ, which is sampled'}.`,
     ],
-    ...(family &&
-      family !== 'Normal' && {
-        sampled: `A ${family} prior on the population mean is fine, but it is sampled rather than solved exactly, which takes a little longer. A Normal prior is solved exactly.`,
-      }),
   };
 };
 
@@ -180,8 +168,3 @@ const METHODS: Partial<Record<DialogKind, Notes>> = {
   multinomial: shareNotes,
   betaBinomial: probabilityNotes,
 };
-
-/** "Normal(0.0, 1000.0)" gives "Normal"; "" for what is no law. */
-function priorFamilyName(prior: string): string {
-  return /^\s*([A-Za-z_]\w*)\s*\(/.exec(prior)?.[1] ?? '';
-}

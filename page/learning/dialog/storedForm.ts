@@ -10,6 +10,7 @@ import type {
   ReliabilityGrowthSpec,
   TypicalSpread,
 } from '../../../common/document/learningTypes';
+import { defaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
 import { fitFamilyEntry } from '../../../common/learning/fitFamilies';
 import { lifetimeLawEntry } from '../../../common/learning/lifetimeLaws';
 import { trialBoundText } from '../../model/dataTables/roleCells';
@@ -17,17 +18,13 @@ import { priorOverridesOf } from '../builders/PriorDefaultsPanel';
 import {
   type DialogForm,
   type DialogKind,
-  FIELD_STARTS,
-  type FieldKey,
   type FormRow,
   formForKind,
   isDialogKind,
-  logLifePriorOf,
+  type PriorMember,
   type RawGroup,
-  ratePriorOf,
-  typicalLifeOf,
 } from './dialogForm';
-import { CASE_SIZES, memberOf } from './dialogSpec';
+import { CASE_SIZES, typicalLifeOf } from './dialogSpec';
 
 const OVERRIDE_KEYS = [
   'paramPrior',
@@ -50,8 +47,9 @@ const OVERRIDES: Partial<Record<DialogKind, string[]>> = {
 /** The form as it made a stored construct. */
 export function formOfConstruct(before: DialogForm, { kind: stored, spec }: LearningConstruct): DialogForm {
   const kind = isDialogKind(stored) ? stored : 'betaBinomial';
-  const { parameter, preset, dataSource, pooling, priorTreatment, compact, ...own } = spec;
+  const { parameter, preset, dataSource, pooling, priorTreatment, compact } = spec;
   const form = formForKind(before, kind, preset);
+  const typed = withTypedPriors(kind, spec);
   return {
     ...form,
     parameter: parameter ?? form.parameter,
@@ -59,24 +57,35 @@ export function formOfConstruct(before: DialogForm, { kind: stored, spec }: Lear
     pooling: pooling ?? (kind === 'normal' ? 'perGroup' : 'shared'),
     priorTreatment: priorTreatment ?? (kind === 'normal' ? 'learned' : 'fixed'),
     layout: compact === false ? 'rows' : 'summary',
-    texts: { ...form.texts, ...storedTexts(kind, own) },
-    overrides: priorOverridesOf(own, OVERRIDES[kind] ?? []),
+    texts: typedTexts(kind, spec, typed),
+    overrides: priorOverridesOf(spec, OVERRIDES[kind] ?? []),
     source: dataSource,
-    predict: storedPrediction(kind, spec),
+    predict: storedPrediction(kind, typed),
     ...dataOfSpec(kind, spec),
-    ...OWN_CHOICES[kind]?.(spec as never, form),
+    ...OWN_CHOICES[kind]?.(typed as never),
   };
 }
 
-/** The prior fields' texts, each from its member; a member that is missing has the usual text. */
-function storedTexts(kind: DialogKind, spec: LearningSpec): Partial<Record<FieldKey, string>> {
-  const keys = (Object.keys(FIELD_STARTS) as FieldKey[]).filter((key) => key.startsWith(`${kind}.`));
-  return Object.fromEntries(keys.map((key) => [key, String(spec[memberOf(key)] ?? FIELD_STARTS[key])]));
+/** The priors that differ from those that the data give: only they were typed. */
+function typedTexts(kind: DialogKind, spec: LearningSpec, typed: LearningSpec): DialogForm['texts'] {
+  const { strengthPrior, mean } = typed;
+  const members = Object.keys(defaultPriors(kind, spec)) as PriorMember[];
+  const isLife = kind === 'lifetime';
+  const texts = members.flatMap((member) => {
+    const value = isLife && member === 'mean' ? undefined : typed[member];
+    return typeof value === 'string' || typeof value === 'number' ? [[member, String(value)]] : [];
+  });
+  return {
+    ...Object.fromEntries(texts),
+    ...(strengthPrior && { strengthPrior }),
+    // The field asks for the life that a failure rate stands for.
+    ...(isLife && Number(mean) > 0 && { typicalLife: String(typicalLifeOf(Number(mean))) }),
+  };
 }
 
 function storedPrediction(kind: DialogKind, { predict }: LearningSpec): DialogForm['predict'] {
   const stored = predict as DialogForm['predict']['stored'] & Record<string, unknown>;
-  const size = stored?.[CASE_SIZES[kind]?.member ?? ''];
+  const size = stored?.[CASE_SIZES[kind] ?? ''];
   return {
     on: !!stored,
     size: String(size ?? ''),
@@ -87,52 +96,26 @@ function storedPrediction(kind: DialogKind, { predict }: LearningSpec): DialogFo
   };
 }
 
-const typicalTexts = (spread?: TypicalSpread) => ({
-  typical: String(spread?.typical ?? 1),
-  weight: String(spread?.weight ?? 1),
+const typicalTexts = ({ typical, weight = 1 }: TypicalSpread = {}) => ({
+  typical: String(typical ?? ''),
+  weight: String(weight),
 });
 
-type OwnChoices = (spec: never, form: DialogForm) => Partial<DialogForm>;
-
-const OWN_CHOICES: Partial<Record<DialogKind, OwnChoices>> = {
+const OWN_CHOICES: Partial<Record<DialogKind, (typed: never) => Partial<DialogForm>>> = {
   betaBinomial: ({ priorParam = 'ab' }: BetaBinomialSpec) => ({ priorParam, priorParamChosen: true }),
-  normal: (spec: NormalSpec) => ({
-    withinVar: spec.withinVar ?? 'known',
-    typed: ['normal.meanPrior'],
+  normal: ({ withinVar = 'known', spreadForm, betweenSpread, sigmaSpread }: NormalSpec) => ({
+    withinVar,
     // Networks from before there was a choice have a prior on the deviation.
-    spreadForm: spec.spreadForm ?? 'sd',
-    betweenSpread: typicalTexts(spec.betweenSpread),
-    sigmaSpread: typicalTexts(spec.sigmaSpread),
+    spreadForm: spreadForm ?? 'sd',
+    betweenSpread: typicalTexts(betweenSpread),
+    sigmaSpread: typicalTexts(sigmaSpread),
   }),
-  lifetime(spec: LifetimeSpec, { texts }) {
-    const family = lifetimeLawEntry(spec.family).value;
-    const fromData = typicalLifeOf(dataOfSpec('lifetime', spec) as { rows: FormRow[] });
-    const fromRate = spec.mean && spec.mean > 0 ? Number((1 / spec.mean).toPrecision(3)) : undefined;
-    const typicalLife =
-      (family === 'weibull' || family === 'lognormal' ? spec.typicalLife : fromRate) ?? fromData;
-    const own = storedTexts('lifetime', spec);
-    return {
-      family,
-      layout: spec.compact === true ? 'summary' : 'rows',
-      typed: ['lifetime.typicalLife', 'lifetime.meanPrior', 'lifetime.logLifePrior'],
-      texts: {
-        ...texts,
-        ...own,
-        'lifetime.typicalLife': String(typicalLife),
-        'lifetime.meanPrior': own['lifetime.meanPrior'] || ratePriorOf(typicalLife),
-        'lifetime.logLifePrior': own['lifetime.logLifePrior'] || logLifePriorOf(typicalLife),
-        // One member holds the shape's prior of either law.
-        ...(family === 'gamma'
-          ? { 'lifetime.shapePrior': FIELD_STARTS['lifetime.shapePrior'] }
-          : { 'lifetime.gammaShapePrior': FIELD_STARTS['lifetime.gammaShapePrior'] }),
-      },
-    };
-  },
-  distributionFit: (spec: DistributionFitSpec) => ({
-    family: fitFamilyEntry(spec.family).value,
-    classes: String(spec.classes ?? 2),
-    spreads: spec.spreads ?? 'shared',
-    typed: ['distributionFit.center', 'distributionFit.spread'],
+  lifetime: ({ family, compact }: LifetimeSpec) => ({
+    family: lifetimeLawEntry(family).value,
+    layout: compact === true ? 'summary' : 'rows',
+  }),
+  distributionFit: ({ family, r = 3, classes = 2, spreads = 'shared' }: DistributionFitSpec) => ({
+    ...{ family: fitFamilyEntry(family).value, r: String(r), classes: String(classes), spreads },
   }),
 };
 

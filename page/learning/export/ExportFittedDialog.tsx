@@ -125,24 +125,27 @@ function OpenDialog({ model, network, construct }: OpenDialogProps) {
             It does not need the network calculated.
           </div>
           {isRegression && (
-            <Field label="Covariates">
-              <RadioGroup
-                value={covariates}
-                onChange={(_, { value }) => setCovariates(value as typeof covariates)}
-              >
-                <Radio
-                  value="data"
-                  label="Distributions from the data - observe a covariate to set it, or leave it to its data's distribution"
-                />
-                <Radio value="inputs" label="Values to set - each starts at its column's mean" />
-              </RadioGroup>
+            // The field names every control inside it, so that the checkbox stands beside it.
+            <div>
+              <Field label="Covariates">
+                <RadioGroup
+                  value={covariates}
+                  onChange={(_, { value }) => setCovariates(value as typeof covariates)}
+                >
+                  <Radio
+                    value="data"
+                    label="Distributions from the data - observe a covariate to set it, or leave it to its data's distribution"
+                  />
+                  <Radio value="inputs" label="Values to set - each starts at its column's mean" />
+                </RadioGroup>
+              </Field>
               <Checkbox
                 label="Keep the dependence between the continuous covariates (one multivariate Normal from the data, solved exactly)"
                 disabled={covariates !== 'data'}
                 checked={dependence}
                 onChange={(_, { checked }) => setDependence(checked === true)}
               />
-            </Field>
+            </div>
           )}
           <Field label="Put it">
             <TargetChoice

@@ -1,10 +1,11 @@
-import { Checkbox, Input, makeStyles } from '@fluentui/react-components';
+import { Checkbox, makeStyles } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { MultiResponseSpec } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningKindLabel } from '../../../common/learning/learningKinds';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
@@ -197,7 +198,7 @@ function OutcomeBoxes({ columns, onChange }: OutcomesStepProps) {
 /** What explains them. */
 function CovariatesStep({ columns, table, blank, onChange }: OutcomesStepProps & { blank: number }) {
   const styles = useStyles();
-  const { facts } = useColumnFacts(table.rows, table.columns.length);
+  const { facts } = useColumnFacts(table);
   const { numeric, outcomes } = columns;
   const setRole = (name: string, role: OutcomeInputRole) =>
     onChange((now) => withInputRole(now, columns, name, role));
@@ -245,17 +246,13 @@ function NewRow({ form, columns: { covariates, group }, table, onChange }: Outco
         {covariates.map((name) => (
           <LabelledField key={name} label={name} tip={`The new row's ${name}.`}>
             {(id) => (
-              <Input
+              <NumberTextInput
                 id={id}
-                size="small"
                 className={styles.number}
-                inputMode="decimal"
                 aria-invalid={isWrong(name) || undefined}
                 placeholder={averages[name]}
                 value={form.values[name] ?? ''}
-                onChange={(_, { value }) =>
-                  onChange((now) => ({ ...now, values: { ...now.values, [name]: value } }))
-                }
+                onText={(text) => onChange((now) => ({ ...now, values: { ...now.values, [name]: text } }))}
               />
             )}
           </LabelledField>

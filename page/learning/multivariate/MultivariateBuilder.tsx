@@ -191,7 +191,7 @@ interface VariablesStepProps {
 /** Which columns are learned together. */
 function VariablesStep({ form, candidates, variables, table, blank, onChange }: VariablesStepProps) {
   const styles = useStyles();
-  const { facts } = useColumnFacts(table.rows, table.columns.length);
+  const { facts } = useColumnFacts(table);
   const tick = (name: string, isTicked: boolean) =>
     onChange((now) => withVariable(now, variables, name, isTicked));
   return (

@@ -66,9 +66,9 @@ export function multivariateColumns({ variables }: MultivariateForm, table: Data
   return { candidates, variables: candidates.filter((name) => ticked.includes(name)) };
 }
 
-function measurements(names: string[], { columns, rows }: DataTable, most: number): string[] {
+function measurements(names: string[], table: DataTable, most: number): string[] {
   return names
-    .filter((name) => !notMeasurementReason(columnOutline(rows, columns.indexOf(name)), rows.length))
+    .filter((name) => !notMeasurementReason(columnOutline(table, name), table.rows.length))
     .slice(0, most);
 }
 

@@ -54,12 +54,12 @@ export function outcomeColumns(form: OutcomesForm, table: DataTable): OutcomeCol
   };
 }
 
-function isRowId({ columns, rows }: DataTable, name: string) {
-  return looksLikeRowId(columnOutline(rows, columns.indexOf(name)), rows.length);
+function isRowId(table: DataTable, name: string) {
+  return looksLikeRowId(columnOutline(table, name), table.rows.length);
 }
 
-function isBlank({ columns, rows }: DataTable, name: string) {
-  return !columnOutline(rows, columns.indexOf(name)).levels;
+function isBlank(table: DataTable, name: string) {
+  return !columnOutline(table, name).levels;
 }
 
 export function withOutcome(

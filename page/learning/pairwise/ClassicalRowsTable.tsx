@@ -1,4 +1,5 @@
 import type { ClassicalRow } from '../../../common/routes/learningRouteTypes';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { RowPager, usePagedRows } from '../../kit/blocks/RowPager';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { figureText } from '../../widgets/charts/figureFormats';
@@ -10,7 +11,7 @@ export function ClassicalRowsTable({ rows }: { rows: readonly ClassicalRow[] }) 
   return (
     <>
       <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-        <table className={styles.table}>
+        <table ref={alignFigures} className={styles.table}>
           <thead>
             <tr>
               <th align="right">Row</th>

@@ -99,7 +99,7 @@ export function GroupingFactorsPanel({ columns, table, change }: RegressionStepP
           factor={factor}
           parents={possibleParents(factor, main)}
           covariates={covariates}
-          isNumeric={!columnOutline(table.rows, table.columns.indexOf(factor.name)).label}
+          isNumeric={!columnOutline(table, factor.name).label}
           setFactor={(patch) => setFactor(factor.name, patch)}
           onLeaveOut={() =>
             change({

@@ -14,6 +14,7 @@ import {
   type ColumnRole,
   cellBudgetLine,
   columnRole,
+  countsRows,
   defaultColumnRole,
   hasManyLevels,
   withAllColumns,
@@ -36,14 +37,16 @@ interface InputsStepProps extends RegressionStepProps {
   standardisation: ConstructDescription['standardisation'];
   /** Makes the cells of a column that hold the value blank, in this network's data. */
   onMissing(column: string, value: string): void;
+  /** Repeats each row as often as the column says, in this network's data. */
+  onRepeat(column: string): void;
 }
 
 /** Which columns explain the outcome, and as what. */
-export function InputsStep({ standardisation, onMissing, ...step }: InputsStepProps) {
+export function InputsStep({ standardisation, onMissing, onRepeat, ...step }: InputsStepProps) {
   const styles = useStyles();
   const { form, columns, table, change } = step;
   const { length: rowCount } = table.rows;
-  const { facts, done } = useColumnFacts(table.rows, table.columns.length);
+  const { facts, done } = useColumnFacts(table);
   const isKnown = done === table.columns.length;
   const shown = useDeferredValue(columns);
   const setRole = (name: string, role: ColumnRole) =>
@@ -53,7 +56,7 @@ export function InputsStep({ standardisation, onMissing, ...step }: InputsStepPr
       <InputsLine {...step} />
       <DataInputTable
         rows={inputRows(step, facts, {
-          onMissing,
+          ...{ onMissing, onRepeat },
           asCategory: (name) => setRole(name, 'category'),
         })}
         roleWords={ROLE_WORDS}
@@ -111,8 +114,7 @@ function InputsLine({ columns, table }: RegressionStepProps) {
   );
 }
 
-interface RowActions {
-  onMissing(column: string, value: string): void;
+interface RowActions extends Pick<InputsStepProps, 'onMissing' | 'onRepeat'> {
   asCategory(column: string): void;
 }
 
@@ -146,11 +148,12 @@ function remarkOn(
   columns: RegressionStepProps['columns'],
   table: DataTable,
   facts: ColumnProfile | undefined,
-  { onMissing, asCategory }: RowActions,
+  { onMissing, onRepeat, asCategory }: RowActions,
 ): Pick<InputTableRow, 'warning' | 'warningActions'> {
   const count = table.rows.length;
   const isWide = hasManyLevels(columns, table, name);
   if (looksLikeRowId(facts, count)) return { warning: 'every value different: a row id, not an input' };
+  if (countsRows(table, name)) return repetition(table, name, () => onRepeat(name));
   const code = isWide ? undefined : suspectedMissingCode(facts, count);
   if (code)
     return {
@@ -166,6 +169,18 @@ function remarkOn(
   const levels = levelsOf(table, name).length;
   return {
     warning: `${grouped(levels)} distinct values: as a category that is ${grouped(levels - 1)} effects`,
+  };
+}
+
+/** Data of more rows would only fill the memory. */
+const MOST_REPEATED = 200_000;
+
+function repetition({ columns, rows }: DataTable, name: string, onClick: () => void) {
+  const column = columns.indexOf(name);
+  const total = rows.reduce((sum, row) => sum + (Number(row[column]) || 0), 0);
+  return {
+    warning: 'how often each row occurred? The regression counts every row once.',
+    warningActions: total <= MOST_REPEATED ? [{ label: `Make ${grouped(total)} rows of them`, onClick }] : [],
   };
 }
 

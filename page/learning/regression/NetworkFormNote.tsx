@@ -41,7 +41,7 @@ export function NetworkFormNote({ form, columns, table, change }: RegressionStep
   if (!canSummarise)
     return (
       <MutedText>
-        {factors.length
+        {factors.some(({ effect, nestedIn, interaction }) => effect === 'random' || nestedIn || interaction)
           ? 'Each row is one node: with random effects, a nested factor or an interaction every row carries its own levels’ effects, so the rows are not summarised.'
           : EACH_ROW[family]}
       </MutedText>

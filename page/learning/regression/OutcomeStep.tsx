@@ -4,6 +4,7 @@ import { useId, useMemo } from 'react';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { IconButton } from '../../kit/controls/IconButton';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { ColumnChoice } from '../builders/ColumnChoice';
@@ -41,7 +42,7 @@ export function OutcomeStep({ onPoisson, ...step }: OutcomeStepProps) {
   const { form, columns, table, change, editing } = step;
   const { family, outcome, trials, trialsEach, exposure, factors } = columns;
   const left = useMemo(() => leftOutRows(columns, table), [columns, table]);
-  const facts = outcome === undefined ? undefined : columnOutline(table.rows, table.columns.indexOf(outcome));
+  const facts = outcome === undefined ? undefined : columnOutline(table, outcome);
   const hint = useMemo(() => {
     const isAsked = !factors.length && !experimentDesignEntry(form.kind) && outcome !== undefined;
     return isAsked ? outcomeKindHint(form, levelsOf(table, outcome)) : undefined;
@@ -74,14 +75,13 @@ export function OutcomeStep({ onPoisson, ...step }: OutcomeStepProps) {
               onChange={(_, { checked }) => change({ trialsEach: checked ? '' : null })}
             />
             {isSame && (
-              <Input
-                size="small"
+              <NumberTextInput
                 className={styles.count}
                 inputMode="numeric"
                 aria-label="m, the trials in every row"
                 placeholder="m"
                 value={trialsEach}
-                onChange={(_, { value }) => change({ trialsEach: value })}
+                onText={(text) => change({ trialsEach: text })}
               />
             )}
           </>

@@ -23,7 +23,7 @@ import { OutcomeStep } from './OutcomeStep';
 import { RegressionChecksStep } from './RegressionChecksStep';
 import { RegressionModelStep } from './RegressionModelStep';
 import { RegressionPredictionStep } from './RegressionPredictionStep';
-import { type RegressionColumns, regressionColumns } from './regressionColumns';
+import { type RegressionColumns, regressionColumns, repeatedRows } from './regressionColumns';
 import { REGRESSION_EXAMPLES } from './regressionExamples';
 import {
   REGRESSION_START,
@@ -66,13 +66,16 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
   const columns = useMemo(() => regressionColumns(form, table), [form, table]);
   const title = regressionTitle(form, columns.family);
   const model = useModelStore((state) => state.model);
-  const name = builderName(model, editId, form.name, `${title}: ${outcomeName(form, columns)}`);
+  const base = `${title}: ${outcomeName(form, columns)}`;
+  const [openedBase] = useState(base);
+  const name = builderName(model, editId, form.name, base, openedBase);
   const { busy, error, analyse } = useBuilderAnalysis(editId, onClose);
   const [isWanted, setWanted] = useState(false);
   const [sizeNote, setSizeNote] = useState('');
 
   const { covariates, factors, unused, outcome, trials, exposure } = columns;
-  const numberOf = (row: string[]) => (data.draft ?? data.data.table).rows.indexOf(row) + 1;
+  const { rows: allRows } = data.draft ?? data.data.table;
+  const numberOf = (row: string[]) => allRows.indexOf(row) + 1;
   const specOf = (own: RegressionForm) => regressionSpec(own, columns, table, { source, numberOf });
   /** What the checks and plots need to know. */
   const makeSpec = () => specOf({ ...form, elicited: undefined, predict: { ...form.predict, on: false } });
@@ -129,6 +132,11 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
                 {...step}
                 standardisation={checks?.standardisation}
                 onMissing={(column, value) => data.changeRows(blanked(table.columns.indexOf(column), value))}
+                onRepeat={(column) => {
+                  data.changeRows((rows) => repeatedRows(rows, table.columns.indexOf(column)));
+                  // Names of the rows are no longer told by being different.
+                  change({ unused });
+                }}
               />
             ),
           }),
@@ -137,6 +145,7 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
             content: (
               <RegressionChecksStep
                 {...step}
+                allRows={allRows}
                 findings={checks?.diagnostics ?? null}
                 makeSpec={makeSpec}
                 isWanted={isWanted}
@@ -150,8 +159,8 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
           <div className={styles.notes}>
             {editId && (
               <MutedText>
-                Update regenerates the regression network’s nodes from the settings above; data and priors
-                come from the stored settings.
+                “Analyse again” regenerates the regression network’s nodes from the settings above; data and
+                priors come from the stored settings.
               </MutedText>
             )}
             {table.rows.length > 0 &&

@@ -12,6 +12,7 @@ import type { DependencyCoefficient } from '../../widgets/charts/chartNumbers';
 import { ConstructDiagnostics } from '../data/ConstructDiagnostics';
 import { columnOutline, looksLikeRowId } from '../data/columnProfile';
 import { PairwiseDataView } from '../pairwise/PairwiseDataView';
+import { reportAtPlaces } from '../pairwise/rowPlaces';
 import type { RegressionColumns } from './regressionColumns';
 import { completeRows, outcomeName } from './regressionSpec';
 import type { RegressionStepProps } from './regressionStep';
@@ -28,6 +29,8 @@ const useStyles = makeStyles({
 });
 
 interface RegressionChecksStepProps extends RegressionStepProps {
+  /** As the user sees them, also those not learned from. */
+  allRows: readonly string[][];
   findings: ConstructFinding[] | null;
   /** Throws while something is missing. */
   makeSpec(): GlmSpec;
@@ -124,7 +127,7 @@ export function RegressionChecksStep(props: RegressionChecksStepProps) {
 }
 
 /** The plots, and whether they still show the data and the columns as they are. */
-function usePairwiseReport({ form, columns, table, makeSpec }: RegressionChecksStepProps) {
+function usePairwiseReport({ form, columns, table, allRows, makeSpec }: RegressionChecksStepProps) {
   const [made, setMade] = useState<{ report: PairwiseDataReport; key: string; rows: string[][] }>();
   const [plotting, setPlotting] = useState(false);
   const [error, setError] = useState('');
@@ -137,7 +140,12 @@ function usePairwiseReport({ form, columns, table, makeSpec }: RegressionChecksS
     setPlotting(true);
     setError('');
     try {
-      setMade({ report: await fetchPairwise('glm', makeSpec()), key, rows: table.rows });
+      const spec = makeSpec();
+      const { sources } = completeRows(form, columns, table);
+      const placeOf = new Map(allRows.map((row, i) => [row, i]));
+      const report = await fetchPairwise('glm', spec);
+      const places = sources.map((row) => placeOf.get(row)!);
+      setMade({ report: reportAtPlaces(report, places), key, rows: table.rows });
     } catch (problem) {
       setError((problem as Error).message);
     } finally {
@@ -151,14 +159,12 @@ function usePairwiseReport({ form, columns, table, makeSpec }: RegressionChecksS
 /** The columns of numbers without a blank that are neither groups nor names of the rows, ticked or not. */
 function numericColumns(
   { candidates, factors }: RegressionColumns,
-  { columns, rows }: RegressionStepProps['table'],
+  table: RegressionStepProps['table'],
 ): string[] {
   return candidates.filter((name) => {
     if (factors.some((factor) => factor.name === name)) return false;
-    const column = columns.indexOf(name);
-    const outline = columnOutline(rows, column);
-    if (outline.label || looksLikeRowId(outline, rows.length)) return false;
-    return rows.every((row) => row[column]?.trim());
+    const outline = columnOutline(table, name);
+    return !outline.label && !looksLikeRowId(outline, table.rows.length) && outline.isWhole;
   });
 }
 

@@ -1,8 +1,9 @@
-import { Checkbox, Dropdown, Input, makeStyles, Option, Radio, RadioGroup } from '@fluentui/react-components';
+import { Checkbox, Dropdown, makeStyles, Option, Radio, RadioGroup } from '@fluentui/react-components';
 import { useId } from 'react';
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
 import { REGRESSION_KINDS } from '../../../common/learning/regressionKinds';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
@@ -12,12 +13,15 @@ import { ChoiceRow, FormRowOf } from '../builders/ChoiceRow';
 import { TypicalSpreadFields } from '../builders/TypicalSpreadFields';
 import { ElicitedStartControl } from './ElicitedStartControl';
 import { NetworkFormNote } from './NetworkFormNote';
-import { withKind } from './regressionForm';
+import { USUAL_SCALE, withKind } from './regressionForm';
 import {
   defaultResidualPrior,
+  isClosedForm,
+  priorScale,
   regressionFormulaLine,
   regressionMethodNotes,
   regressionTitle,
+  usualScaleText,
 } from './regressionNotes';
 import type { RegressionStepProps } from './regressionStep';
 
@@ -168,7 +172,9 @@ function Terms({ form, columns, change }: RegressionStepProps) {
         <Checkbox
           label="Standardise covariates (centre + scale)"
           checked={form.standardise}
-          onChange={(_, { checked }) => change({ standardise: checked === true, elicited: undefined })}
+          onChange={(_, { checked }) =>
+            change({ standardise: checked === true, elicited: undefined, scale: undefined })
+          }
         />
       </div>
     </FormRowOf>
@@ -197,15 +203,13 @@ function Selection({ form, columns, change }: RegressionStepProps) {
         {selection && (
           <>
             prior probability each is in
-            <Input
-              size="small"
+            <NumberTextInput
               className={styles.number}
-              inputMode="decimal"
               aria-label="Prior probability that each regressor is in"
               aria-invalid={!isPrior}
               placeholder="—"
               value={inclusionPrior}
-              onChange={(_, { value }) => change({ inclusionPrior: value })}
+              onText={(text) => change({ inclusionPrior: text })}
             />
           </>
         )}
@@ -230,26 +234,33 @@ function Priors({ form, columns, table, change }: RegressionStepProps) {
       {form.coefficients === 'fixed' ? (
         <div className={styles.line}>
           <label htmlFor={scaleId}>Coefficient prior (βⱼ ~ Normal(0, s²))</label>
-          <Input
+          <NumberTextInput
             id={scaleId}
-            size="small"
             className={styles.number}
-            inputMode="decimal"
-            value={form.scale}
-            onChange={(_, { value }) => change({ scale: value })}
+            value={form.scale ?? (form.standardise ? String(USUAL_SCALE) : '')}
+            placeholder={form.standardise ? String(USUAL_SCALE) : '—'}
+            onText={(scale) => change({ scale })}
           />
           <MutedText>
-            Standard deviation s{isLinear && form.standardise && ', in standard deviations of the outcome'}
+            {priorScale(form) === undefined
+              ? usualScaleText(isLinear)
+              : `Standard deviation s${isLinear && form.standardise ? ', in standard deviations of the outcome' : ''}`}
           </MutedText>
         </div>
       ) : (
-        <LawEditor
-          label="Coefficient scale τ_β prior (βⱼ ~ Normal(0, τ_β²))"
-          value={form.scalePrior}
-          onChange={(scalePrior) => change({ scalePrior })}
-          positive
-          meta={meta}
-        />
+        <div>
+          <LawEditor
+            label="Coefficient scale τ_β prior (βⱼ ~ Normal(0, τ_β²))"
+            value={form.scalePrior ?? ''}
+            blankLabel="Default"
+            onChange={(scalePrior) => change({ scalePrior })}
+            positive
+            meta={meta}
+          />
+          {!form.scalePrior?.trim() && (
+            <MutedText>{isLinear ? 'up to 2.5 × the outcome’s spread' : 'up to 10'}</MutedText>
+          )}
+        </div>
       )}
       {isLinear && form.spreadForm === 'sd' && (
         <LawEditor
@@ -264,8 +275,12 @@ function Priors({ form, columns, table, change }: RegressionStepProps) {
   );
 }
 
-function ResidualSpread({ form, change }: RegressionStepProps) {
+function ResidualSpread({ form, columns, change }: RegressionStepProps) {
   const { typical, weight } = form;
+  const isExact = isClosedForm(form, columns);
+  const exactly = isExact
+    ? ' The engine then learns the spread exactly, in a closed-form step rather than by sampling, so results are more precise for the same run time.'
+    : '';
   return (
     <>
       <ChoiceRow
@@ -275,9 +290,9 @@ function ResidualSpread({ form, change }: RegressionStepProps) {
         options={[
           [
             'precision',
-            'Recommended — learned exactly from the data',
+            `Recommended — ${isExact ? 'learned exactly from the data' : 'a typical size and its worth'}`,
             {
-              tip: 'You give a typical size and how sure you are of it. The engine then learns the spread exactly, in a closed-form step rather than by sampling, so results are more precise for the same run time. Underneath this is a Gamma prior on the precision 1/σ², reported back as σ.',
+              tip: `You give a typical size and how sure you are of it.${exactly} Underneath this is a Gamma prior on the precision 1/σ², reported back as σ.`,
             },
           ],
           ['sd', 'Custom prior on the standard deviation'],

@@ -1,5 +1,6 @@
-import { Button, Checkbox, Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
+import { Button, Checkbox, Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { useId } from 'react';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
 import { levelsOf } from './groupingFactors';
 import type { RegressionPredictionForm } from './regressionForm';
@@ -97,15 +98,13 @@ function NumberField({ label, name, value, onChange }: NumberFieldProps) {
   return (
     <div className={styles.field}>
       <label htmlFor={id}>{label}</label>
-      <Input
+      <NumberTextInput
         id={id}
-        size="small"
         className={styles.number}
-        inputMode="decimal"
         aria-label={name}
         placeholder="—"
         value={value}
-        onChange={(_, data) => onChange(data.value)}
+        onText={onChange}
       />
     </div>
   );

@@ -1,3 +1,4 @@
+import { booleanStatesOrder, isTrueFirstBoolean } from '../../../common/document/booleanStates';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { GlmFactor } from '../../../common/document/learningTypes';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
@@ -9,10 +10,38 @@ import type { RegressionForm } from './regressionForm';
 /** More levels than these are drawn from one population. */
 export const MANY_LEVELS = 12;
 
-/** The levels of a column, in the order in which they appear. */
+/** The levels of a column, in the order in which they appear, but no before yes. */
 export function levelsOf({ columns, rows }: DataTable, name: string): readonly string[] {
   const column = columns.indexOf(name);
-  return column < 0 ? [] : columnFacts(rows, column).present;
+  const { present } = columnFacts(rows, column);
+  return present.length === 2 ? booleanStatesOrder([...present]) : present;
+}
+
+/** The effect of a yes is told against the no, whichever comes first in the data. */
+export function withReference(factor: GlmFactor, table: DataTable): GlmFactor {
+  const [no, ...others] = factor.interaction ? [] : levelsOf(table, factor.name);
+  return isTrueFirstBoolean([...others, no]) ? { ...factor, reference: no } : factor;
+}
+
+/** What people call the groups of a design whose levels are drawn from one population. */
+const DESIGN_GROUPS: Partial<Record<RegressionForm['kind'], RegExp>> = {
+  blockDesign: /^(?:block|batch|blend)$/i,
+  splitPlot: /^(?:block|plot|whole.?plot)$/i,
+  repeatedMeasures: /^(?:subject|id|person|patient|participant|animal)$/i,
+};
+
+/** What the design needs that the user still has to choose for his own columns. */
+export function designNote({ kind }: RegressionForm, factors: readonly GlmFactor[]): string | undefined {
+  const design = experimentDesignEntry(kind);
+  if (!design) return undefined;
+  const randomOnes = ({ effect }: Pick<GlmFactor, 'effect'>) => effect === 'random';
+  const needed = design.factors.filter(randomOnes).map(({ name }) => name);
+  if (factors.filter(randomOnes).length < needed.length)
+    return `This design has random effects for each ${needed.join(' and each ')}: give your column of them the role “group (random effects)” in step 3.`;
+  const crosses = design.factors.some(({ interaction }) => interaction);
+  return crosses && !factors.some(({ interaction }) => interaction)
+    ? 'This design has the interaction of its two treatments: add it in step 3.'
+    : undefined;
 }
 
 /**
@@ -27,12 +56,15 @@ export function defaultFactors({ kind }: RegressionForm, table: DataTable, roles
       ...(slopes && { slopes: [...slopes] }),
       ...(interaction && { interaction: [...interaction] }),
     }));
-  const { columns, rows, stated } = table;
-  return columns.flatMap((name, column): GlmFactor[] => {
-    const isGroup = columnOutline(rows, column).label || stated?.groups?.includes(name);
-    if (!isGroup || roles.includes(name)) return [];
-    const hasBlank = rows.some((row) => !row[column]?.trim());
-    const levels = levelsOf(table, name).length + Number(hasBlank);
+  const { columns, stated, types } = table;
+  return columns.flatMap((name): GlmFactor[] => {
+    const isDeclared = ['labelled', 'ranked'].includes(types?.[name] ?? '');
+    const isOfDesign = !!DESIGN_GROUPS[kind]?.test(name.trim());
+    const outline = columnOutline(table, name);
+    const isGroup = outline.label || isDeclared || stated?.groups?.includes(name);
+    if (!(isGroup || isOfDesign) || roles.includes(name)) return [];
+    if (isOfDesign) return [{ name, effect: 'random' }];
+    const levels = outline.levelsUpTo(MANY_LEVELS + 1) + Number(!outline.isWhole);
     return [{ name, effect: levels > MANY_LEVELS ? 'random' : 'fixed' }];
   });
 }

@@ -9,7 +9,7 @@ import {
 import { mainFactors } from '../../../common/learning/regressionRows';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { numberOrZero } from '../../model/dataTables/columnTypes';
-import { factorForSpec, levelsOf } from './groupingFactors';
+import { designNote, factorForSpec, levelsOf } from './groupingFactors';
 import type { RegressionColumns } from './regressionColumns';
 import type { RegressionForm } from './regressionForm';
 
@@ -33,10 +33,7 @@ function outlineOf(form: RegressionForm, columns: RegressionColumns): Partial<Gl
   return {
     ...{ family, covariates, link: form.link },
     factors: factors.map((factor) => factorForSpec(factor, covariates, factors)),
-    coefPrior:
-      form.coefficients === 'learned'
-        ? { treatment: 'learned', scalePrior: form.scalePrior }
-        : { treatment: 'fixed', scale: 1 },
+    coefPrior: form.coefficients === 'learned' ? { treatment: 'learned' } : { treatment: 'fixed' },
     ...(form.selection && covariates.length && { selection: true }),
   };
 }
@@ -104,6 +101,7 @@ export function notesAhead(form: RegressionForm, columns: RegressionColumns, tab
     !isCollapsed &&
     networkForm({ ...form, coefficients: 'fixed' }, columns, table).isCollapsed;
   return [
+    ...[designNote(form, columns.factors) ?? []].flat(),
     ...(isHeldOpen
       ? [
           'A learned coefficient scale keeps the row form (a node per row or the data’s summaries): the collapsed regression node does not take it. The fixed wide prior collapses it.',

@@ -1,12 +1,14 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { RegressionFamily } from '../../../common/learning/regressionKinds';
-import { columnOutline } from '../data/columnProfile';
+import { type ColumnOutline, columnOutline, looksLikeRowId } from '../data/columnProfile';
 import type { RegressionColumns } from './regressionColumns';
+import { REGRESSION_EXAMPLES } from './regressionExamples';
 import { type RegressionForm, regressionKindEntry } from './regressionForm';
 
 type OutcomePart = Pick<RegressionColumns, 'family' | 'outcome' | 'trials' | 'trialsEach' | 'exposure'>;
 
-const OUTCOME_NAMES = /^\s*(y|outcome|response|target)\s*$/i;
+const OUTCOME_NAMES = /^\s*(y|outcome|response|target|result)\s*$/i;
+const ANSWER_NAMES = /^\s*(survived|died|dead|passed|failed)\s*$/i;
 const TRIALS_NAMES = /^\s*(m|trials|n)\s*$/i;
 const EXPOSURE_NAMES = /^\s*(exposure|offset|time)\s*$/i;
 
@@ -18,11 +20,13 @@ export function chosenOutcome(form: RegressionForm, table: DataTable): OutcomePa
   const { family: kindFamily } = regressionKindEntry(form.kind);
   const chosen = inTable(form.outcome);
   const known = chosen ? undefined : statedOutcome(form, table);
-  const named = columns.find((name) => OUTCOME_NAMES.test(name));
-  const outcome = chosen ?? known?.outcome ?? named ?? guessedOutcome(kindFamily, table);
-  const others = columns.filter((name) => name !== outcome);
+  const named =
+    columns.find((name) => OUTCOME_NAMES.test(name)) ??
+    (kindFamily === 'bernoulli' ? columns.find((name) => ANSWER_NAMES.test(name)) : undefined);
   const isCounted = kindFamily === 'bernoulli' && (form.isCounted ?? known?.isCounted ?? false);
   const family = isCounted ? 'binomial' : kindFamily;
+  const outcome = chosen ?? known?.outcome ?? named ?? guessedOutcome(family, table);
+  const others = columns.filter((name) => name !== outcome);
 
   const each = form.trialsEach === undefined ? known?.trialsEach : (form.trialsEach ?? undefined);
   const findColumn = (
@@ -53,14 +57,11 @@ interface StatedOutcome {
 }
 
 /** The first outcome that the data set states and that suits the regression. */
-function statedOutcome(
-  { kind }: RegressionForm,
-  { columns, rows, stated }: DataTable,
-): StatedOutcome | undefined {
+function statedOutcome({ kind }: RegressionForm, table: DataTable): StatedOutcome | undefined {
+  const { columns, stated } = table;
   for (const outcome of stated?.outcomes ?? []) {
-    const column = columns.indexOf(outcome);
-    if (column < 0) continue;
-    const { kind: holds, label, levels } = columnOutline(rows, column);
+    if (!columns.includes(outcome)) continue;
+    const { kind: holds, label, levels } = columnOutline(table, outcome);
     const each = stated!.trialsEach?.[outcome];
     const isCounted =
       kind === 'logistic' && (each !== undefined || (!!stated!.trialsColumn && holds === 'count'));
@@ -76,29 +77,38 @@ function statedOutcome(
   return undefined;
 }
 
-type Outline = ReturnType<typeof columnOutline>;
+/** More values than a code or a grade has. */
+const MANY_VALUES = 13;
 
-const isText = ({ label }: Outline) => label;
-const isNumeric = ({ label }: Outline) => !label;
-
-/** What an outcome looks like that bears no telling name; what comes first is looked for first. */
-const LOOKS: Record<RegressionFamily, ((column: Outline) => boolean)[]> = {
-  bernoulli: [({ label, levels }) => label && levels === 2, ({ levels }) => levels === 2, isText],
-  binomial: [({ kind }) => kind === 'count'],
-  categorical: [isText],
-  ordinal: [isText],
-  poisson: [({ kind }) => kind === 'count'],
-  gaussian: [isNumeric],
+/** What a column must hold to be the outcome though its name does not say so. */
+const LOOKS: Record<RegressionFamily, (column: ColumnOutline) => boolean> = {
+  bernoulli: ({ levelsUpTo }) => levelsUpTo(3) === 2,
+  binomial: ({ kind }) => kind === 'count',
+  categorical: ({ label, levelsUpTo }) => label && levelsUpTo(3) > 2,
+  ordinal: ({ label, levelsUpTo }) => label && levelsUpTo(3) > 2,
+  poisson: ({ kind, levelsUpTo }) => kind === 'count' && levelsUpTo(3) > 2,
+  gaussian: ({ label, levelsUpTo }) => !label && levelsUpTo(MANY_VALUES) === MANY_VALUES,
 };
 
-/** The last column that looks like an outcome. */
-function guessedOutcome(family: RegressionFamily, { columns, rows }: DataTable): string | undefined {
-  const outlines = columns.map((_, column) => columnOutline(rows, column));
-  for (const looks of LOOKS[family]) {
-    const found = outlines.findLastIndex((column) => column.levels > 0 && looks(column));
-    if (found >= 0) return columns[found];
-  }
-  return columns.at(-1);
+/** The only column that looks like an outcome; among several the user is asked. Examples end with theirs. */
+function guessedOutcome(family: RegressionFamily, table: DataTable): string | undefined {
+  const { columns, rows } = table;
+  const isExample = Object.values(REGRESSION_EXAMPLES).some(
+    (each) => String(each.columns) === String(columns),
+  );
+  if (isExample) return columns.at(-1);
+  const outlines = columns.map((name) => ({ name, outline: columnOutline(table, name) }));
+  const other = { binomial: TRIALS_NAMES, poisson: EXPOSURE_NAMES }[family as string];
+  const filled = outlines.filter(({ name, outline }) => outline.levelsUpTo(1) > 0 && !other?.test(name));
+  const values = filled.filter(({ outline }) => !looksLikeRowId(outline, rows.length));
+  const fitting = values.filter(({ outline }) => LOOKS[family](outline));
+  const others =
+    family === 'gaussian'
+      ? values.filter(({ outline }) => !outline.label)
+      : // Large counts differ from row to row, as numbers of the rows do.
+        filled.filter(({ outline }) => LOOKS[family](outline));
+  const found = fitting.length ? fitting : others;
+  return found.length === 1 ? found[0].name : undefined;
 }
 
 /** What the outcome's values suggest. */

@@ -2,7 +2,7 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type { GlmFactor } from '../../../common/document/learningTypes';
 import type { RegressionFamily } from '../../../common/learning/regressionKinds';
 import { grouped } from '../../../common/text/countTexts';
-import { columnLevels, columnTypeOf } from '../../model/dataTables/columnTypes';
+import { columnLevels, columnTypeOf, numberOrZero } from '../../model/dataTables/columnTypes';
 import { columnOutline, looksLikeRowId } from '../data/columnProfile';
 import { defaultFactors, factorsInUse, levelsOf, MANY_LEVELS, withFactor } from './groupingFactors';
 import { chosenOutcome } from './outcomeChoice';
@@ -59,7 +59,7 @@ function columnsOf(form: RegressionForm, table: DataTable): RegressionColumns {
   const { outcome, trials, exposure } = part;
   const roles = [outcome, trials, exposure].filter((name) => name !== undefined);
   const candidates = table.columns.filter((name) => !roles.includes(name));
-  const isText = (name: string) => columnOutline(table.rows, table.columns.indexOf(name)).label;
+  const isText = (name: string) => columnOutline(table, name).label;
   const entries = form.factors ?? defaultFactors(form, table, roles);
   const allFactors = [
     ...entries,
@@ -130,10 +130,32 @@ function budgetUnits(role: ColumnRole, table: DataTable, name: string): number {
  * A name of the row, of however few rows, as a level for each of them would leave nothing to learn; or what the data
  * set states to be another outcome, which would foretell the one too well.
  */
-function isNoInput({ columns, rows, stated }: DataTable, name: string) {
-  if (stated?.outcomes.includes(name)) return true;
-  const outline = columnOutline(rows, columns.indexOf(name));
-  return looksLikeRowId(outline, rows.length) || (outline.label && outline.levels === rows.length);
+function isNoInput(table: DataTable, name: string) {
+  if (table.stated?.outcomes.includes(name)) return true;
+  const outline = columnOutline(table, name);
+  const { length } = table.rows;
+  const isConstant = length > 1 && outline.levelsUpTo(2) < 2;
+  const isName = looksLikeRowId(outline, length) || (outline.label && outline.isUnique);
+  return isName || isConstant || countsRows(table, name);
+}
+
+/** What a table of counts calls the column that says how often each row occurred. */
+const FREQUENCY_NAMES = /^(?:freq|frequency|counts?|häufigkeit|anzahl)$/i;
+
+/** Whether each row stands for as many as the column says. */
+export function countsRows(table: DataTable, name: string): boolean {
+  if (table.stated?.weightColumn !== name && !FREQUENCY_NAMES.test(name.trim())) return false;
+  const column = table.columns.indexOf(name);
+  const isCount = columnOutline(table, name).kind === 'count';
+  return isCount && table.rows.some((row) => Number(row[column]) > 1);
+}
+
+/** The table's rows, each as often as the column says. */
+export function repeatedRows(rows: readonly string[][], column: number): string[][] {
+  return rows.flatMap((row) => {
+    const count = Math.max(0, Math.round(numberOrZero(row[column])));
+    return Array<string[]>(count).fill(row.with(column, '1'));
+  });
 }
 
 /** The columns that "Select all" leaves out: those that are no inputs, and what goes beyond the budget. */

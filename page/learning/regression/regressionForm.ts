@@ -1,4 +1,5 @@
 import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
+import { withTypedPriors } from '../../../common/learning/defaultPriors';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
 import {
   REGRESSION_KINDS,
@@ -38,6 +39,9 @@ export interface RegressionPredictionForm {
   shares: Record<string, SetOnNetwork<number[]>>;
 }
 
+/** The deviation of a coefficient's prior on standardised covariates. */
+export const USUAL_SCALE = 2.5;
+
 const NO_PREDICTION: RegressionPredictionForm = {
   ...{ on: false, values: {}, levels: {}, size: '', expressions: {}, shares: {} },
 };
@@ -71,9 +75,11 @@ export interface RegressionForm {
   selection: boolean;
   inclusionPrior: string;
   coefficients: 'fixed' | 'learned';
-  scale: string;
-  scalePrior: string;
+  /** Until they are typed they follow the data. A typed scale holds for one unit of the covariates. */
+  scale?: string;
+  scalePrior?: string;
   spreadForm: 'precision' | 'sd';
+  /** Blank until it is typed. */
   typical: string;
   weight: string;
   /** Until it is typed it follows the data. */
@@ -89,8 +95,7 @@ export interface RegressionForm {
 export const REGRESSION_START: RegressionForm = {
   ...{ kind: 'linear', link: 'identity', intercept: true, standardise: true },
   ...{ selection: false, inclusionPrior: '0.5' },
-  ...{ coefficients: 'fixed', scale: '2.5', scalePrior: 'Uniform(0.0, 10.0)' },
-  ...{ spreadForm: 'precision', typical: '1', weight: '1' },
+  ...{ coefficients: 'fixed', spreadForm: 'precision', typical: '', weight: '1' },
   predict: NO_PREDICTION,
   layout: 'summary',
 };
@@ -112,11 +117,12 @@ export function withKind(form: RegressionForm, value: string | undefined): Regre
 /** The form without what was chosen for the columns of data that are gone. */
 export function withoutColumns(form: RegressionForm): RegressionForm {
   const { kind, link, predict } = form;
-  const { intercept, standardise, selection, inclusionPrior, coefficients, scale, scalePrior } = form;
-  const { spreadForm, typical, weight, layout, name } = form;
+  const { intercept, standardise, selection, inclusionPrior, coefficients } = form;
+  const { spreadForm, layout, name } = form;
   return {
-    ...{ kind, link, intercept, standardise, selection, inclusionPrior, coefficients, scale, scalePrior },
-    ...{ spreadForm, typical, weight, layout, name },
+    ...REGRESSION_START,
+    ...{ kind, link, intercept, standardise, selection, inclusionPrior, coefficients },
+    ...{ spreadForm, layout, name },
     predict: { ...NO_PREDICTION, on: predict.on },
   };
 }
@@ -127,6 +133,7 @@ export function storedRegressionForm(spec: Partial<GlmSpec>, { table, map }: Dat
   const { coefPrior, sigmaSpread, leftOutFactors = [] } = spec;
   const { covariates = [], factors = [] } = spec;
   const { coefPriors, elicitedFrom } = spec;
+  const { scale, scalePrior } = typedScales(spec);
   const isBinomial = spec.family === 'binomial';
   const columnOf = (name: string, factor = false) => map[`${factor ? 'f' : 'x'}:${name}`] ?? name;
   const onColumns = (factor: GlmFactor): GlmFactor => ({
@@ -159,17 +166,23 @@ export function storedRegressionForm(spec: Partial<GlmSpec>, { table, map }: Dat
     selection: !!spec.selection,
     inclusionPrior: String(spec.inclusionPrior ?? start.inclusionPrior),
     coefficients: coefPrior?.treatment === 'learned' ? 'learned' : 'fixed',
-    scale: coefPrior?.treatment === 'fixed' ? String(coefPrior.scale) : start.scale,
-    scalePrior: coefPrior?.treatment === 'learned' ? coefPrior.scalePrior : start.scalePrior,
+    ...{ scale, scalePrior },
     // Networks from before there was a choice have a prior on the deviation.
     spreadForm: spec.spreadForm ?? 'sd',
-    typical: String(sigmaSpread?.typical ?? 1),
+    typical: String(sigmaSpread?.typical ?? ''),
     weight: String(sigmaSpread?.weight ?? 1),
-    sigmaPrior: spec.sigmaPrior,
+    sigmaPrior: withTypedPriors('glm', spec).sigmaPrior,
     elicited: coefPriors && elicitedFrom && { from: elicitedFrom, coefPriors },
     predict: storedPrediction(spec, numbers, groups),
     layout: spec.compact === false ? 'rows' : 'summary',
   };
+}
+
+function typedScales({ coefPrior, standardise }: Partial<GlmSpec>) {
+  if (coefPrior?.treatment === 'learned') return { scalePrior: coefPrior.scalePrior };
+  const { scale } = coefPrior ?? {};
+  const isUsual = scale === undefined || (standardise !== false && scale === USUAL_SCALE);
+  return isUsual ? {} : { scale: String(scale) };
 }
 
 function storedKind({ preset, family }: Partial<GlmSpec>): RegressionForm['kind'] {

@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { defaultPriors } from '../../../common/learning/defaultPriors';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
 import {
   type RegressionFamily,
@@ -7,7 +8,7 @@ import {
 } from '../../../common/learning/regressionKinds';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
 import type { RegressionColumns } from './regressionColumns';
-import { type RegressionForm, regressionKindEntry } from './regressionForm';
+import { type RegressionForm, regressionKindEntry, USUAL_SCALE } from './regressionForm';
 
 /** What the regression is called. */
 export function regressionTitle({ kind, link }: RegressionForm, family: RegressionFamily): string {
@@ -66,18 +67,23 @@ interface MethodNotes {
 
 const AROUND_MODE = 'The coefficients are sampled around their most likely values.';
 
-/** Which parts the engine solves exactly. */
-export function regressionMethodNotes(
-  form: RegressionForm,
+/** Whether the coefficients have a closed form given the residual spread. */
+export function isClosedForm(
+  { coefficients, selection }: RegressionForm,
   { family, factors }: RegressionColumns,
-): MethodNotes {
-  const { coefficients, spreadForm, scale } = form;
+): boolean {
+  const isFixed = coefficients !== 'learned' && factors.every(({ effect }) => effect === 'fixed');
+  return family === 'gaussian' && isFixed && !selection;
+}
+
+/** Which parts the engine solves exactly. */
+export function regressionMethodNotes(form: RegressionForm, columns: RegressionColumns): MethodNotes {
+  const { coefficients, spreadForm } = form;
+  const { family } = columns;
   const isLearned = coefficients === 'learned';
   const isLinear = family === 'gaussian';
-  const isExact =
-    isLinear && !isLearned && !form.selection && factors.every(({ effect }) => effect === 'fixed');
   const own = {
-    gaussian: !isExact
+    gaussian: !isClosedForm(form, columns)
       ? AROUND_MODE
       : spreadForm === 'sd'
         ? 'The coefficients are solved exactly given the spread.'
@@ -87,9 +93,12 @@ export function regressionMethodNotes(
     poisson: undefined,
     ...{ bernoulli: AROUND_MODE, binomial: AROUND_MODE, categorical: AROUND_MODE },
   }[family];
-  const deviation = priorScale(scale);
+  const scale = priorScale(form);
   const ofOutcome = isLinear ? ' in standard deviations of the outcome,' : '';
-  const units = form.standardise ? `${ofOutcome} on standardised covariates` : '';
+  const deviation =
+    scale === undefined
+      ? usualScaleText(isLinear)
+      : `${scale}${form.standardise ? `${ofOutcome} on standardised covariates` : ''}`;
   const sampled = [
     isLinear && spreadForm === 'sd' && 'The custom prior on the spread is sampled.',
     family === 'poisson' && 'Poisson regression has no exact form: the coefficients are sampled.',
@@ -100,8 +109,8 @@ export function regressionMethodNotes(
     lines: [
       ...(own ? [own] : []),
       isLearned
-        ? 'Coefficients share a learned scale, pulling small effects towards 0 (shrinkage); a scale prior like Uniform(0, 10) suits standardised covariates.'
-        : `Coefficients: a wide Normal prior centred on 0 (SD ${deviation}${units}) — weak, so the data decide.`,
+        ? 'Coefficients share a learned scale, pulling small effects towards 0 (shrinkage).'
+        : `Coefficients: a wide Normal prior centred on 0 (SD ${deviation}) — weak, so the data decide.`,
     ],
     ...(sampled.length && {
       sampled: `${sampled.join(' ')} That takes a little longer than the exact parts.`,
@@ -109,19 +118,27 @@ export function regressionMethodNotes(
   };
 }
 
-/** The coefficients' prior deviation; what cannot be one counts as the usual. */
-export function priorScale(text: string): number {
-  const scale = numberOrNull(text);
-  return scale !== null && scale > 0 ? scale : 2.5;
+/** The coefficients' prior deviation; nothing where it follows the units of outcome and covariates. */
+export function priorScale({ scale, standardise }: RegressionForm): number | undefined {
+  return positiveOrNone(scale) ?? (standardise ? USUAL_SCALE : undefined);
+}
+
+/** How the prior deviation follows the units. */
+export function usualScaleText(isLinear: boolean): string {
+  return `${USUAL_SCALE}${isLinear ? ' × the outcome’s spread' : ''} for each spread of the covariate`;
+}
+
+export function positiveOrNone(text: string | undefined): number | undefined {
+  const value = numberOrNull(text);
+  return value !== null && value > 0 ? value : undefined;
 }
 
 /** Wide for the data: up to ten times the outcome's own deviation. */
 export function defaultResidualPrior({ outcome }: RegressionColumns, table: DataTable): string {
   const column = table.columns.indexOf(outcome ?? '');
-  const values = table.rows.flatMap((row) => numberOrNull(row[column]) ?? []);
-  if (values.length < 2) return 'Uniform(0.0, 100.0)';
-  const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
-  const variance = values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / (values.length - 1);
-  const deviation = Math.max(Math.sqrt(variance), 1e-12);
-  return `Uniform(0.0, ${Number((10 * deviation).toPrecision(6))})`;
+  const rows = table.rows.flatMap((row) => {
+    const y = numberOrNull(row[column]);
+    return y === null ? [] : [{ x: [], y }];
+  });
+  return defaultPriors('glm', { spreadForm: 'sd', rows }).sigmaPrior ?? '';
 }

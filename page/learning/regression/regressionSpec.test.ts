@@ -2,8 +2,15 @@ import { expect, test } from 'vitest';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
+import { regressionRows } from '../../../common/learning/regressionRows';
 import { constructDataWithMap } from '../../model/dataTables/dataRoles';
-import { columnRole, regressionColumns, withAllColumns, withColumnRole } from './regressionColumns';
+import {
+  columnRole,
+  regressionColumns,
+  repeatedRows,
+  withAllColumns,
+  withColumnRole,
+} from './regressionColumns';
 import { REGRESSION_EXAMPLES } from './regressionExamples';
 import { REGRESSION_START, type RegressionForm, storedRegressionForm, withKind } from './regressionForm';
 import { regressionSpec } from './regressionSpec';
@@ -126,12 +133,32 @@ test('rows without a value that is read, or without exposure and events, are lef
   expect(spec.leftOut).toEqual([{ name: 'spare', values: [null, 1] }]);
 });
 
+test('what nobody typed of the priors is left to the engine, and stays so through the settings', () => {
+  const table = tableOf('x,y\n1,2\n2,4\n3,5');
+  const priorsOf = (form: RegressionForm) => {
+    const { coefPrior, sigmaSpread, sigmaPrior } = specOf(form, table);
+    return { coefPrior, sigmaSpread, sigmaPrior };
+  };
+  const { map } = constructDataWithMap({ kind: 'glm', spec: specOf(formOf('linear'), table) })!;
+  const reopened = (form: RegressionForm) => storedRegressionForm(specOf(form, table), { table, map });
+  const own = formOf('linear', { standardise: false });
+  expect(priorsOf(own)).toEqual({ coefPrior: { treatment: 'fixed' }, sigmaSpread: { weight: 1 } });
+  expect(priorsOf(reopened(own))).toEqual(priorsOf(own));
+  const learned = formOf('linear', { coefficients: 'learned', spreadForm: 'sd' });
+  expect(priorsOf(learned)).toEqual({
+    ...{ coefPrior: { treatment: 'learned' }, sigmaPrior: 'Uniform(0.0, 15.2753)' },
+  });
+  expect(reopened(learned).sigmaPrior).toBeUndefined();
+  const typed = formOf('linear', { standardise: false, scale: '3', typical: '0.2' });
+  expect(reopened(typed)).toMatchObject({ scale: '3', typical: '0.2' });
+});
+
 test('what cannot be a setting counts as the usual one', () => {
   const table = tableOf('x,y\n1,2\n2,4\n3,5');
   const odd = formOf('linear', { scale: '-1', typical: 'x', selection: true, inclusionPrior: '1' });
   expect(specOf(odd, table)).toMatchObject({
     coefPrior: { treatment: 'fixed', scale: 2.5 },
-    sigmaSpread: { typical: 1, weight: 1 },
+    sigmaSpread: { weight: 1 },
     inclusionPrior: 0.5,
   });
   const elicited = { from: { network: 'n', node: 'k' }, coefPriors: { b_x: 'Normal(1, 1)' } };
@@ -163,10 +190,19 @@ test('what was set on the network for the new row stays while its field is uncha
   });
 });
 
-test.each<[RegressionForm['kind'], string, Partial<DataTable>, object]>([
+test.each<[RegressionForm['kind'], string, Partial<DataTable & RegressionForm>, object]>([
   ['linear', 'a,Outcome,b\n1,2,3', {}, { outcome: 'Outcome', covariates: ['a', 'b'] }],
-  ['linear', 'a,b,site\n1,2,n\n2,5,s', {}, { outcome: 'b' }],
-  ['logistic', 'ok,a,failed\nyes,3,0\nno,4,1\nno,5,2', {}, { outcome: 'ok' }],
+  ['linear', 'a,b,site\n1,2,n\n2,5,s', {}, { outcome: undefined }],
+  ['linear', 'size,dose,site\n1,2,n\n2,2,s', {}, { outcome: undefined, covariates: ['size'] }],
+  [
+    'linear',
+    `size,dose\n${Array.from({ length: 26 }, (_, i) => `${i / 7},${i % 3}`).join('\n')}`,
+    {},
+    { outcome: 'size' },
+  ],
+  ['logistic', 'ok,a,failed\nyes,3,0\nno,4,1\nno,5,2', {}, { outcome: 'failed' }],
+  ['logistic', 'ok,a,b\nyes,3,0\nno,4,1\nno,5,2', {}, { outcome: 'ok' }],
+  ['logistic', 'ok,a,b\nyes,3,0\nno,4,1\nno,5,0', {}, { outcome: undefined }],
   ['logistic', 'site,failed,a\nn,0,3\ns,1,4\nw,1,5', {}, { outcome: 'failed' }],
   [
     'logistic',
@@ -174,9 +210,15 @@ test.each<[RegressionForm['kind'], string, Partial<DataTable>, object]>([
     { stated: { outcomes: ['dead'], trialsEach: { dead: 10 } } },
     { family: 'binomial', outcome: 'dead', trialsEach: '10' },
   ],
+  [
+    'logistic',
+    'dose,trials,ill\n1.5,12,3\n2,12,4\n3,12,7',
+    { isCounted: true },
+    { family: 'binomial', outcome: 'ill', trials: 'trials' },
+  ],
   ['poisson', 'time,n,y\n1.5,2,3\n2,3,4', {}, { outcome: 'y', exposure: 'time', covariates: ['n'] }],
-])('finds the outcome of a %s regression in %j', (kind, text, more, found) => {
-  expect(regressionColumns(formOf(kind), tableOf(text, more))).toMatchObject(found);
+])('finds the outcome of a %s regression in %j', (kind, text, { isCounted, ...more }, found) => {
+  expect(regressionColumns(formOf(kind, { isCounted }), tableOf(text, more))).toMatchObject(found);
 });
 
 test('columns are ticked as long as they fit, and names of rows are not', () => {
@@ -235,4 +277,18 @@ test('the levels of an ordered outcome keep their order, and new ones follow', (
     'B',
     'A',
   ]);
+});
+
+test('a table of counts has a row for each that was counted, and yes stands against no', () => {
+  const counts = tableOf('Class,Adult,Survived,Freq\n1st,Yes,No,3\n2nd,No,Yes,0\n1st,No,Yes,2');
+  const form = formOf('logistic');
+  const columns = regressionColumns(form, counts);
+  expect(columns).toMatchObject({ outcome: 'Survived', covariates: [], unused: ['Freq'] });
+  const rows = repeatedRows(counts.rows, 3);
+  expect(rows.map((row) => row.join())).toEqual([
+    ...Array(3).fill('1st,Yes,No,1'),
+    ...Array(2).fill('1st,No,Yes,1'),
+  ]);
+  const { levels } = regressionRows(specOf(form, { ...counts, rows }));
+  expect(levels.get('Adult')).toEqual(['No', 'Yes']);
 });

@@ -1,14 +1,15 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { DataSourceInfo, GlmRow, GlmSpec } from '../../../common/document/learningTypes';
+import { withDefaultPriors } from '../../../common/learning/defaultPriors';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
 import { canSummariseRows } from '../../../common/learning/regressionNetworkForm';
 import { grouped } from '../../../common/text/countTexts';
-import { numberOrNull } from '../../model/dataTables/columnTypes';
+import { columnNumbers, numberOrNull } from '../../model/dataTables/columnTypes';
 import { columnFactsCached, columnOutline, columnProfile } from '../data/columnProfile';
-import { factorForSpec } from './groupingFactors';
+import { factorForSpec, withReference } from './groupingFactors';
 import type { RegressionColumns } from './regressionColumns';
 import type { RegressionForm } from './regressionForm';
-import { defaultResidualPrior, priorScale } from './regressionNotes';
+import { positiveOrNone, priorScale } from './regressionNotes';
 import { regressionPrediction } from './regressionPrediction';
 
 /** The rows that the regression learns from. */
@@ -36,10 +37,8 @@ export function regressionSpec(
   const { rows, sources } = completeRows(form, columns, table, numberOf);
   const { link, intercept, standardise, kind, layout, predict } = form;
   const each = numberOrNull(trialsEach);
-  const positive = (text: string, usual: number) => {
-    const value = numberOrNull(text);
-    return value !== null && value > 0 ? value : usual;
-  };
+  const [typical, weight = 1] = [form.typical, form.weight].map(positiveOrNone);
+  const scale = priorScale(form);
   const inclusion = numberOrNull(form.inclusionPrior);
   const isFixed = form.coefficients === 'fixed';
   const spec: GlmSpec = {
@@ -49,22 +48,21 @@ export function regressionSpec(
     outcome: outcomeName(form, columns),
     ...{ rows, standardise },
     coefPrior: isFixed
-      ? { treatment: 'fixed', scale: priorScale(form.scale) }
-      : { treatment: 'learned', scalePrior: form.scalePrior },
+      ? { treatment: 'fixed', ...(scale !== undefined && { scale }) }
+      : { treatment: 'learned', ...(form.scalePrior?.trim() && { scalePrior: form.scalePrior }) },
     ...(isFixed &&
       form.elicited && { coefPriors: form.elicited.coefPriors, elicitedFrom: form.elicited.from }),
     ...(family === 'gaussian' &&
       (form.spreadForm === 'precision'
-        ? {
-            spreadForm: 'precision',
-            sigmaSpread: { typical: positive(form.typical, 1), weight: positive(form.weight, 1) },
-          }
-        : { spreadForm: 'sd', sigmaPrior: form.sigmaPrior ?? defaultResidualPrior(columns, table) })),
+        ? { spreadForm: 'precision', sigmaSpread: { ...(typical !== undefined && { typical }), weight } }
+        : { spreadForm: 'sd', ...(form.sigmaPrior?.trim() && { sigmaPrior: form.sigmaPrior }) })),
     output: true,
     ...(source && { dataSource: source }),
     ...(experimentDesignEntry(kind) && { preset: kind }),
     ...(family === 'binomial' && each !== null && { trialsEach: each }),
-    ...(factors.length && { factors: factors.map((factor) => factorForSpec(factor, covariates, factors)) }),
+    ...(factors.length && {
+      factors: factors.map((factor) => withReference(factorForSpec(factor, covariates, factors), table)),
+    }),
     ...(form.selection &&
       covariates.length && {
         selection: true,
@@ -76,7 +74,7 @@ export function regressionSpec(
   if (canSummariseRows(spec)) spec.compact = layout === 'summary';
   if (family === 'bernoulli') checkTwoOutcomes(rows);
   if (predict.on) spec.predict = regressionPrediction(predict, columns, spec);
-  return spec;
+  return withDefaultPriors('glm', spec);
 }
 
 /** As typed, else as its column is called. */
@@ -97,9 +95,11 @@ export function completeRows(
   if (!covariates.length && !intercept) throw new Error('Add at least one covariate, or keep the intercept.');
   const place = (name: string) => table.columns.indexOf(name);
   const y = place(outcome);
-  const numbers = covariates.map(place);
+  const numbersOf = (name: string) => columnNumbers(table.rows, place(name));
+  const outcomes = numbersOf(outcome);
+  const numbers = covariates.map(numbersOf);
   const groups = factors.filter(({ interaction }) => !interaction).map(({ name }) => place(name));
-  const sizes = [trials, exposure].flatMap((name) => (name === undefined ? [] : [place(name)]));
+  const sizes = [trials, exposure].flatMap((name) => (name === undefined ? [] : [numbersOf(name)]));
   const each = numberOrNull(trialsEach);
   if (family === 'binomial' && trials === undefined && !isTrials(each))
     throw new Error(NO_TRIALS(trialsEach));
@@ -107,17 +107,17 @@ export function completeRows(
   const hasLabels = family === 'categorical' || family === 'ordinal' || family === 'bernoulli';
   const read: CompleteRows = { rows: [], sources: [] };
   let text: string[] | undefined;
-  for (const row of table.rows) {
+  for (const [i, row] of table.rows.entries()) {
     const cell = row[y]?.trim() ?? '';
     if (!cell || groups.some((group) => !row[group]?.trim())) continue;
-    const value = numberOrNull(cell);
+    const value = Number.isNaN(outcomes[i]) ? null : outcomes[i];
     if (value === null && !hasLabels) {
       text ??= row;
       continue;
     }
-    const x = numbers.map((column) => numberOrNull(row[column]));
-    const [size = each] = sizes.map((column) => numberOrNull(row[column]));
-    if (x.includes(null) || (sizes.length && size === null)) continue;
+    const x = numbers.map((column) => column[i]);
+    const [size = each] = sizes.map((column) => column[i]);
+    if (x.some(Number.isNaN) || Number.isNaN(size)) continue;
     if (exposure !== undefined && size === 0 && value === 0) continue;
     const problem =
       family === 'binomial'
@@ -125,7 +125,7 @@ export function completeRows(
         : exposure !== undefined && exposureProblem(cell, size!);
     if (problem) throw new Error(`Row ${numberOf(row)}: ${problem}`);
     read.rows.push({
-      x: x as number[],
+      x,
       y: family === 'categorical' || family === 'ordinal' ? cell : (value ?? cell),
       ...(groups.length && { levels: groups.map((group) => row[group].trim()) }),
       ...(family === 'binomial' && { trials: size! }),
@@ -166,18 +166,21 @@ function exposureProblem(events: string, exposure: number) {
 /** The other columns' values travel along, one for each row that is read, for later comparisons. */
 function leftOutColumns(
   { candidates, unused, allFactors }: RegressionColumns,
-  { columns, rows }: DataTable,
+  table: DataTable,
   sources: string[][],
 ): Pick<GlmSpec, 'leftOut' | 'leftOutFactors'> {
   const out = candidates
     .filter((name) => unused.includes(name))
-    .map((name) => ({ name, column: columns.indexOf(name) }));
-  const numbers = out.filter(({ column }) => !columnOutline(rows, column).label);
+    .map((name) => ({ name, column: table.columns.indexOf(name) }));
+  const numbers = out.filter(({ name }) => !columnOutline(table, name).label);
   const texts = out.filter((each) => !numbers.includes(each));
   return {
     ...(texts.length && {
       leftOutFactors: texts.map(({ name, column }) => ({
-        factor: { name, effect: allFactors.find((factor) => factor.name === name)?.effect ?? 'fixed' },
+        factor: withReference(
+          { name, effect: allFactors.find((factor) => factor.name === name)?.effect ?? 'fixed' },
+          table,
+        ),
         levels: sources.map((row) => row[column]?.trim() || null),
       })),
     }),
@@ -216,8 +219,9 @@ function extreme(values: (number | string)[], of: (a: number, b: number) => numb
 /** How many rows are left out: for a blank, and for neither events nor exposure. */
 export function leftOutRows(
   { family, outcome, covariates, factors, trials, exposure }: RegressionColumns,
-  { columns, rows }: DataTable,
+  table: DataTable,
 ): { incomplete: number; unexposed: number } {
+  const { columns, rows } = table;
   const hasLabels = family === 'categorical' || family === 'ordinal' || family === 'bernoulli';
   const read = [
     ...[outcome, trials, exposure, ...covariates].map((name) => ({ name, isNumber: true })),
@@ -225,13 +229,13 @@ export function leftOutRows(
   ].flatMap(({ name, isNumber }) =>
     name === undefined
       ? []
-      : [{ column: columns.indexOf(name), isNumber: isNumber && !(hasLabels && name === outcome) }],
+      : [{ name, column: columns.indexOf(name), isNumber: isNumber && !(hasLabels && name === outcome) }],
   );
-  const gaps = read.filter(({ column, isNumber }) => !isWhole(rows, column, isNumber));
-  const lacks = (row: string[]) =>
-    gaps.some(({ column, isNumber }) =>
-      isNumber ? numberOrNull(row[column]) === null : !row[column]?.trim(),
-    );
+  const gaps = read
+    .filter(({ name, isNumber }) => !isWhole(table, name, isNumber))
+    .map(({ column, isNumber }) => ({ column, numbers: isNumber && columnNumbers(rows, column) }));
+  const lacks = (row: string[], i: number) =>
+    gaps.some(({ column, numbers }) => (numbers ? Number.isNaN(numbers[i]) : !row[column]?.trim()));
   const incomplete = gaps.length ? rows.filter(lacks) : [];
   if (exposure === undefined) return { incomplete: incomplete.length, unexposed: 0 };
   const left = new Set(incomplete);
@@ -243,8 +247,8 @@ export function leftOutRows(
 }
 
 /** Whether the column is known to have a value in every row. */
-function isWhole(rows: string[][], column: number, isNumber: boolean) {
-  if (!columnFactsCached(rows, column)) return false;
-  const { missing, label } = columnProfile(rows, column);
+function isWhole(table: DataTable, name: string, isNumber: boolean) {
+  if (!columnFactsCached(table, name)) return false;
+  const { missing, label } = columnProfile(table, name);
   return missing === 0 && !(isNumber && label);
 }

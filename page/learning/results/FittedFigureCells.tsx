@@ -5,7 +5,7 @@ import { formatParameterNumber, isFiniteNumber, NO_FIGURE } from '../../kit/text
 import { MutedText } from '../../kit/text/MutedText';
 import { figureMarks } from './figureMarks';
 import type { FittedModelSummary, FittedTerm } from './fittedModel';
-import { fittedIntervalText, signedNumber } from './fittedModelText';
+import { fittedIntervalText } from './fittedModelText';
 import { type CoefficientAxis, IntervalMark } from './IntervalMark';
 
 const useStyles = makeStyles({
@@ -28,7 +28,7 @@ export interface FittedColumns {
 
 /** With room for the names before the figures. */
 export function fittedTableWidth({ axis, ratio, classical }: FittedColumns): number {
-  return 430 + (axis ? 100 : 0) + (ratio ? 154 : 0) + (classical ? (ratio ? 282 : 292) : 0);
+  return 416 + (axis ? 100 : 0) + (ratio ? 154 : 0) + (classical ? (ratio ? 282 : 292) : 0);
 }
 
 export function FittedFigureHeads({ effect = 'mean', ...columns }: FittedColumns & { effect?: string }) {
@@ -76,7 +76,7 @@ export function FittedFigureCells({ term, plain, ...columns }: FittedFigureCells
   return (
     <>
       <td align="right" className={styles.figure} {...figureMarks({ ...marks, stat: 'mean' })}>
-        {signedNumber(mean)}
+        {formatParameterNumber(mean)}
       </td>
       <td align="right" {...figureMarks({ ...marks, stat: 'sd' })}>
         {formatParameterNumber(sd)}
@@ -91,11 +91,7 @@ export function FittedFigureCells({ term, plain, ...columns }: FittedFigureCells
       {columns.axis && (
         <td style={{ padding: 0 }}>{!plain && <IntervalMark term={term} axis={columns.axis} />}</td>
       )}
-      {columns.ratio && (
-        <td align="right" className={styles.figure}>
-          {!plain && <Ratio term={term} />}
-        </td>
-      )}
+      {columns.ratio && <td align="right">{!plain && <Ratio term={term} />}</td>}
       {columns.classical && <ClassicalCells term={term} seComing={columns.seComing} />}
     </>
   );
@@ -108,8 +104,13 @@ function Ratio({ term: { mean, median, lo, hi } }: { term: FittedTerm }) {
   const hasEnds = isFiniteNumber(lo) && isFiniteNumber(hi);
   return (
     <>
-      <span className={styles.ratio}>{signedNumber(Math.exp(median ?? mean))}</span>
-      {hasEnds && ` ${fittedIntervalText({ lo: Math.exp(lo), hi: Math.exp(hi) })}`}
+      <span className={styles.ratio}>{formatParameterNumber(Math.exp(median ?? mean))}</span>
+      {hasEnds && (
+        <>
+          {' '}
+          <span className={styles.figure}>{fittedIntervalText({ lo: Math.exp(lo), hi: Math.exp(hi) })}</span>
+        </>
+      )}
     </>
   );
 }
@@ -126,7 +127,7 @@ function ClassicalCells({ term, seComing }: { term: FittedTerm; seComing?: boole
         className={mergeClasses(styles.classical, styles.first)}
         {...figureMarks({ ...marks, stat: 'estimate' })}
       >
-        {classical && signedNumber(classical.estimate)}
+        {classical && formatParameterNumber(classical.estimate)}
       </td>
       <td align="right" className={styles.classical} {...figureMarks({ ...marks, stat: 'se' })}>
         {classical && <StandardError classical={classical} seComing={seComing} />}

@@ -8,7 +8,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { ConstructAnswer } from './constructAnswers';
 import { withoutFullStop } from './fitDisagreements';
 import type { FittedModelSummary } from './fittedModel';
-import { capitalised, classicalFitText, signedNumber } from './fittedModelText';
+import { capitalised, classicalFitText } from './fittedModelText';
 import { sampleSizeText } from './ParameterLine';
 
 const useStyles = makeStyles({
@@ -73,7 +73,7 @@ function ClassicalNote({ summary, fit }: Omit<FittedModelNotesProps, 'construct'
   );
   const others = classicalOther.map(
     ({ name, estimate, se }) =>
-      `${name} ${signedNumber(estimate)}${se === undefined ? '' : ` (SE ${formatParameterNumber(se)})`}`,
+      `${name} ${formatParameterNumber(estimate)}${se === undefined ? '' : ` (SE ${formatParameterNumber(se)})`}`,
   );
   return (
     <Note term="Classical">

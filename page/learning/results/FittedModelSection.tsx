@@ -4,13 +4,14 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 import { FoldButton } from '../../kit/controls/FoldButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { formatParameterNumber } from '../../kit/text/displayNumbers';
 import { useModelStore } from '../../model/store/modelStore';
 import { readClosedFitSections, rememberFitSectionClosed } from './closedFitSections';
 import { requestClassicalFit, requestConstructDescription, usePromisedValue } from './constructAnswers';
 import { FittedModelNotes } from './FittedModelNotes';
 import { FittedLevelsTable, FittedTermsTable } from './FittedTables';
 import type { FittedModelSummary } from './fittedModel';
-import { fittedEquationText, fittedModelTsv, signedNumber } from './fittedModelText';
+import { fittedEquationText, fittedModelTsv } from './fittedModelText';
 import { type CoefficientScale, regressionSummary } from './fittedRegression';
 import { coefficientAxis } from './IntervalMark';
 
@@ -173,7 +174,7 @@ function Formulas({ summary: { lines, equations } }: { summary: FittedModelSumma
 function scaleNotes(summary: FittedModelSummary, scale: CoefficientScale): string[] {
   const { calculated, scaleUnstated, scaleUnavailable, standardisation = [], lines } = summary;
   const covariates = standardisation.map(
-    ({ name, mean, sd }) => `${name} (mean ${signedNumber(mean)}, sd ${signedNumber(sd)})`,
+    ({ name, mean, sd }) => `${name} (mean ${formatParameterNumber(mean)}, sd ${formatParameterNumber(sd)})`,
   );
   return [
     !calculated && 'Not calculated yet: the numbers appear once the analysis is calculated.',

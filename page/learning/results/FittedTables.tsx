@@ -1,4 +1,5 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { useGrowingCount } from '../../kit/controls/useGrowingCount';
 import { MutedText } from '../../kit/text/MutedText';
@@ -15,6 +16,7 @@ import type {
   FittedModelSummary,
   FittedTerm,
 } from './fittedModel';
+import { factorText } from './fittedModelText';
 import { CoefficientAxisNumbers } from './IntervalMark';
 
 const useStyles = makeStyles({
@@ -31,7 +33,7 @@ const useStyles = makeStyles({
 });
 
 /** The least widths of the columns before the figures. All columns share what the page is wider. */
-const NAMES = 152;
+const NAMES = 138;
 const EQUATION = 100;
 
 interface FittedTableProps {
@@ -58,6 +60,7 @@ export function FittedTermsTable({ summary, columns }: FittedTableProps) {
   return (
     <div className={styles.frame} data-fitted-terms="">
       <table
+        ref={alignFigures}
         className={mergeClasses(tables.table, styles.table)}
         style={{ minWidth: fittedTableWidth(columns) + (severalEquations ? EQUATION : 0) }}
       >
@@ -98,6 +101,7 @@ export function FittedLevelsTable({ summary, columns }: FittedTableProps) {
   return (
     <div className={styles.frame} data-fitted-levels="">
       <table
+        ref={alignFigures}
         className={mergeClasses(tables.table, styles.table)}
         style={{ minWidth: fittedTableWidth(columns) + (severalEquations ? EQUATION : 0) }}
       >
@@ -113,7 +117,7 @@ export function FittedLevelsTable({ summary, columns }: FittedTableProps) {
           {equations.flatMap((equation) =>
             equation.factors.map((factor) => (
               <FactorRows
-                key={`${equation.lhs} ${factor.name}`}
+                key={`${equation.lhs} ${factorText(factor)}`}
                 {...{ equation, factor, columns, severalEquations }}
               />
             )),
@@ -134,7 +138,8 @@ interface FactorRowsProps {
 
 function FactorRows({ equation: { lhs }, factor, columns, severalEquations }: FactorRowsProps) {
   const styles = useStyles();
-  const { name, random, levels, spread } = factor;
+  const { random, levels, spread } = factor;
+  const name = factorText(factor);
   const { drawn, end } = useGrowingCount<HTMLTableRowElement>(levels.length);
   return (
     <>

@@ -1,7 +1,6 @@
 import { niceTicks } from '../../kit/charts/axisTicks';
-import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { formatParameterNumber, isFiniteNumber } from '../../kit/text/displayNumbers';
 import type { FittedModelSummary, FittedTerm } from './fittedModel';
-import { signedNumber } from './fittedModelText';
 
 const WIDTH = 100;
 const HEIGHT = 22;
@@ -44,7 +43,7 @@ export function IntervalMark({
       width={WIDTH}
       height={HEIGHT}
       role="img"
-      aria-label={`${label}: ${signedNumber(lo)} to ${signedNumber(hi)}`}
+      aria-label={`${label}: ${formatParameterNumber(lo)} to ${formatParameterNumber(hi)}`}
       style={{ display: 'block' }}
     >
       <line
@@ -74,7 +73,7 @@ export function CoefficientAxisNumbers({ axis }: { axis: CoefficientAxis }) {
           textAnchor="middle"
           fill="var(--colorNeutralForeground2)"
         >
-          {signedNumber(value)}
+          {formatParameterNumber(value)}
         </text>
       ))}
     </svg>

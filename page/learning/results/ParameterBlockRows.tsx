@@ -9,6 +9,7 @@ import { useGrowingCount } from '../../kit/controls/useGrowingCount';
 import { useModelStore } from '../../model/store/modelStore';
 import { ParameterDetail } from './ParameterDetail';
 import { ParameterLine } from './ParameterLine';
+import { parameterChartFrames } from './parameterChartFrames';
 import { BLOCK_LABELS, type ParameterBlock, type ParameterRow, siblingRows } from './parameterRows';
 
 const BLOCK_TIPS: Record<ParameterBlock, string> = {
@@ -51,6 +52,7 @@ export function ParameterBlockRows({
   const model = useModelStore((state) => state.model);
   const [isUnfolded, setIsUnfolded] = useState(block !== 'population');
   const siblingsOf = useMemo(() => siblingRows(all), [all]);
+  const frames = useMemo(() => parameterChartFrames(model, rec, network, all), [model, rec, network, all]);
   const lowSamples = useMemo(() => lowSampleSummary(model, network.id), [model, network.id]);
   const rows = all.filter((row) => row.block === block);
   const { drawn, end } = useGrowingCount<HTMLTableRowElement>(isUnfolded ? rows.length : 0);
@@ -80,6 +82,7 @@ export function ParameterBlockRows({
             role={rec.roles?.[row.nodeId]}
             lowSample={lowSamples.nodes.find(({ node }) => node === row.nodeId)}
             lowSampleWhy={lowSamples.why}
+            frame={frames.get(row.nodeId) ?? null}
             onToggle={() => onToggle(row.nodeId)}
           />,
           isOpen && (

@@ -4,7 +4,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { ParameterDetailChart } from './ParameterDetailChart';
 import { ParametersSideBySide } from './ParametersSideBySide';
-import { parameterChartFrame } from './parameterChartRange';
+import { onAxis, parameterChartFrame } from './parameterChartRange';
 import { type ParameterRow, parameterChartInput } from './parameterRows';
 
 const useStyles = makeStyles({
@@ -26,17 +26,18 @@ export function ParameterDetail({ network, row, level, siblings }: ParameterDeta
   const model = useModelStore((state) => state.model);
   const { nodeId, name, median, lo, hi } = row;
   const input = parameterChartInput(model, network, nodeId);
+  const frame = input && parameterChartFrame(row, input);
   const node = network.nodes.find(({ id }) => id === nodeId);
   const percent = `${Math.round(100 * level)}%`;
   return (
     <div className={styles.column}>
       {input ? (
         <ParameterDetailChart
-          input={input}
+          input={onAxis(input, frame)}
           prior={node?.configuration.table?.expressions?.[0]}
           overlay={{ median, ...(lo !== undefined && hi !== undefined && { band: [lo, hi] }) }}
           baseName={`${network.name} - ${name}`}
-          frame={parameterChartFrame(row, input)}
+          frame={frame}
           level={percent}
         />
       ) : (

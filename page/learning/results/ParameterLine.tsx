@@ -14,12 +14,12 @@ import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { useModelStore } from '../../model/store/modelStore';
 import { CompactMarginalChart } from '../../widgets/charts/CompactMarginalChart';
+import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
 import { StateBars } from '../../widgets/charts/StateBars';
 import { ChartNotes } from './ChartNotes';
 import { ExceedanceCell } from './ExceedanceCell';
 import { figureMarks, markedScale } from './figureMarks';
-import { signedNumber } from './fittedModelText';
-import { parameterChartFrame } from './parameterChartRange';
+import { onAxis } from './parameterChartRange';
 import { type ParameterRow, parameterChartInput } from './parameterRows';
 
 const CHART_WIDTH = 240;
@@ -49,6 +49,8 @@ interface ParameterLineProps {
   /** Set when the figure rests on too few draws. */
   lowSample: LowSampleNode | undefined;
   lowSampleWhy: string;
+  /** Of its chart; null lets the chart choose. */
+  frame: ChartFrame | null;
   onToggle(): void;
 }
 
@@ -62,6 +64,7 @@ export function ParameterLine({
   isOpen,
   lowSample,
   lowSampleWhy,
+  frame,
   onToggle,
 }: ParameterLineProps) {
   const styles = useStyles();
@@ -92,7 +95,7 @@ export function ParameterLine({
         <FigureCells {...{ network, row, role, level, threshold }} />
       )}
       <td className={styles.chart}>
-        <Distribution network={network} row={row} />
+        <Distribution network={network} row={row} frame={frame} />
       </td>
     </tr>
   );
@@ -119,18 +122,18 @@ function FigureCells({
   return (
     <>
       <td align="right" className={styles.figure} {...marks('mean')}>
-        {signedNumber(mean)}
+        {formatParameterNumber(mean)}
         <Accuracy network={network} row={row} />
       </td>
       <td align="right" {...marks('sd')}>
         {formatParameterNumber(sd)}
       </td>
       <td align="right" {...marks('median')}>
-        {signedNumber(median)}
+        {formatParameterNumber(median)}
       </td>
       <AppTooltip content={intervalNote} relationship="description">
         <td align="right" className={styles.figure} {...marks('interval')} data-level={level}>
-          {lo === undefined ? NO_FIGURE : `${signedNumber(lo)} to ${signedNumber(hi)}`}
+          {lo === undefined ? NO_FIGURE : `${formatParameterNumber(lo)} to ${formatParameterNumber(hi)}`}
         </td>
       </AppTooltip>
       {threshold && (
@@ -173,7 +176,7 @@ function useSamplingContext(networkId: string) {
   return samplingContextOf(firstCase(model), networkId);
 }
 
-function Distribution({ network, row }: Pick<ParameterLineProps, 'network' | 'row'>) {
+function Distribution({ network, row, frame }: Pick<ParameterLineProps, 'network' | 'row' | 'frame'>) {
   const model = useModelStore((state) => state.model);
   const values = row.states && nodeResult(firstCase(model), network.id, row.nodeId)?.resultValues;
   if (values?.length)
@@ -184,11 +187,10 @@ function Distribution({ network, row }: Pick<ParameterLineProps, 'network' | 'ro
     );
   const input = row.states ? null : parameterChartInput(model, network, row.nodeId);
   if (!input) return <MutedText>{NO_FIGURE}</MutedText>;
-  const frame = parameterChartFrame(row, input);
   return (
     <>
       <CompactMarginalChart
-        input={input}
+        input={onAxis(input, frame)}
         width={CHART_WIDTH}
         height={CHART_HEIGHT}
         overlay={row.lo === undefined || row.hi === undefined ? undefined : { band: [row.lo, row.hi] }}

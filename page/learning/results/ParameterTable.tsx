@@ -1,8 +1,10 @@
-import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useId, useMemo, useState } from 'react';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
@@ -68,14 +70,12 @@ export function ParameterTable({ rec }: { rec: LearningConstruct }) {
         >
           <span className={styles.label}>
             <label htmlFor={aboveId}>Probability above</label>
-            <Input
+            <NumberTextInput
               id={aboveId}
-              size="small"
-              inputMode="decimal"
               style={{ width: 64, minWidth: 0 }}
               input={{ style: { textAlign: 'right' } }}
               value={above}
-              onChange={(_, { value }) => setAbove(value)}
+              onText={setAbove}
             />
           </span>
         </AppTooltip>
@@ -96,7 +96,7 @@ export function ParameterTable({ rec }: { rec: LearningConstruct }) {
         </MutedText>
       )}
       <div className={styles.frame}>
-        <table className={mergeClasses(tables.table, styles.table)}>
+        <table ref={alignFigures} className={mergeClasses(tables.table, styles.table)}>
           <thead>
             <tr>
               <th>Figure</th>

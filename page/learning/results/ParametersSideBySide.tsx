@@ -37,6 +37,8 @@ export function ParametersSideBySide({
   const [lo, hi] = [Math.min(...drawn.map((row) => row.lo)), Math.max(...drawn.map((row) => row.hi))];
   const place = (value: number) => left + ((value - lo) / (hi - lo || 1)) * (PLOT_WIDTH - RIGHT_MARGIN);
   const axis = drawn.length * ROW_HEIGHT + 4;
+  // The outer numbers stand within the axis, where the picture ends.
+  const ticks = { start: lo, middle: (lo + hi) / 2, end: hi };
   const width = left + PLOT_WIDTH;
   const height = drawn.length * ROW_HEIGHT + AXIS_HEIGHT;
   return (
@@ -58,15 +60,15 @@ export function ParametersSideBySide({
           </g>
         ))}
         <line x1={left} x2={width - RIGHT_MARGIN} y1={axis} y2={axis} stroke="var(--colorNeutralStroke1)" />
-        {[lo, (lo + hi) / 2, hi].map((value, i) => (
+        {(['start', 'middle', 'end'] as const).map((anchor) => (
           <text
-            key={['start', 'middle', 'end'][i]}
-            x={place(value)}
+            key={anchor}
+            x={place(ticks[anchor])}
             y={axis + 15}
-            textAnchor="middle"
+            textAnchor={anchor}
             fill="var(--colorNeutralForeground2)"
           >
-            {formatParameterNumber(value)}
+            {formatParameterNumber(ticks[anchor])}
           </text>
         ))}
       </svg>

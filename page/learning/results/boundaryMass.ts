@@ -1,6 +1,6 @@
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { exactMixtureCdf } from '../../../common/laws/exactMixture';
-import { type PercentileGrid, percentileGrid } from '../../../common/results/percentileReading';
+import { storedDistribution } from '../../../common/results/distribution';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 
 /** Probability that is piled up against the ends of what is possible. */
@@ -25,7 +25,7 @@ export function describeBoundaryMass(
 ): BoundaryMass | null {
   const { min, max } = bounds ?? {};
   if (!statistics || !isFiniteNumber(min) || !isFiniteNumber(max) || max <= min) return null;
-  const cdf = exactMixtureCdf(statistics.exactForm) ?? percentileCdf(percentileGrid(statistics), min, max);
+  const cdf = exactMixtureCdf(statistics.exactForm) ?? percentileCdf(statistics, min, max);
   if (!cdf) return null;
   const width = 0.01 * (max - min);
   const share = (from: number, to: number) => Math.min(1, Math.max(0, to - from));
@@ -58,19 +58,10 @@ function shareText(share: number) {
   return `${percent.toLocaleString('en-GB', { maximumSignificantDigits })}%`;
 }
 
-/** The distribution function between the percentiles of a grid, from bound to bound. */
-function percentileCdf(grid: PercentileGrid, min: number, max: number): ((x: number) => number) | null {
-  const inner = grid
-    .filter(([percent]) => percent > 0 && percent < 100)
-    .map(([percent, value]) => [value, percent / 100] as const)
-    .sort((a, b) => a[0] - b[0] || a[1] - b[1]);
-  if (inner.length < 2) return null;
-  const points = [[min, 0] as const, ...inner, [max, 1] as const];
-  return (x) => {
-    if (x <= points[0][0]) return 0;
-    if (x >= points.at(-1)![0]) return 1;
-    const next = points.findIndex(([value]) => value >= x);
-    const [[x0, p0], [x1, p1]] = [points[next - 1], points[next]];
-    return x1 === x0 ? p1 : p0 + ((x - x0) / (x1 - x0)) * (p1 - p0);
-  };
+/** Between the percentiles of a result, from bound to bound. */
+function percentileCdf({ percentiles }: SummaryStatistics, min: number, max: number) {
+  const inner = Object.entries(percentiles ?? {}).filter(([percent]) => Number(percent) % 100 !== 0);
+  if (inner.length < 2) return undefined;
+  const statistics = { percentiles: { ...Object.fromEntries(inner), 0: min, 100: max } };
+  return storedDistribution({ summaryStatistics: statistics }, { type: 'ContinuousInterval' })?.cdf;
 }

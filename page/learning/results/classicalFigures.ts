@@ -1,3 +1,4 @@
+import { isValidIdentifier, sanitizeIdentifier } from '../../../common/document/identifiers';
 import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import type { ClassicalFigures } from './fittedModel';
@@ -18,10 +19,16 @@ export function classicalTermFigures(term: ClassicalTerm | undefined): Classical
   };
 }
 
+/** The node that a term of a fit belongs to. A quantity's own name may hold what no id can. */
+export function nodeOfTerm({ id, node }: ClassicalTerm): string {
+  const name = node ?? id;
+  return isValidIdentifier(name) ? name : sanitizeIdentifier(name);
+}
+
 /** The term of a fit that belongs to a node. */
 export function classicalTermOf(
   fit: ClassicalFitRecord | undefined,
   nodeId: string,
 ): ClassicalTerm | undefined {
-  return fit?.terms.find(({ id, node }) => (node ?? id) === nodeId);
+  return fit?.terms.find((term) => nodeOfTerm(term) === nodeId);
 }

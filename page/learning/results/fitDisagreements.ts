@@ -30,7 +30,8 @@ export function findFitDisagreements(
         .map((term) => ({ term, label: `${name}: ${term.level}`, pooled: random })),
     ),
   ]);
-  const size = `${countOf(rows, 'row')} for ${candidates.length} term${candidates.length === 1 ? '' : 's'}`;
+  const terms = countOf(candidates.length, 'term');
+  const size = rows ? `${countOf(rows, 'row')} for ${terms}` : terms;
   return candidates.flatMap(({ term, label, pooled }) => {
     const { id, mean, classical } = term;
     if (!isFiniteNumber(mean) || !classical || !differ(term, mean, classical)) return [];

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CoefficientFigures } from '../../../common/document/resultTypes';
 import { figure, learnedModel } from '../../engine/constructs/testing/learnedModel';
 import { findFitDisagreements } from './fitDisagreements';
-import { classicalFitText, fittedEquationText } from './fittedModelText';
+import { classicalFitText, factorText, fittedEquationText } from './fittedModelText';
 import { regressionSummary } from './fittedRegression';
 
 const parameter = { role: 'parameter' };
@@ -87,6 +87,30 @@ test('on the scale that the network does not hold, only figures of that scale sh
   expect(summaryOf(known, 'original').terms[0]).not.toHaveProperty('mean');
   expect(summaryOf(known, 'standardised').terms[1]).not.toHaveProperty('classical');
   expect(summaryOf([], 'original')).toMatchObject({ scaleUnavailable: true });
+});
+
+test('slopes that differ by level are listed, and say where the other effects hold', () => {
+  const { model, construct } = learnedModel({
+    kind: 'glm',
+    spec: {
+      ...{ outcome: 'reaction', covariates: ['days'] },
+      factors: [{ name: 'subject', effect: 'random', slopes: ['days'] }],
+      rows: [1, 2].map((day) => ({ x: [day], y: day, levels: ['A'] })),
+    },
+    roles: { b0: parameter, b_days: parameter, u_subject_A: parameter, slope_subject_days_A: parameter },
+    results: {
+      b0: figure(250),
+      b_days: figure(10),
+      u_subject_A: figure(4),
+      slope_subject_days_A: figure(7),
+    },
+  });
+  const [{ terms, factors }] = regressionSummary(model, construct, 'original')!.equations;
+  expect(factors.map((factor) => [factorText(factor), factor.levels[0].mean])).toEqual([
+    ['subject, at average days', 4],
+    ['subject: slope of days', 7],
+  ]);
+  expect(fittedEquationText(terms, factors)).toContain('+ u(subject)  + u(subject, days) · (days − average)');
 });
 
 test('an outcome with labels has an equation for each but the first, an ordered one has cut points', () => {

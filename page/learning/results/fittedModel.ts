@@ -59,6 +59,10 @@ export interface FittedEquation {
 
 export interface FittedFactor {
   name: string;
+  /** The covariate whose slope its levels change; its effects hold around the covariate's average. */
+  slopeOf?: string;
+  /** Covariates at whose averages the effects hold, as their slopes differ by level. */
+  at?: string[];
   /** Its levels are drawn from a population. */
   random: boolean;
   levels: FittedLevel[];

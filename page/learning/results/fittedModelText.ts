@@ -1,19 +1,17 @@
 import type { ClassicalFitRecord } from '../../../common/routes/learningRouteTypes';
 import { countOf } from '../../../common/text/countTexts';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { formatParameterNumber, isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
 import { withoutFullStop } from './fitDisagreements';
 import type { FittedFactor, FittedModelSummary, FittedTerm } from './fittedModel';
-import { withMinusSign } from './learningTexts';
-
-/** A learned figure, with a true minus sign. */
-export function signedNumber(value: number | null | undefined): string {
-  return withMinusSign(formatParameterNumber(value));
-}
+import { joinWithAnd } from './learningTexts';
 
 /** "[−0.52, −0.24]"; "" without both ends. */
 export function fittedIntervalText({ lo, hi }: { lo?: number; hi?: number }): string {
-  return isFiniteNumber(lo) && isFiniteNumber(hi) ? `[${signedNumber(lo)}, ${signedNumber(hi)}]` : '';
+  return isFiniteNumber(lo) && isFiniteNumber(hi)
+    ? `[${formatParameterNumber(lo)}, ${formatParameterNumber(hi)}]`
+    : '';
 }
 
 /** Deviance, degrees of freedom, rows: large ones grouped and whole, others with two decimals at most. */
@@ -27,14 +25,22 @@ function fitStatisticText(value: unknown): string {
 export function fittedEquationText(terms: readonly FittedTerm[], factors: readonly FittedFactor[]): string {
   const pieces = [
     ...terms.map((term) => `${coefficientTerm(term)}${term.intercept ? '' : ` · ${term.label}`}`),
-    ...factors.map(({ name, random }) => (random ? `u(${name})` : name)),
+    ...factors.map(({ name, random, slopeOf }) =>
+      slopeOf ? `u(${name}, ${slopeOf}) · (${slopeOf} − average)` : random ? `u(${name})` : name,
+    ),
   ];
   return pieces.map((piece, i) => (i && !piece.startsWith('−') ? `+ ${piece}` : piece)).join('  ') || '0';
 }
 
+/** What the levels of a factor change, and where. */
+export function factorText({ name, slopeOf, at }: FittedFactor): string {
+  if (slopeOf) return `${name}: slope of ${slopeOf}`;
+  return at ? `${name}, at average ${joinWithAnd(at)}` : name;
+}
+
 function coefficientTerm({ intercept, label, mean, sd }: FittedTerm) {
   if (!isFiniteNumber(mean)) return intercept ? 'b₀' : `b(${label})`;
-  return `${signedNumber(mean)}${isFiniteNumber(sd) ? ` ± ${formatParameterNumber(sd)}` : ''}`;
+  return `${formatParameterNumber(mean)}${isFiniteNumber(sd) ? ` ± ${formatParameterNumber(sd)}` : ''}`;
 }
 
 /** The figures as a table to copy, in full precision. The spreads of random factors are left out. */
@@ -56,9 +62,9 @@ export function fittedModelTsv({ lines, terms, equations, extra }: FittedModelSu
     : [
         ...equations.flatMap(({ lhs, terms: own, factors }) => [
           ...own.map((term) => rowOf(lhs, term.label, term)),
-          ...factors.flatMap(({ name, levels }) =>
-            levels.map((term) =>
-              rowOf(lhs, `${name}: ${term.level}${term.reference ? ' (reference)' : ''}`, term),
+          ...factors.flatMap((factor) =>
+            factor.levels.map((term) =>
+              rowOf(lhs, `${factorText(factor)}: ${term.level}${term.reference ? ' (reference)' : ''}`, term),
             ),
           ),
         ]),
@@ -126,7 +132,7 @@ function varianceText({ anova = 'one-way', anovaF, anovaDfBetween, anovaDfWithin
       ? ` on ${fitStatisticText(anovaDfBetween)} and ${fitStatisticText(anovaDfWithin)} df`
       : '';
   const p = isFiniteNumber(anovaP) ? `, p = ${smallProbabilityText(anovaP)}` : '';
-  return `${anova} ANOVA: F = ${signedNumber(anovaF)}${freedom}${p}`;
+  return `${anova} ANOVA: F = ${formatParameterNumber(anovaF)}${freedom}${p}`;
 }
 
 function smallProbabilityText(p: number) {

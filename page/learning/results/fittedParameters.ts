@@ -3,12 +3,12 @@ import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { LearningConstruct, SeriesSpec } from '../../../common/document/learningTypes';
 import { learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { seriesKindEntry } from '../../../common/learning/timeSeriesCatalogue';
-import type { PriorDescription } from '../../../common/routes/learningRouteTypes';
+import type { ClassicalTerm, PriorDescription } from '../../../common/routes/learningRouteTypes';
 import { countOf } from '../../../common/text/countTexts';
 import { describeConstructData, hasValue } from '../../engine/constructs/constructLabels';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { seriesModelLabel } from '../../rules/networks/seriesLabels';
-import { classicalTermFigures, classicalTermOf } from './classicalFigures';
+import { classicalTermFigures, classicalTermOf, nodeOfTerm } from './classicalFigures';
 import { findFitDisagreements } from './fitDisagreements';
 import type { EngineAnswers, FittedModelSummary, FittedTerm } from './fittedModel';
 import { ciMethods, estimatesPending, joinWithAnd } from './learningTexts';
@@ -22,8 +22,8 @@ export function describeFittedKind(
 ): FittedModelSummary {
   if (construct.kind === 'timeSeries') return describeTimeSeriesFit(model, construct, answers);
   const words = `${learningKindTitle(construct.kind, learningPreset(construct))}: ${describeConstructData(construct)}.`;
-  const rows = construct.spec.rows?.length ?? 0;
-  return describeFittedParameters(model, construct, answers, { words, rows });
+  const { rows = [], table = rows } = construct.spec;
+  return describeFittedParameters(model, construct, answers, { words, rows: table.length });
 }
 
 interface Stated {
@@ -54,7 +54,7 @@ function describeFittedParameters(
   const shown = new Set(terms.map(({ id }) => id));
   const network = networkById(model, construct.network);
   const nameOf = (id: string) => network?.nodes.find((node) => node.id === id)?.name || id;
-  const isOther = ({ id, node }: { id: string; node?: string }) => !shown.has(node ?? id);
+  const isOther = (term: ClassicalTerm) => !shown.has(nodeOfTerm(term));
   return {
     words,
     lines: (priors?.model ?? []).filter((line) => !(skipsExactLines && isSolutionLine(line, priors!))),
@@ -69,7 +69,7 @@ function describeFittedParameters(
       seComing: estimatesPending(classical),
       classicalOther: classical.terms.filter(isOther).flatMap((term) => {
         const { estimate, se } = classicalTermFigures(term) ?? {};
-        return estimate === undefined ? [] : [{ name: nameOf(term.node ?? term.id), estimate, se }];
+        return estimate === undefined ? [] : [{ name: nameOf(nodeOfTerm(term)), estimate, se }];
       }),
     }),
     disagreements:

@@ -134,7 +134,7 @@ function leftSide(
 
 /** The grouping factors, then the interactions, whose first levels have no effect of their own either. */
 function fittedFactors(
-  { factors = [] }: Partial<GlmSpec>,
+  { factors = [], covariates = [] }: Partial<GlmSpec>,
   { terms, references, spreads }: RegressionTerms,
   equation: RegressionEquation,
   reader: FigureReader,
@@ -145,12 +145,30 @@ function fittedFactors(
     ...factors.filter(({ interaction }) => !interaction),
     ...factors.filter(({ interaction }) => interaction),
   ];
-  return ordered.map(({ name, effect, interaction }) => {
+  return ordered.flatMap(({ name, effect, interaction, slopes = [] }) => {
     const random = !interaction && effect !== 'fixed';
     const spread = spreads.find(({ factor, slopeOf }) => factor === name && slopeOf === undefined);
-    return {
+    const read = (term: RegressionTerm, isSlope: boolean) => {
+      const level = term.level ?? '';
+      return { ...reader.read(coefficientId(term, equation), level, isSlope), level };
+    };
+    const ofSlopes = interaction ? [] : slopes.filter((slope) => covariates.includes(slope));
+    const varying = ofSlopes.map((slope): FittedFactor => {
+      const isOwn = (each: { factor?: string; slopeOf?: number }) =>
+        each.factor === name && each.slopeOf === covariates.indexOf(slope);
+      const slopeSpread = spreads.find(isOwn);
+      return {
+        ...{ name, random, slopeOf: slope },
+        levels: terms
+          .filter((term) => isOwn(term) && reader.has(coefficientId(term, equation)))
+          .map((term) => read(term, true)),
+        ...(slopeSpread && { spread: reader.read(slopeSpread.id, `τ (${name}, ${slope})`, true) }),
+      };
+    });
+    const own: FittedFactor = {
       name,
       random,
+      ...(ofSlopes.length && { at: ofSlopes }),
       levels: [
         ...references.filter(ofFactor(name)).map((term) => {
           const level = term.level ?? '';
@@ -165,13 +183,11 @@ function fittedFactors(
         ...terms
           .filter(ofFactor(name))
           .filter((term) => reader.has(coefficientId(term, equation)))
-          .map((term) => {
-            const level = term.level ?? '';
-            return { ...reader.read(coefficientId(term, equation), level), level };
-          }),
+          .map((term) => read(term, false)),
       ],
       ...(random && spread && { spread: reader.read(spread.id, `τ (${name})`) }),
     };
+    return [own, ...varying];
   });
 }
 

@@ -1,6 +1,7 @@
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { exactPercentile } from '../../../common/results/percentileReading';
 import type { ClassicalFitRecord } from '../../../common/routes/learningRouteTypes';
+import { withMinusSign } from '../../../common/text/minusSign';
 
 /** The central interval that holds this share of the probability, where the result has both of its percentiles. */
 export function centralInterval(
@@ -31,11 +32,6 @@ export function formatCoefficient(x: number): string {
   const text =
     size !== 0 && (size < 1e-4 || size >= 1e6) ? x.toExponential(2) : String(Number(x.toPrecision(3)));
   return withMinusSign(text);
-}
-
-/** A true minus sign before the number. */
-export function withMinusSign(text: string) {
-  return text.replace(/^-/, '−');
 }
 
 /** How the intervals of a classical fit were made, each way once; nothing when it has none. */

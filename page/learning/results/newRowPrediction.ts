@@ -23,7 +23,8 @@ export function describeNewRowPrediction(model: Model, construct: LearningConstr
 }
 
 function rowText(spec: Partial<GlmSpec>) {
-  const { x = [], levels = [] } = spec.predict ?? {};
+  const { x = [], levels = [], exposure = 1 } = spec.predict ?? {};
+  const hasExposure = spec.rows?.some((row) => row.exposure !== undefined);
   const rows = regressionRows(spec);
   const parts = [
     ...(spec.covariates ?? []).map((name, i) => `${name} = ${x[i] ?? '?'}`),
@@ -31,6 +32,7 @@ function rowText(spec: Partial<GlmSpec>) {
       if (levels[i]) return `${name} ${levels[i]}`;
       return effect === 'fixed' ? `${name} ${rows.levels.get(name)?.[0] ?? ''}`.trimEnd() : `a new ${name}`;
     }),
+    ...(hasExposure ? [`an exposure of ${exposure}`] : []),
   ];
   return parts.join(', ') || 'the intercept only';
 }

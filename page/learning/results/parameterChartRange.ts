@@ -1,5 +1,7 @@
+import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { type PercentileGrid, percentileGrid } from '../../../common/results/percentileReading';
+import { kernelDensity } from '../../../common/results/kernelDensity';
+import { gridValueAt, type PercentileGrid, percentileGrid } from '../../../common/results/percentileReading';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
 import type { NodeChartInput } from '../../widgets/charts/nodeChartInput';
@@ -7,6 +9,7 @@ import type { ParameterRow } from './parameterRows';
 
 /** An interval that reaches this many times beyond its centre is drawn on a logarithmic axis. */
 const LOG_RANGE_RATIO = 50;
+const LOG_NOTE = 'log scale';
 
 interface ChartedFigure {
   lo: number;
@@ -30,6 +33,44 @@ export function parameterChartFrame(
   return supportedChartRange({ lo, hi, median, pct, support: axisBounds });
 }
 
+/** A distribution that takes less of a common axis would be a mere line. */
+const LEAST_SHARE = 1 / 50;
+
+/** The axes of the same figure in several groups: one for all, so that they can be compared. */
+export function commonFrames(
+  charts: readonly { frame: ChartFrame; statistics?: SummaryStatistics | null }[],
+): ChartFrame[] {
+  const own = charts.map(({ frame }) => frame);
+  const lo = Math.min(...own.map((frame) => frame.lo));
+  const hi = Math.max(...own.map((frame) => frame.hi));
+  const log = own.some((frame) => frame.log);
+  const width = ({ lo: from, hi: to }: Pick<ChartFrame, 'lo' | 'hi'>) =>
+    log ? Math.log(to / from) : to - from;
+  if ((log && lo <= 0) || own.some((frame) => width(frame) < LEAST_SHARE * width({ lo, hi }))) return own;
+  return charts.map(({ statistics }) => {
+    const note = log ? LOG_NOTE : truncationNote(percentileGrid(statistics), lo, hi);
+    return { lo, hi, log, note };
+  });
+}
+
+/** Even shares of a distribution, in percent. */
+const SHARES = Array.from({ length: 99 }, (_, i) => i + 1);
+
+/**
+ * The distribution with a curve for its axis. One whose places are even on a plain axis is a ramp and a comb of spikes on
+ * a logarithmic one; there it is made of the logarithms.
+ */
+export function onAxis(input: NodeChartInput, frame: ChartFrame | null): NodeChartInput {
+  if (!frame?.log) return input;
+  const values = SHARES.map((percent) => gridValueAt(input.summaryStatistics, percent) ?? 0);
+  const curve = values[0] > 0 ? kernelDensity(values.map(Math.log)) : null;
+  if (!curve) return input;
+  return {
+    ...input,
+    smoothCurve: curve.map(([place, density]) => [Math.exp(place), density / Math.exp(place)]),
+  };
+}
+
 /** Never beyond the values that are possible. */
 export function supportedChartRange({
   support,
@@ -50,7 +91,7 @@ export function chartRangeFor(figure: ChartedFigure): ChartFrame {
   const spansMagnitudes = hi / centre > LOG_RANGE_RATIO || centre / lo > LOG_RANGE_RATIO;
   if (lo > 0 && centre > 0 && hi > lo && spansMagnitudes) {
     const room = (hi / lo) ** 0.1;
-    return { lo: lo / room, hi: hi * room, log: true, note: 'log scale' };
+    return { lo: lo / room, hi: hi * room, log: true, note: LOG_NOTE };
   }
   const span = hi > lo ? hi - lo : Math.abs(hi) * 0.2 || 1;
   const at = (percent: number) => pct.find(([each]) => each === percent)?.[1];

@@ -32,6 +32,15 @@ test('what was learned stands in its block; working nodes, inputs and other step
   expect(credibleRows(model, construct, 0.9)[1]).not.toHaveProperty('lo');
 });
 
+test('an effect says when it is one for each standard deviation', () => {
+  const namesWith = (scale: 'raw' | 'standardised') => {
+    const roles = { b_x: { role: 'parameter', scale } };
+    const { model, construct } = learnedModel({ kind: 'glm', spec: {}, roles, results: { b_x: figure(1) } });
+    return credibleRows(model, construct).map(({ name }) => name.endsWith(', per SD'));
+  };
+  expect([namesWith('raw'), namesWith('standardised')]).toEqual([[false], [true]]);
+});
+
 const row = (nodeId: string, name = nodeId) => ({
   ...{ nodeId, name, role: 'parameter', block: 'parameters' as const },
   ...{ mean: -0.1 + 0.3, sd: 1e-7, exact: false },

@@ -8,6 +8,7 @@ import { tsvFromRows } from '../../kit/text/clipboardText';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { type NodeChartInput, nodeChartInput } from '../../widgets/charts/nodeChartInput';
+import { markedScale } from './figureMarks';
 import { centralInterval } from './learningTexts';
 
 export type ParameterBlock = 'parameters' | 'population' | 'predictions';
@@ -55,7 +56,12 @@ export function credibleRows(model: Model, construct: LearningConstruct, level =
   return network.nodes.flatMap(({ id, name }) => {
     const block = blockOfNode(construct, { id, name });
     if (!block) return [];
-    const row = { nodeId: id, name: name || id, role: roles[id].role ?? '', block };
+    // The same effect stands elsewhere on the page for each unit of its covariate.
+    const isPerSD = markedScale(roles[id]) === 'perSD' && id.startsWith('b_');
+    const row = {
+      ...{ nodeId: id, role: roles[id].role ?? '', block },
+      name: `${name || id}${isPerSD ? ', per SD' : ''}`,
+    };
     return { ...row, ...figuresOf(nodeResult(dataSet, networkId, id), level) };
   });
 }

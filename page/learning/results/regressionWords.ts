@@ -64,11 +64,11 @@ function priorWords(
   family: string,
 ) {
   if (coefPrior?.treatment === 'learned') return 'The coefficients share a learned scale (ridge).';
-  const isStandardised = standardise !== false;
-  // Then the outcome is standardised too.
+  const typed = coefPrior?.scale && coefPrior.scale > 0 ? coefPrior.scale : undefined;
+  // Without a scale of their own, coefficients in any unit are what they are on standardised covariates.
+  const isStandardised = standardise !== false || typed === undefined;
   const unit = isStandardised && family === 'gaussian' ? ' in standard deviations of the outcome' : '';
-  const scale = coefPrior && coefPrior.scale > 0 ? coefPrior.scale : 2.5;
-  const law = `Coefficients Normal(0, ${scale}²)${unit}`;
+  const law = `Coefficients Normal(0, ${typed ?? 2.5}²)${unit}`;
   const own = Object.keys(coefPriors ?? {}).length ? ', some with their own priors' : '';
   return `${law}${isStandardised && covariates.length ? ' on standardised covariates' : ''}${own}.`;
 }

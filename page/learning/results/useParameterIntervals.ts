@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
-import { hasPercentileGrid } from '../../../common/results/percentileReading';
+import { storedDistribution } from '../../../common/results/distribution';
 import { firstCase, nodeResult } from '../../engine/constructs/learningNetworks';
 import { evaluateLaw } from '../../engine/routes/evaluateRoute';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
@@ -10,7 +10,7 @@ import type { ParameterRow } from './parameterRows';
 /** So many intervals are asked for at a time. */
 const INTERVAL_REQUEST_LIMIT = 6;
 
-/** A row whose result can tell its interval, though not at a glance. */
+/** A row of which the engine has to be asked. */
 interface OpenInterval {
   nodeId: string;
   statistics: SummaryStatistics;
@@ -25,10 +25,11 @@ interface FilledIntervals {
 /** The rows with the intervals that their stored percentiles lack, as far as the engine gives them. */
 export function useParameterIntervals(
   model: Model,
-  rows: ParameterRow[],
+  stored: ParameterRow[],
   networkId: string,
   level: number,
 ): ParameterRow[] {
+  const rows = stored.map((row) => withOwnInterval(model, row, networkId, level));
   const open = openIntervals(model, rows, networkId);
   const key = `${level}|${open.map(({ nodeId }) => nodeId).join()}`;
   const [held, setHeld] = useState<{ key: string } & FilledIntervals>();
@@ -48,12 +49,21 @@ export function useParameterIntervals(
   return rows.map((row) => (ids.has(row.nodeId) ? withInterval(row, held) : row));
 }
 
+/** Every result but an exact law tells its interval itself. */
+function withOwnInterval(model: Model, row: ParameterRow, networkId: string, level: number): ParameterRow {
+  const result = nodeResult(firstCase(model), networkId, row.nodeId);
+  if (row.lo !== undefined || row.states || !result || result.summaryStatistics?.exactForm) return row;
+  const law = storedDistribution(result, { type: 'ContinuousInterval' });
+  const [lo, hi] = [(1 - level) / 2, (1 + level) / 2].map((share) => law?.quantile(share));
+  return isFiniteNumber(lo) && isFiniteNumber(hi) ? { ...row, lo, hi } : row;
+}
+
 function openIntervals(model: Model, rows: readonly ParameterRow[], networkId: string): OpenInterval[] {
   const dataSet = firstCase(model);
   return rows.flatMap(({ nodeId, lo, states }) => {
     if (lo !== undefined || states) return [];
     const statistics = nodeResult(dataSet, networkId, nodeId)?.summaryStatistics;
-    return statistics && hasPercentileGrid(statistics) ? [{ nodeId, statistics }] : [];
+    return statistics?.exactForm ? [{ nodeId, statistics }] : [];
   });
 }
 

@@ -20,13 +20,14 @@ import { useBuilderDataTable } from '../builders/useBuilderDataTable';
 import { WholeNumberField } from '../builders/WholeNumberField';
 import { SeriesInputsStep, SeriesOutcomeStep, TimeColumn } from './SeriesColumnSteps';
 import { SeriesModelStep } from './SeriesModelStep';
-import { seriesColumns, seriesRoles } from './seriesColumns';
+import { seriesColumns, seriesRoles, timesOfRows } from './seriesColumns';
 import {
   newSeriesForm,
   type SeriesForm,
   storedSeriesForm,
   testTexts,
   withoutSeriesColumns,
+  withSeason,
 } from './seriesForm';
 import { seriesSpec } from './seriesSpec';
 
@@ -39,20 +40,29 @@ const useStyles = makeStyles({
 /** Learns how values in the order of time go on. */
 export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningBuilderProps) {
   const styles = useStyles();
-  const [form, setForm] = useState(() => openedForm(editId, preset));
+  const [chosen, setChosen] = useState(() => openedForm(editId, preset));
   const [typedName, setTypedName] = useState<string>();
-  const change = (part: Partial<SeriesForm>) => setForm((now) => ({ ...now, ...part }));
-  const entry = seriesKindEntry(form.kind)!;
+  const entry = seriesKindEntry(chosen.kind)!;
   const example = useMemo(() => parseDelimitedText(entry.example)!, [entry]);
   const data = useBuilderDataTable({
     editId,
     example,
-    onOtherData: () => setForm(withoutSeriesColumns),
+    onOtherData: () => setChosen(withoutSeriesColumns),
   });
   const { table, source, isExample } = data;
-  const columns = useMemo(() => seriesColumns(form, table), [form, table]);
+  const columns = useMemo(() => seriesColumns(chosen, table), [chosen, table]);
+  const { season } = timesOfRows(columns, table);
+  const form = useMemo(() => withSeason(chosen, season), [chosen, season]);
+  const change = (part: Partial<SeriesForm>) => {
+    const setsSeason = 'period' in part || 'harmonics' in part;
+    setChosen((now) => ({
+      ...(setsSeason ? { ...withSeason(now, season), isSeasonSet: true } : now),
+      ...part,
+    }));
+  };
   const model = useModelStore((state) => state.model);
-  const name = builderName(model, editId, typedName, entry.label);
+  const [openedLabel] = useState(entry.label);
+  const name = builderName(model, editId, typedName, entry.label, openedLabel);
   const { busy, error, analyse } = useBuilderAnalysis(editId, onClose);
 
   // Counts of a made-up test say nothing about the user's own.
@@ -115,7 +125,7 @@ export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningB
                   words={words}
                 />
                 {table.rows.length > 0 && (
-                  <TimeColumn {...step} onTurnRound={() => data.changeRows((rows) => rows.toReversed())} />
+                  <TimeColumn {...step} changeRows={data.changeRows} isFiltered={!!data.data.rows} />
                 )}
               </div>
             ),

@@ -3,13 +3,14 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import { isMultiSeriesKind, takesTrialsColumn } from '../../../common/learning/seriesKinds';
 import { Banner } from '../../kit/blocks/Banner';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { ROW_ORDER_PROBLEMS, rowsInOrder } from '../../model/dataTables/timeOrder';
+import { missingStepsText } from '../../model/dynamic/forecastTable';
 import { ColumnChoice } from '../builders/ColumnChoice';
 import { looksLikeRowId } from '../data/columnProfile';
 import { DataInputTable } from '../data/DataInputTable';
 import { useColumnFacts } from '../data/useColumnFacts';
-import { isNewestFirst, type SeriesColumns } from './seriesColumns';
+import { type SeriesColumns, timesOfRows } from './seriesColumns';
 import type { SeriesForm } from './seriesForm';
-import { NEWEST_FIRST } from './seriesSpec';
 
 const useStyles = makeStyles({
   step: { display: 'flex', flexDirection: 'column', gap: '10px', minWidth: 0 },
@@ -25,36 +26,81 @@ interface SeriesStepProps {
   change(part: Partial<SeriesForm>): void;
 }
 
-/** Which column tells the time, and whether the rows stand in its order. */
-export function TimeColumn({
-  columns,
-  table,
-  change,
-  onTurnRound,
-}: SeriesStepProps & { onTurnRound(): void }) {
+interface TimeColumnProps extends SeriesStepProps {
+  /** Changes the rows for this network, those that a filter leaves out included. */
+  changeRows(change: (rows: string[][]) => string[][]): void;
+  isFiltered: boolean;
+}
+
+/** Which column tells the time, and whether the rows follow it. */
+export function TimeColumn({ columns, table, change, changeRows, isFiltered }: TimeColumnProps) {
   const styles = useStyles();
+  const { time } = columns;
+  const { order, repeated, missing, unclear, unread } = timesOfRows(columns, table);
+  const isWrong = order !== undefined && order !== 'rising';
+  const putInOrder = (added?: string[]) =>
+    changeRows((rows) => rowsInOrder(table.columns, rows, time!, added));
   return (
     <>
       <div className={styles.row}>
         <ColumnChoice
           label="time"
-          tip="An optional column naming each time point (a date, a month): for the charts only; the rows must already be in time order."
+          tip="An optional column naming each time point (a date, a month): the rows must stand in its order, and dates tell how long a season is."
           value={columns.time}
           names={table.columns}
           mayBeNone
           onChange={(time) => change({ time })}
         />
       </div>
-      {isNewestFirst(columns, table) && (
+      {isWrong && (
         <Banner
           intent="warning"
           actions={
-            <Button size="small" onClick={onTurnRound}>
-              Turn them round
-            </Button>
+            order !== 'several' && (
+              <Button
+                size="small"
+                onClick={() => (order === 'falling' ? changeRows((rows) => rows.toReversed()) : putInOrder())}
+              >
+                {order === 'falling' ? 'Turn them round' : 'Put them in order'}
+              </Button>
+            )
           }
         >
-          {NEWEST_FIRST}
+          {ROW_ORDER_PROBLEMS[order]}
+        </Banner>
+      )}
+      {!isWrong && repeated.length > 0 && (
+        <Banner intent="warning">
+          Several rows have the same time ({missingStepsText({ missing: repeated })}). Each row is one step of
+          the series.
+        </Banner>
+      )}
+      {!isWrong && missing.length > 0 && (
+        <Banner
+          intent="warning"
+          actions={
+            // A regressor would need its value there, and a filter its own.
+            !columns.covariates.length &&
+            !isFiltered && (
+              <Button size="small" onClick={() => putInOrder(missing)}>
+                Insert {missing.length === 1 ? 'it' : 'them'}, blank
+              </Button>
+            )
+          }
+        >
+          The column {time} skips {missingStepsText({ missing })}. Each row is one step, so the rows either
+          side of a skip are taken as neighbouring steps.
+        </Banner>
+      )}
+      {unclear && (
+        <Banner intent="warning">
+          Nothing in the column {time} tells whether {unclear} begins with the day or with the month. Dates as
+          2024-12-31 are always clear.
+        </Banner>
+      )}
+      {unread && (
+        <Banner intent="warning">
+          “{unread}” in the column {time} is no date that can be read, so its row keeps its place.
         </Banner>
       )}
     </>
@@ -134,7 +180,7 @@ const FUTURE = 'the forecast needs their future values: rows at the end with the
 export function SeriesInputsStep({ form, columns, table, change }: SeriesStepProps) {
   const styles = useStyles();
   const { candidates, covariates } = columns;
-  const { facts } = useColumnFacts(table.rows, table.columns.length);
+  const { facts } = useColumnFacts(table);
   const factsOf = (name: string) => facts[table.columns.indexOf(name)];
   const isStateSpace = form.kind === 'stateSpace';
   const setUsed = (name: string, isUsed: boolean) =>

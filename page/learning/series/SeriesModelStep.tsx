@@ -1,6 +1,6 @@
-import { Checkbox, Input, makeStyles, Textarea } from '@fluentui/react-components';
-import { useMemo } from 'react';
+import { Checkbox, makeStyles, Textarea } from '@fluentui/react-components';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
@@ -42,7 +42,6 @@ export function SeriesModelStep({ form, test, spec, problem, change }: SeriesMod
   const meta = useFunctionsMeta();
   const settings = SERIES_SETTINGS.filter(({ isShown }) => isShown(form));
   const { kind, priors } = form;
-  const specKey = useMemo(() => spec && JSON.stringify(spec), [spec]);
   const setPrior = (key: string, law: string | null) => {
     const { [key]: _before, ...others } = priors;
     change({ priors: law === null ? others : { ...others, [key]: law } });
@@ -59,10 +58,10 @@ export function SeriesModelStep({ form, test, spec, problem, change }: SeriesMod
       {kind === 'stateSpace' && <Matrices {...{ form, change }} />}
       {kind === 'proportions' && <ImperfectTest test={test} onChange={(own) => change({ test: own })} />}
       <h3 className={styles.heading}>Priors</h3>
-      {specKey ? (
+      {spec ? (
         <PriorDefaultsPanel
           construct="timeSeries"
-          specKey={specKey}
+          spec={spec}
           overrides={priors}
           setOverride={setPrior}
           meta={meta}
@@ -180,13 +179,12 @@ function ImperfectTest({ test, onChange }: ImperfectTestProps) {
           {TEST_COUNTS.map(([member, label]) => (
             <LabelledField key={member} label={label}>
               {(id) => (
-                <Input
+                <NumberTextInput
                   id={id}
-                  size="small"
                   inputMode="numeric"
                   className={styles.count}
                   value={test[member]}
-                  onChange={(_, { value }) => onChange({ ...test, [member]: value })}
+                  onText={(text) => onChange({ ...test, [member]: text })}
                 />
               )}
             </LabelledField>

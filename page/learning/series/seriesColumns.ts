@@ -1,7 +1,8 @@
 import type { DataTable, StatedDataRoles } from '../../../common/document/documentTypes';
 import { isMultiSeriesKind, takesRegressors, takesTrialsColumn } from '../../../common/learning/seriesKinds';
-import { columnFacts, numberOrNull } from '../../model/dataTables/columnTypes';
-import { TIME_COLUMN_NAMES, timeAxisValues } from '../../model/dataTables/timeAxis';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
+import { columnTimes, TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
+import { type TimeOrder, timeOrder } from '../../model/dataTables/timeOrder';
 import { isNumericColumn } from '../data/columnProfile';
 import type { SeriesForm } from './seriesForm';
 
@@ -36,7 +37,9 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
   const named = (pattern: RegExp, among = columns) => among.find((name) => pattern.test(name.trim()));
 
   const time = chosen(form.time, () =>
-    isColumn(stated.timeColumn) ? stated.timeColumn : named(TIME_COLUMN_NAMES),
+    isColumn(stated.timeColumn)
+      ? stated.timeColumn
+      : (named(TIME_COLUMN_NAMES) ?? columns.find((name) => holdsDates(table, name))),
   );
   const others = columns.filter((name) => name !== time);
   if (isMultiSeriesKind(kind)) {
@@ -86,18 +89,21 @@ export function seriesRoles(columns: SeriesColumns): Record<string, string | und
   };
 }
 
-/** Whether each row is older than the one above it. Months that begin again with 1 are not. */
-export function isNewestFirst({ time }: SeriesColumns, { columns, rows }: DataTable): boolean {
-  if (time === undefined || rows.length < 2) return false;
-  const column = columns.indexOf(time);
-  const falls = (some: string[][]) => {
-    const times = timeAxisValues(some.map((row) => row[column]));
-    return times.every((moment, i) => i === 0 || moment < times[i - 1]);
-  };
-  // Most tables are told by their first rows.
-  return falls(rows.slice(0, 2)) && falls(rows);
+/** What the chosen times say of the rows. */
+export function timesOfRows({ time }: SeriesColumns, table: DataTable): TimeOrder {
+  return time === undefined ? { repeated: [], missing: [] } : timeOrder(table, time);
+}
+
+const ROWS_THAT_TELL = 20;
+
+function holdsDates({ columns, rows }: DataTable, name: string): boolean {
+  const column = columns.indexOf(name);
+  const cells = rows.slice(0, ROWS_THAT_TELL).map((row) => row[column]);
+  const { times, areDates } = columnTimes(cells);
+  return areDates && times.every(Number.isFinite);
 }
 
 function hasNumber({ columns, rows }: DataTable, name: string): boolean {
-  return columnFacts(rows, columns.indexOf(name)).present.some((cell) => numberOrNull(cell) !== null);
+  const column = columns.indexOf(name);
+  return rows.some((row) => numberOrNull(row[column]) !== null);
 }

@@ -33,6 +33,8 @@ export interface SeriesForm extends SeriesNumbers, SeriesFlags {
   /** The laws that the user chose, by their place in the specification. */
   priors: Record<string, string>;
   typedFuture?: TypedFuture;
+  /** Until the user sets the season, its length follows from the dates. */
+  isSeasonSet?: boolean;
 }
 
 export interface SeriesNumbers {
@@ -76,7 +78,17 @@ export function newSeriesForm(preset: string | undefined): SeriesForm {
 /** The form without what was chosen for the columns of data that are gone. */
 export function withoutSeriesColumns(form: SeriesForm): SeriesForm {
   const { time: _time, value: _value, trials: _trials, series: _series, covariates: _names, ...rest } = form;
-  return rest;
+  return { ...rest, isSeasonSet: false };
+}
+
+/** In a longer season an effect for each step of it could not be learned. */
+const LONG_SEASON = 24;
+const FEW_WAVES = 2;
+
+/** The form with a season of so many steps, as the dates have it. */
+export function withSeason(form: SeriesForm, length: number | undefined): SeriesForm {
+  if (form.isSeasonSet || !length) return form;
+  return { ...form, period: length, harmonics: length > LONG_SEASON ? FEW_WAVES : 0 };
 }
 
 /** The form as it made a stored series from the data that it reads now. */
@@ -110,6 +122,7 @@ export function storedSeriesForm(spec: Partial<SeriesSpec>, { map }: DataSetChoi
     test: test ? testTexts(test) : null,
     matrices: inputsOfMatrices(spec.matrices ?? '').matrices,
     priors: Object.fromEntries(priors),
+    isSeasonSet: true,
   };
 }
 

@@ -4,8 +4,9 @@ import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import { TimeSeriesCatalogue } from '../../../common/learning/timeSeriesCatalogue';
 import { constructDataWithMap } from '../../model/dataTables/dataRoles';
+import { rowsInOrder, timeOrder } from '../../model/dataTables/timeOrder';
 import { seriesColumns } from './seriesColumns';
-import { newSeriesForm, type SeriesForm, storedSeriesForm, testTexts } from './seriesForm';
+import { newSeriesForm, type SeriesForm, storedSeriesForm, testTexts, withSeason } from './seriesForm';
 import { seriesSpec } from './seriesSpec';
 
 /** "a,b|1,2": a header and rows. */
@@ -100,10 +101,10 @@ test.each<[string, SeriesForm['kind'], Partial<SeriesForm>, string, string]>([
   ['newest first', 'localLevel', {}, 'date,value|2024-03-01,3|2024-02-01,2|2024-01-01,1', 'newest first'],
   ['a mistyped horizon', 'ar', { horizon: 1e9 }, 'y|1|2|3', 'At most 10,000 steps'],
   ['a node beyond it', 'ar', { forecastNodes: '6' }, 'y|1|2|3', 'steps between 1 and 5, separated'],
-  ['a text', 'ar', {}, 'month,value|1,1|2,n/a', 'Row 2: “n/a” is not a number.'],
+  ['a text', 'ar', {}, 'month,value|1,1|2,lost', 'Row 2: “lost” is not a number.'],
   ['too few rows ahead', 'ar', { covariates: ['price'] }, MONTHS, 'over the 5 steps: add 5 rows'],
   ['a blank regressor', 'ar', { covariates: ['p'] }, 'y,p|1,1|2,', 'Row 2: the regressor p is blank.'],
-  ['uneven times', 'tracking', {}, 'time,y|1,1|3,1|2,1', 'that increase row by row'],
+  ['uneven times', 'tracking', {}, 'time,y|1,1|3,1|3,1', 'that increase row by row'],
   ['no exposure', 'counts', {}, 'y,exposure|1,10|2,', 'Row 2: the exposure is blank.'],
   ['many lags', 'var', { order: 2 }, 'a,b,c,d|1,2,3,4', 'A VAR(2) of 4 series has 32 lag coefficients'],
   ['many trends', 'commonTrend', { trends: 2 }, 'a,b|1,2', '2 common trends need more than 2 series.'],
@@ -120,4 +121,48 @@ test.each<[string, SeriesForm['kind'], Partial<SeriesForm>, string, string]>([
   ],
 ])('%s is refused in words', (_case, kind, changes, text, message) => {
   expect(() => specOf(form(kind, changes), data(text))).toThrow(message);
+});
+
+const dated = (times: string[]) => data(['month,y', ...times.map((time, i) => `${time},${i}`)].join('|'));
+const MONTHLY = ['2024-01', '2024-02', '2024-03', '2024-04', '2024-05'];
+
+test.each([
+  ['newest first', MONTHLY.toReversed(), { order: 'falling' }],
+  ['in no order', ['01.03.2024', '01.01.2024', '01.02.2024'], { order: 'mixed', season: 12 }],
+  ['several series', [...MONTHLY, ...MONTHLY], { order: 'several' }],
+  [
+    'a gap and a double',
+    ['Jan 2024', 'Feb 2024', 'Feb 2024', 'Apr 2024'],
+    { repeated: ['Feb 2024'], missing: ['2024-03-01'] },
+  ],
+  [
+    'day first, as only so they are even',
+    ['01/10/2023', '01/11/2023', '01/01/2024'],
+    { order: 'rising', missing: ['01/12/2023'] },
+  ],
+  ['either day or month first', ['01/02/2024', '02/02/2024', '03/02/2024'], { unclear: '01/02/2024' }],
+  ['one of them no date', ['2024-02-28', '2024-02-30', '2024-03-01'], { unread: '2024-02-30' }],
+  ['weeks', ['2024-01-01', '2024-01-08', '2024-01-15'], { season: 52 }],
+  ['days', ['3 Jan 2024', '4 Jan 2024', '5 Jan 2024'], { season: 7 }],
+  ['quarters', ['2023Q3', '2023Q4', '2024Q1'], { season: 4 }],
+  ['hours', ['2024-01-01 22:00', '2024-01-01 23:00', '2024-01-02 00:00'], { season: 24 }],
+  ['years with months', ['1949', '1949.0833', '1949.1667'], { season: 12 }],
+  ['months that begin again', ['11', '12', '1', '2', '11'], { repeated: [], missing: [] }],
+])('dates: %s', (_, times, found) => {
+  expect(timeOrder(dated(times), 'month')).toMatchObject(found);
+});
+
+test('the season follows from the dates until it is set, and rows out of order are refused', () => {
+  const weekly = withSeason(form('seasonal'), 52);
+  expect(weekly).toMatchObject({ period: 52, harmonics: 2 });
+  expect(withSeason({ ...weekly, period: 26, isSeasonSet: true }, 12).period).toBe(26);
+  expect(() => specOf(form('ar'), dated(['2024-03', '2024-01', '2024-02']))).toThrow(
+    'not stand in the order of time',
+  );
+  const rows = [
+    ['2024-03', 'c'],
+    ['', 'x'],
+    ['2024-01', 'a'],
+  ];
+  expect(rowsInOrder(['t', 'y'], rows, 't', ['2024-02']).map(([, y]) => y)).toEqual(['a', '', 'c', 'x']);
 });

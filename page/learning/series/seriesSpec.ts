@@ -11,15 +11,14 @@ import {
   takesSeriesOrder,
 } from '../../../common/learning/seriesKinds';
 import type { TestValidation } from '../../../common/learning/timeSeriesCatalogue';
-import { MOST_FORECAST_STEPS } from '../../data/timeTable/forecastTable';
 import { withTypedFuture } from '../../engine/constructs/typedFuture';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { injectDataTable } from '../../model/dataTables/constructTables';
 import { timeAxisValues } from '../../model/dataTables/timeAxis';
-import { isNewestFirst, type SeriesColumns, seriesRoles } from './seriesColumns';
+import { ROW_ORDER_PROBLEMS } from '../../model/dataTables/timeOrder';
+import { MOST_FORECAST_STEPS } from '../../model/dynamic/forecastTable';
+import { type SeriesColumns, seriesRoles, timesOfRows } from './seriesColumns';
 import type { SeriesForm, TestTexts } from './seriesForm';
-
-export const NEWEST_FIRST = 'The rows stand newest first. A series begins with its oldest value.';
 
 const MOST_SERIES = 4;
 /** More coefficients of previous values cannot be learned together. */
@@ -49,7 +48,8 @@ export function seriesSpec(
   if (horizon > MOST_FORECAST_STEPS)
     throw new Error(`At most ${MOST_FORECAST_STEPS.toLocaleString('en-GB')} steps can be forecast.`);
   const forecastNodes = stepsWithNodes(form);
-  if (isNewestFirst(columns, table)) throw new Error(NEWEST_FIRST);
+  const orderProblem = ROW_ORDER_PROBLEMS[timesOfRows(columns, table).order ?? 'rising'];
+  if (orderProblem) throw new Error(orderProblem);
   const isMulti = isMultiSeriesKind(kind);
   if (isMulti) checkSeveral(form, columns, table, context);
   else checkOne(form, columns, table, context);

@@ -1,4 +1,4 @@
-import { columnCells, columnFacts, guessColumnType, numbersIn } from './columnTypes';
+import { columnCells, columnFacts, guessColumnType, numbersIn, numbersInColumn } from './columnTypes';
 
 const BINS = 12;
 
@@ -31,7 +31,8 @@ export function summariseColumn(cells: readonly string[], numbers = numbersIn(ce
     : { kind: 'category', count, missing, levels };
 }
 
-function levelCounts(cells: readonly string[]) {
+/** The different texts and how often each occurs, the most frequent first. */
+export function levelCounts(cells: readonly string[]) {
   const counts = new Map<string, number>();
   for (const cell of cells) {
     const text = cell.trim();
@@ -40,9 +41,8 @@ function levelCounts(cells: readonly string[]) {
   return [...counts].map(([label, n]) => ({ label, n })).sort((a, b) => b.n - a.n);
 }
 
-/** Puts the values in order. */
-function spreadOf(values: Float64Array) {
-  values.sort();
+function spreadOf(numbers: Float64Array) {
+  const values = numbers.toSorted();
   const [min, max] = [values[0], values.at(-1)!];
   const middle = values.length / 2;
   const median = (values[Math.ceil(middle) - 1] + values[Math.floor(middle)]) / 2;
@@ -59,7 +59,7 @@ export function summariseColumnCached(rows: readonly string[][], column: number)
   let summary = peekColumnSummary(rows, column);
   if (summary) return summary;
   const cells = columnCells(rows, column);
-  const numbers = numbersIn(cells);
+  const numbers = numbersInColumn(rows, column);
   // Reading a long column's numbers takes longest, and its type rests on them too.
   columnFacts(rows, column).guess = guessColumnType(cells, numbers);
   summary = summariseColumn(cells, numbers);

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
 import { summariseColumn } from './columnSummaries';
-import { cellTypeProblem, columnLevels, guessColumnType } from './columnTypes';
+import {
+  cellTypeProblem,
+  columnLevels,
+  columnNumbers,
+  guessColumnType,
+  numbersInColumn,
+} from './columnTypes';
 import { filterRows } from './dataTables';
 import { timeAxisValues } from './timeAxis';
 
@@ -25,6 +31,17 @@ test.each([
   ['mid high', 'ranked', ['mid', 'high']],
 ])('the cells "%s" are %s', (cells, type, levels?: string[]) => {
   expect(guessColumnType(cells.split(' '))).toEqual({ type, ...(levels && { levels }) });
+});
+
+test('the numbers of a long column follow each edit, and the rows of before keep theirs', () => {
+  const rows = Array.from({ length: 6000 }, (_, i) => [String(i), i % 2 ? 'odd' : '']);
+  expect(columnNumbers(rows, 0)[7]).toBe(7);
+  const edited = rows.with(7, ['70', '3']);
+  const again = edited.with(7, ['x', '3']);
+  expect([columnNumbers(edited, 0)[7], columnNumbers(edited, 1)[7]]).toEqual([70, 3]);
+  expect(columnNumbers(again, 0).slice(6, 9)).toEqual(Float64Array.of(6, Number.NaN, 8));
+  expect(columnNumbers(rows, 0)[7]).toBe(7);
+  expect(numbersInColumn(again, 0)).toBeUndefined();
 });
 
 test('stated levels come first, and those that are gone drop out', () => {

@@ -64,6 +64,56 @@ export function numbersIn(cells: readonly string[]): Float64Array | undefined {
   return numbers.subarray(0, count);
 }
 
+type Rows = readonly string[][];
+
+const LONG = 5000;
+
+const numbersOfRows = new WeakMap<Rows, Map<number, Float64Array>>();
+let lastLongRows: WeakRef<Rows> | undefined;
+
+/** Each row's number in a column; NaN where there is none. Reading the texts of a long table takes longest. */
+export function columnNumbers(rows: Rows, column: number): Float64Array {
+  let columns = numbersOfRows.get(rows);
+  if (!columns) numbersOfRows.set(rows, (columns = numbersBeforeEdit(rows)));
+  if (rows.length >= LONG) lastLongRows = new WeakRef(rows);
+  let numbers = columns.get(column);
+  if (!numbers) columns.set(column, (numbers = Float64Array.from(rows, (row) => numberIn(row[column]))));
+  return numbers;
+}
+
+/** The numbers of a column whose other cells are blank; nothing when one of those holds something else. */
+export function numbersInColumn(rows: Rows, column: number): Float64Array | undefined {
+  // Most columns of text are told by their first cell.
+  const first = rows.find((row) => row[column]?.trim());
+  if (first && numberOrNull(first[column]) === null) return undefined;
+  const numbers = columnNumbers(rows, column);
+  if (!numbers.includes(Number.NaN)) return numbers;
+  const isText = (number: number, i: number) => Number.isNaN(number) && !!rows[i][column]?.trim();
+  return numbers.some(isText) ? undefined : numbers.filter((number) => !Number.isNaN(number));
+}
+
+function numberIn(cell: string | undefined) {
+  return numberOrNull(cell) ?? Number.NaN;
+}
+
+/** An edit makes new rows, but most are the ones that were read last. */
+function numbersBeforeEdit(rows: Rows): Map<number, Float64Array> {
+  const before = lastLongRows?.deref();
+  const known = before?.length === rows.length && numbersOfRows.get(before);
+  if (!known) return new Map();
+  const changed = [...rows.keys()].filter((i) => rows[i] !== before[i]);
+  if (changed.length * 2 > rows.length) return new Map();
+  // Each step of an edit would else keep numbers of its own.
+  numbersOfRows.delete(before);
+  return new Map(
+    Array.from(known, ([column, numbers]) => {
+      const own = numbers.slice();
+      for (const i of changed) own[i] = numberIn(rows[i][column]);
+      return [column, own];
+    }),
+  );
+}
+
 export function numberOrZero(cell: string | null | undefined): number {
   return numberOrNull(cell) ?? 0;
 }
@@ -101,22 +151,23 @@ interface ColumnFacts {
 }
 
 /** Rows are never changed in place, so what is known of them stays true. */
-const factsOfRows = new WeakMap<readonly string[][], Map<number, ColumnFacts>>();
+const factsOfRows = new WeakMap<Rows, Map<number, ColumnFacts>>();
 
-export function columnFacts(rows: readonly string[][], column: number): ColumnFacts {
+export function columnFacts(rows: Rows, column: number): ColumnFacts {
   let columns = factsOfRows.get(rows);
   if (!columns) factsOfRows.set(rows, (columns = new Map()));
   let facts = columns.get(column);
-  if (!facts) columns.set(column, (facts = factsWhenRead(() => columnCells(rows, column))));
+  if (!facts) columns.set(column, (facts = factsWhenRead(rows, column)));
   return facts;
 }
 
-function factsWhenRead(cells: () => string[]): ColumnFacts {
+function factsWhenRead(rows: Rows, column: number): ColumnFacts {
+  const cells = () => columnCells(rows, column);
   let guess: ColumnGuess | undefined;
   let present: string[] | undefined;
   return {
     get guess() {
-      return (guess ??= guessColumnType(cells()));
+      return (guess ??= guessColumnType(cells(), numbersInColumn(rows, column)));
     },
     set guess(known) {
       guess = known;
@@ -127,7 +178,7 @@ function factsWhenRead(cells: () => string[]): ColumnFacts {
   };
 }
 
-export function columnCells(rows: readonly string[][], column: number): string[] {
+export function columnCells(rows: Rows, column: number): string[] {
   return rows.map((row) => row[column] ?? '');
 }
 

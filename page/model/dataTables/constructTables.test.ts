@@ -20,6 +20,8 @@ import {
   unknownStatusProblem,
 } from './dataChecks';
 import { constructDataWithMap } from './dataRoles';
+import { dataToAnalyse, EXAMPLE_ORIGIN } from './dataToAnalyse';
+import { withRenamedColumns } from './renamedColumns';
 
 /** "a b|1 2|3 4": a header and rows; "_" is a blank cell. */
 function table(text: string, changes: Partial<DataTable> = {}): DataTable {
@@ -225,4 +227,31 @@ test('says what is wrong with columns and cells', () => {
   expect(listMappingProblems(learned, table('group site n x|a b 2 1'), split)).toEqual([
     'The data cannot be split by a column named “group”: give the column another name.',
   ]);
+});
+
+test('a renamed column is read on, also beside a new one; other data in its place are not', () => {
+  const before = table('site n x|a 9 1|b 8 2');
+  const binding = { id: 't', map: { trials: 'n', successes: 'x' }, rows: { column: 'site', only: ['a'] } };
+  const read = (text: string) => withRenamedColumns(binding, before, table(text));
+  expect(read('place n x|a 9 1|b 8 2').rows.column).toBe('place');
+  expect(read('site n failed|a 9 1|b 8 3').map.successes).toBe('failed');
+  expect(read('site new n failed|a 0 9 1|b 0 8 2').map.successes).toBe('failed');
+  expect(read('year cost units|2020 4 7|2021 5 3')).toBe(binding);
+});
+
+test('an analysis begins with the data that the user brought last, else with those analysed last', () => {
+  const [old, brought, example] = ['old', 'brought', 'example'].map((id) => ({
+    ...table('y|1'),
+    id,
+    name: id,
+  }));
+  const reads = { ...construct('normal'), dataTable: { id: 'old', map: {} } };
+  const first = (tables: DataTable[], seed?: string) =>
+    dataToAnalyse({ model: modelWith(reads, ...tables), dataSeed: seed ?? null, seedForAnalysis: !!seed })
+      ?.id;
+  const madeUp = { ...example, origin: EXAMPLE_ORIGIN };
+  expect(first([old, brought, madeUp])).toBe('brought');
+  expect(first([old, madeUp])).toBe('old');
+  expect(first([madeUp, { ...brought, rows: [['']] }])).toBeUndefined();
+  expect(first([old, brought], 'old')).toBe('old');
 });

@@ -26,18 +26,22 @@ const GROUP_ROLE: DataRole = {
   tip: 'Which group each row belongs to. Leave unmapped for one group.',
 };
 
+/** What trials and successes are called where failures are counted. */
+const countNames = ({ preset }: Partial<BetaBinomialSpec>) =>
+  preset === 'failureOnDemand' ? ['demands (n)', 'failures (x)'] : ['trials (n)', 'successes (x)'];
+
 const betaBinomial: DataRoleEntry<BetaBinomialSpec> = {
-  roles: () => [
+  roles: (spec) => [
     GROUP_ROLE,
     {
       key: 'trials',
-      label: 'trials (n)',
+      label: countNames(spec)[0],
       type: 'count',
       tip: 'The number of trials (demands, units tested) in each row. A range "15..30" or ">=10" when only bounds are known.',
     },
     {
       key: 'successes',
-      label: 'successes (x)',
+      label: countNames(spec)[1],
       type: 'count',
       tip: 'The number of successes (failures, positives) among the trials.',
     },
@@ -56,8 +60,8 @@ const betaBinomial: DataRoleEntry<BetaBinomialSpec> = {
       tip: 'Split each population again by this column (treatment, say): one population per pair of values.',
     },
   ],
-  extract: ({ rows = [], splitBy = [] }) => ({
-    columns: ['group', 'trials (n)', 'successes (x)', ...splitBy],
+  extract: ({ rows = [], splitBy = [], ...spec }) => ({
+    columns: ['group', ...countNames(spec), ...splitBy],
     rows: rows.map((row) => [
       cellText(row.group),
       trialBoundText(row.n, row.nBound),
@@ -200,6 +204,7 @@ const lifetime: DataRoleEntry<LifetimeSpec> = {
       key: 'status',
       label: LIFETIME_STATUS,
       type: 'status',
+      optional: true,
       tip: '1 (or failed) when the unit failed at its time; 0 (or working, survived, censored) when it was still working.',
     },
   ],
@@ -268,6 +273,7 @@ const reliabilityGrowth: DataRoleEntry<ReliabilityGrowthSpec> = {
       key: 'status',
       label: 'failure (1) / end of test (0)',
       type: 'status',
+      optional: true,
       tip: '1 for a failure at that time; 0 for the end of the test.',
     },
   ],

@@ -1,12 +1,37 @@
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
-import { numberOrNull } from './columnTypes';
+import { numberOrNull, numbersInColumn } from './columnTypes';
 import { dataRolesOf } from './dataRoles';
 import type { DataRole } from './dataRoleTable';
+import { filterRows } from './dataTables';
 import { readRows } from './readRows';
 import { isFailureWord, isSurvivalWord, statusCoding } from './roleCells';
+import { ROW_ORDER_PROBLEMS, timeOrder } from './timeOrder';
 
 type RoleMap = Record<string, string>;
+
+/** The last answer of each check for the rows, as a form asks again with every key. Rows are never changed in place. */
+const answers = new WeakMap<readonly string[][], Map<string, { question: string; answer: unknown }>>();
+
+function answerFor<Answer>(
+  check: string,
+  construct: LearningConstruct,
+  { rows, columns }: DataTable,
+  reads: unknown,
+  find: () => Answer,
+): Answer {
+  const question = JSON.stringify([
+    construct.kind,
+    construct.spec.family,
+    dataRolesOf(construct),
+    columns,
+    reads,
+  ]);
+  const known = answers.get(rows) ?? new Map<string, { question: string; answer: unknown }>();
+  answers.set(rows, known);
+  if (known.get(check)?.question !== question) known.set(check, { question, answer: find() });
+  return known.get(check)!.answer as Answer;
+}
 
 /** The rows that are left out because a cell is missing, and the labels of the roles that lack one. */
 export function countIncompleteRows(
@@ -15,8 +40,10 @@ export function countIncompleteRows(
   map: RoleMap,
   rows: RowsFilter | undefined = construct.dataTable?.rows,
 ): { rows: number; roles: string[] } {
-  const { incomplete } = readRows(construct, construct.spec, table, map, rows);
-  return { rows: incomplete.length, roles: [...new Set(incomplete.flat())] };
+  return answerFor('incomplete', construct, table, [map, rows], () => {
+    const { incomplete } = readRows(construct, construct.spec, table, map, rows);
+    return { rows: incomplete.length, roles: [...new Set(incomplete.flat())] };
+  });
 }
 
 type NormalDataShape =
@@ -86,7 +113,15 @@ export function listMappingProblems(construct: LearningConstruct, table: DataTab
       ? empty.map(({ key, label }) => `The column “${map[key]}” (for ${label}) has no values.`)
       : []),
     ...splitProblems(construct, map),
+    ...orderProblems(construct, table, map),
   ];
+}
+
+/** A series learned from rows out of order would be another one. */
+function orderProblems({ kind, dataTable }: LearningConstruct, table: DataTable, map: RoleMap): string[] {
+  if (kind !== 'timeSeries' || !table.columns.includes(map.time)) return [];
+  const { order = 'rising' } = timeOrder(filterRows(table, dataTable?.rows), map.time);
+  return [ROW_ORDER_PROBLEMS[order] ?? []].flat();
 }
 
 /** What a row of counts holds under names of its own, beside the columns that split it. */
@@ -100,26 +135,48 @@ function splitProblems({ kind }: LearningConstruct, map: RoleMap): string[] {
     .map((name) => `The data cannot be split by a column named “${name}”: give the column another name.`);
 }
 
-/** Cells that do not fit their role; rows are counted from 0. */
+/** Of a row, counted from 0. */
+interface RowProblem {
+  row: number;
+  reason: string;
+}
+
+/** Cells that do not fit their role, and successes without their trials. */
 export function listRowValueErrors(
   construct: LearningConstruct,
   table: DataTable,
   map: RoleMap,
-): { row: number; reason: string }[] {
-  const roles = dataRolesOf(construct).flatMap((role) => {
-    const column = table.columns.indexOf(map[role.key]);
-    return column < 0 ? [] : [{ role, column }];
+): RowProblem[] {
+  const problems = listCellProblems(construct, table, map);
+  const [trials, successes] = ['trials', 'successes'].map((key) => table.columns.indexOf(map[key]));
+  if (construct.kind !== 'betaBinomial' || trials < 0 || successes < 0) return problems;
+  const impossible = table.rows.flatMap((cells, row) => {
+    const [n, x] = [cells[trials], cells[successes]].map((cell) => numberOrNull(cell?.trim() || '0'));
+    if (n === null || x === null || x <= n) return [];
+    return [{ row, reason: `successes (${x}) are more than the trials (${n})` }];
   });
-  const columnOf = (sought: string) => roles.find(({ role }) => role.key === sought)?.column;
-  const [trials, successes] = construct.kind === 'betaBinomial' ? ['trials', 'successes'].map(columnOf) : [];
+  return [...problems, ...impossible].sort((a, b) => a.row - b.row);
+}
 
-  return table.rows.flatMap((cells, row) => {
-    const reasons = roles.flatMap(({ role, column }) => cellProblem(role, cells[column]?.trim() ?? '') ?? []);
-    if (trials !== undefined && successes !== undefined) {
-      const [n, x] = [cells[trials], cells[successes]].map((cell) => numberOrNull(cell?.trim() || '0'));
-      if (n !== null && x !== null && x > n) reasons.push(`successes (${x}) are more than the trials (${n})`);
-    }
-    return reasons.map((reason) => ({ row, reason }));
+/** Cells that cannot be read as what their column is for. */
+export function listCellProblems(construct: LearningConstruct, table: DataTable, map: RoleMap): RowProblem[] {
+  return answerFor('cells', construct, table, map, () => {
+    const roles = dataRolesOf(construct).flatMap((role) => {
+      const column = table.columns.indexOf(map[role.key]);
+      return column < 0 || !(role.type === 'number' || role.type === 'count') ? [] : [{ role, column }];
+    });
+    // Most columns have none, which is found quickly.
+    const doubtful = roles.filter(({ role, column }) => {
+      const numbers = numbersInColumn(table.rows, column);
+      return !numbers?.every((value) => role.type === 'number' || (Number.isInteger(value) && value >= 0));
+    });
+    if (!doubtful.length) return [];
+    return table.rows.flatMap((cells, row) =>
+      doubtful.flatMap(({ role, column }) => {
+        const reason = cellProblem(role, cells[column]?.trim() ?? '');
+        return reason ? [{ row, reason }] : [];
+      }),
+    );
   });
 }
 
@@ -127,9 +184,10 @@ const COUNT = /^(?:\d+|\d+\s*\.\.\s*\d+|(?:>=|≥|>)\s*\d+)$/;
 
 function cellProblem({ label, type }: DataRole, cell: string) {
   if (!cell) return undefined;
-  if (type === 'number' && numberOrNull(cell) === null) return `${label}: “${cell}” is not a number`;
-  if (type === 'count' && !COUNT.test(cell)) return `${label}: “${cell}” is not a whole number of 0 or more`;
-  return undefined;
+  const value = numberOrNull(cell);
+  if (type === 'number' && value === null) return `${label}: “${cell}” is not a number`;
+  const isCount = COUNT.test(cell) || (Number.isInteger(value) && value! >= 0);
+  return type === 'count' && !isCount ? `${label}: “${cell}” is not a whole number of 0 or more` : undefined;
 }
 
 /** By kind: what a row's group is called, and what its status should be. */
@@ -146,12 +204,14 @@ export function unknownStatusProblem(
   rows: RowsFilter | undefined = construct.dataTable?.rows,
 ): string | undefined {
   const [groupWord, meaning] = STATUS_MEANINGS[construct.kind] ?? [];
-  if (!meaning) return undefined;
-  const { cells } = readRows(construct, construct.spec, table, map, rows);
-  const statuses = cells('status') ?? [];
-  if (construct.kind === 'lifetime' && statusCoding(statuses) === '1/2') return undefined;
-  const row = statuses.findIndex((text) => text.trim() && !isSurvivalWord(text) && !isFailureWord(text));
-  if (row < 0) return undefined;
-  const group = cells('group')?.[row].trim() || (construct.kind === 'lifetime' ? 'all' : 'system');
-  return `${groupWord} ${group}: the status “${statuses[row].trim()}” should be ${meaning}.`;
+  if (!meaning || !map.status) return undefined;
+  return answerFor('status', construct, table, [map, rows], () => {
+    const { cells } = readRows(construct, construct.spec, table, map, rows);
+    const statuses = cells('status') ?? [];
+    if (construct.kind === 'lifetime' && statusCoding(statuses) === '1/2') return undefined;
+    const row = statuses.findIndex((text) => text.trim() && !isSurvivalWord(text) && !isFailureWord(text));
+    if (row < 0) return undefined;
+    const group = cells('group')?.[row].trim() || (construct.kind === 'lifetime' ? 'all' : 'system');
+    return `${groupWord} ${group}: the status “${statuses[row].trim()}” should be ${meaning}.`;
+  });
 }

@@ -17,7 +17,11 @@ export interface DataRole {
 }
 
 /** The cells of a role's column over the rows that are read; nothing for a role without a column. */
-export type RoleReader = (key: string) => string[] | undefined;
+export interface RoleReader {
+  (key: string): string[] | undefined;
+  /** The same as numbers; NaN where there is none. */
+  numbers(key: string): Float64Array | undefined;
+}
 
 /** Where the cells come from. */
 export interface RoleSource {

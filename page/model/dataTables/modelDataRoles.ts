@@ -97,15 +97,17 @@ const glm: DataRoleEntry<GlmSpec> = {
     const { covariates = [], family } = spec;
     const factors = factorNames(spec);
     const outcome = cells('y');
-    const regressors = covariates.map((name) => cells(`x:${name}`));
+    const outcomes = hasNumericOutcome(spec) ? cells.numbers('y') : undefined;
+    const regressors = covariates.map((name) => cells.numbers(`x:${name}`));
     const levels = factors.map((name) => cells(`f:${name}`));
-    const trials = family === 'binomial' ? cells('trials') : undefined;
-    const exposure = family === 'poisson' ? filled(cells('exposure')) : undefined;
+    const trials = family === 'binomial' ? cells.numbers('trials') : undefined;
+    const exposure =
+      family === 'poisson' && filled(cells('exposure')) ? cells.numbers('exposure') : undefined;
     const rows = rowsOf(rowCount, (i) => ({
-      x: regressors.map((column) => numberOrZero(column?.[i])),
-      y: outcomeValue(spec, outcome?.[i]),
-      ...(family === 'binomial' && { trials: trials ? numberOrZero(trials[i]) : (spec.trialsEach ?? 0) }),
-      ...(exposure && { exposure: numberOrZero(exposure[i]) }),
+      x: regressors.map((column) => column?.[i] || 0),
+      y: outcomes ? outcomes[i] || 0 : outcomeValue(spec, outcome?.[i]),
+      ...(family === 'binomial' && { trials: trials ? trials[i] || 0 : (spec.trialsEach ?? 0) }),
+      ...(exposure && { exposure: exposure[i] || 0 }),
       ...(factors.length && { levels: levels.map((column) => column?.[i].trim() ?? '') }),
     }));
     return {
@@ -113,10 +115,10 @@ const glm: DataRoleEntry<GlmSpec> = {
       rows,
       ...(spec.leftOut && {
         leftOut: spec.leftOut.map(({ name, values }) => {
-          const column = cells(`x:${name}`);
+          const column = cells.numbers(`x:${name}`);
           return {
             name,
-            values: rowsOf(rowCount, (i) => (column ? numberOrNull(column[i]) : (values[i] ?? null))),
+            values: rowsOf(rowCount, (i) => (column ? numberAt(column, i) : (values[i] ?? null))),
           };
         }),
       }),
@@ -143,14 +145,17 @@ const glm: DataRoleEntry<GlmSpec> = {
     const outcome = cells('y');
     for (const { key, label } of glm.roles(spec)) {
       if (leftOut.has(key)) continue;
-      const column = key === 'exposure' ? filled(cells(key)) : cells(key);
       const takesText = factors.has(key) || (key === 'y' && !hasNumericOutcome(spec));
-      column?.forEach((cell, i) => {
-        const isMissing = takesText ? !cell.trim() : numberOrNull(cell) === null;
+      const numbers = takesText ? undefined : cells.numbers(key);
+      const texts = takesText ? cells(key) : undefined;
+      const isExposure = key === 'exposure';
+      if (!(texts ?? numbers) || (isExposure && !filled(cells(key)))) continue;
+      for (let i = 0; i < rowCount; i++) {
+        const isMissing = numbers ? Number.isNaN(numbers[i]) : !texts![i].trim();
         // No events over no exposure say nothing.
-        const isEmpty = key === 'exposure' && !numberOrZero(cell) && !numberOrZero(outcome?.[i]);
+        const isEmpty = isExposure && !numbers![i] && !numberOrZero(outcome?.[i]);
         if (isMissing || isEmpty) gaps[i] = [...gaps[i], label];
-      });
+      }
     }
     return gaps;
   },
@@ -202,8 +207,8 @@ const multivariateNormal: DataRoleEntry<MultivariateSpec> = {
     rows: table.map((row) => row.map(cellText)),
   }),
   inject(spec, cells, rowCount) {
-    const columns = (spec.variables ?? []).map((_, k) => cells(`v:${k}`));
-    return { ...spec, table: rowsOf(rowCount, (i) => columns.map((column) => numberOrNull(column?.[i]))) };
+    const columns = (spec.variables ?? []).map((_, k) => cells.numbers(`v:${k}`));
+    return { ...spec, table: rowsOf(rowCount, (i) => columns.map((column) => numberAt(column, i))) };
   },
 };
 
@@ -364,12 +369,12 @@ const multiResponse: DataRoleEntry<MultiResponseSpec> = {
   inject(spec, cells, rowCount) {
     const { outcomes = [], covariates = [], group } = spec;
     const numbers = [
-      ...outcomes.map((_, k) => cells(`y:${k}`)),
-      ...covariates.map((_, k) => cells(`x:${k}`)),
+      ...outcomes.map((_, k) => cells.numbers(`y:${k}`)),
+      ...covariates.map((_, k) => cells.numbers(`x:${k}`)),
     ];
     const groups = cells('group');
     const table = rowsOf(rowCount, (i) => [
-      ...numbers.map((column) => numberOrNull(column?.[i])),
+      ...numbers.map((column) => numberAt(column, i)),
       ...(group ? [groups?.[i].trim() || null] : []),
     ]);
     return { ...spec, table };
@@ -388,6 +393,11 @@ function numberRoles(key: string, names: string[], word: string): DataRole[] {
 /** Nothing for a column without any value. */
 function filled(column: string[] | undefined) {
   return column?.some((cell) => cell.trim()) ? column : undefined;
+}
+
+function numberAt(column: Float64Array | undefined, row: number): number | null {
+  const value = column?.[row] ?? Number.NaN;
+  return Number.isNaN(value) ? null : value;
 }
 
 function rowsOf<T>(count: number, make: (row: number) => T): T[] {

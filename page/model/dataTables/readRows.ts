@@ -1,5 +1,6 @@
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
 import type { LearningConstruct, LearningKind } from '../../../common/document/learningTypes';
+import { columnNumbers } from './columnTypes';
 import { dataRoleEntryOf, dataRolesOf } from './dataRoles';
 import type { RoleReader } from './dataRoleTable';
 import { rowsFilterTest } from './dataTables';
@@ -44,7 +45,7 @@ export function readRows(
   );
   const readerOf = (positions: number[]): RoleReader => {
     const read = new Map<number, string[]>();
-    return (key) => {
+    const cells = (key: string) => {
       const column = columns.get(key);
       if (column === undefined) return undefined;
       if (!read.has(column))
@@ -54,6 +55,13 @@ export function readRows(
         );
       return read.get(column);
     };
+    const numbers = (key: string) => {
+      const column = columns.get(key);
+      if (column === undefined) return undefined;
+      const all = columnNumbers(table.rows, column);
+      return positions.length === all.length ? all : Float64Array.from(positions, (row) => all[row]);
+    };
+    return Object.assign(cells, { numbers });
   };
 
   if (SIMPLE_DATA_KINDS.includes(kind)) {

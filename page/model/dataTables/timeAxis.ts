@@ -1,29 +1,65 @@
 import { numberOrNull } from './columnTypes';
+import { timeRaster } from './timeRaster';
+import { type DateOrder, dateReader } from './writtenDates';
 
 const HOUR = 3_600_000;
 
 /** What people call the column that tells each row's time. */
-export const TIME_COLUMN_NAMES = /^(?:t|time|date|year|yr|quarter|month|week|week_ending|day|period|step)$/i;
+export const TIME_COLUMN_NAMES =
+  /^(?:t|time|date|year|yr|quarter|month|week|week_ending|day|period|step|zeit|datum|jahr|quartal|monat|woche)$/i;
+
+type Cells = readonly (string | null | undefined)[];
+
+/** What a time column's cells say. */
+export interface ColumnTimes {
+  /** A number for each cell, or the milliseconds of its date; NaN for a cell without a time. */
+  times: number[];
+  areDates: boolean;
+  /** Day and month could also stand the other way round, and the series would be another. */
+  isUnclear: boolean;
+  order: DateOrder;
+}
 
 /**
  * The times of a time column's cells: its numbers, or for dates the hours since the first row.
  * A cell without a time gives NaN; a column that mixes numbers and dates always has one.
  */
-export function timeAxisValues(cells: readonly (string | null | undefined)[]): number[] {
-  const numbers = cells.map((cell) => numberOrNull(cell) ?? Number.NaN);
-  if (numbers.every(Number.isFinite)) return numbers;
-  const moments = cells.map((cell) => momentOf(cell?.trim() ?? ''));
-  return moments.every(Number.isFinite) ? moments.map((moment) => (moment - moments[0]) / HOUR) : numbers;
+export function timeAxisValues(cells: Cells): number[] {
+  const { times, areDates } = columnTimes(cells);
+  if (!areDates) return times;
+  if (times.every(Number.isFinite)) return times.map((moment) => (moment - times[0]) / HOUR);
+  return numbersOf(cells);
 }
 
-/** Milliseconds in UTC, so that every day has 24 hours. */
-function momentOf(text: string): number {
-  const parts = /^(\d{4})-(\d\d)-(\d\d)(?:[ T](\d\d?):(\d\d)(?::(\d\d))?)?$/.exec(text);
-  if (!parts) return Number.NaN;
-  const [year, month, day, hour, minute, second] = parts.slice(1).map((part) => Number(part ?? 0));
-  const date = new Date(0);
-  date.setUTCFullYear(year, month - 1, day);
-  const exists = date.getUTCMonth() === month - 1 && date.getUTCDate() === day;
-  if (!exists || hour > 23 || minute > 59 || second > 59) return Number.NaN;
-  return date.setUTCHours(hour, minute, second);
+const numbersOf = (cells: Cells) => cells.map((cell) => numberOrNull(cell) ?? Number.NaN);
+
+/** 20240131 and 202401 are dates where all cells are such. */
+const COMPACT_DATE = /^(?:1[6-9]|20)\d\d(?:0[1-9]|1[0-2])(?:0[1-9]|[12]\d|3[01])?$/;
+const EITHER_ORDER = /^\d\d?([-/])\d\d?\1\d/;
+
+export function columnTimes(cells: Cells): ColumnTimes {
+  const numbers = numbersOf(cells);
+  const texts = cells.map((cell) => cell?.trim() ?? '');
+  const asNumbers: ColumnTimes = { times: numbers, areDates: false, isUnclear: false, order: 'dayFirst' };
+  const isCompact = texts.length > 1 && texts.every((text) => COMPACT_DATE.test(text));
+  if (numbers.every(Number.isFinite) && !isCompact) return asNumbers;
+
+  const read = (order: DateOrder): ColumnTimes => ({
+    ...{ times: texts.map(dateReader(order)), areDates: true, isUnclear: false, order },
+  });
+  const dayFirst = read('dayFirst');
+  const found = texts.some((text) => EITHER_ORDER.test(text))
+    ? likelier(dayFirst, read('monthFirst'))
+    : dayFirst;
+  const dates = found.times.filter(Number.isFinite).length;
+  return dates * 2 > texts.filter(Boolean).length ? found : asNumbers;
+}
+
+/** Most orders are impossible for some row, or leave large gaps in the series. */
+function likelier(first: ColumnTimes, second: ColumnTimes): ColumnTimes {
+  const readable = ({ times }: ColumnTimes) => times.filter(Number.isFinite).length;
+  if (readable(first) !== readable(second)) return readable(first) > readable(second) ? first : second;
+  const [a, b] = [first, second].map(({ times }) => timeRaster(times, true)?.fullness ?? 0);
+  if (Math.max(a, b) > 2 * Math.min(a, b)) return a > b ? first : second;
+  return { ...first, isUnclear: String(first.times) !== String(second.times) };
 }
