@@ -9,7 +9,8 @@ import type {
 } from '../../common/routes/elicitationRouteTypes';
 import { nameOf, valueWords } from './answers';
 import { type Column, referenceCase, statePosition } from './design';
-import { leastSquares, type Rows } from './leastSquares';
+import { type JointRule, multiplied } from './jointRules';
+import { jointSquares, type Rows } from './leastSquares';
 
 /** A fit that can still be asked about any case. */
 export interface CaseFit
@@ -88,11 +89,12 @@ export function signedSquares(
   weights: number[],
   columns: Column[],
   signs: number[],
+  joint: JointRule = multiplied(columns),
 ): { coefficients: Float64Array; held: Set<Column> } {
   const held = new Set<Column>();
   const free = columns.map(() => true);
   for (;;) {
-    const { coefficients } = leastSquares(rows, targets, weights, free);
+    const { coefficients } = jointSquares(rows, targets, weights, joint, free);
     const against = columns.flatMap((_, i) => (free[i] && coefficients[i] * signs[i] < -1e-6 ? [i] : []));
     for (const i of against) {
       free[i] = false;

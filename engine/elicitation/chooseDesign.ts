@@ -1,7 +1,8 @@
 import type { FactorShape, FitAlternative, FitFactor } from '../../common/routes/elicitationRouteTypes';
 import { nameOf } from './answers';
 import { type Column, type DesignChoice, designColumns, isDiscrete, type Parts, rowOf } from './design';
-import { leastSquares, openDirections } from './leastSquares';
+import { type JointRule, type JointRuleOf, multiplied } from './jointRules';
+import { jointSquares, openDirections } from './leastSquares';
 
 /** Cases on the scale on which effects add up. */
 export interface Targets {
@@ -10,12 +11,15 @@ export interface Targets {
   values: number[][];
   /** 1 / variance of each. */
   weights: number[][];
+  /** How the effects of several factors go together. */
+  joint?: JointRuleOf;
   /** Effects multiply the value itself, so that a percentage of more gives a percentage of more. */
   scales?: boolean;
 }
 
 export interface ChosenDesign {
   columns: Column[];
+  joint: JointRule;
   choice: DesignChoice;
   alternatives: FitAlternative[];
   messages: string[];
@@ -50,6 +54,7 @@ export function chooseDesign(
       messages.push(`${nameOf(factor)} can be 0 or less, so its effect is taken as the same for each unit.`);
     }
   }
+  const { joint = multiplied } = targets;
   const columnsOf = (tried: DesignChoice) => designColumns(factors, interactions, tried, parts);
   const alternatives: FitAlternative[] = [];
   for (const factor of factors) {
@@ -60,7 +65,8 @@ export function chooseDesign(
       const next = structuredClone(choice);
       if (axis === 'coding') next.codings[factor.id] = value as 'perState';
       else next.shapes[factor.id] = value as FactorShape;
-      return { value, label, next, score: designScore(columnsOf(next), targets) };
+      const columns = columnsOf(next);
+      return { value, label, next, score: designScore(columns, joint(columns, parts), targets) };
     });
     const best = tried.reduce((a, b) => (b.score < a.score - 1e-9 ? b : a));
     Object.assign(choice, best.next);
@@ -78,7 +84,8 @@ export function chooseDesign(
       });
     }
   }
-  return { columns: columnsOf(choice), choice, alternatives, messages };
+  const columns = columnsOf(choice);
+  return { columns, joint: joint(columns, parts), choice, alternatives, messages };
 }
 
 function optionsOf(factor: FitFactor, scales = false): { value: string; label: string }[] {
@@ -97,9 +104,9 @@ function staysPositive({ reference, range = [0, 0], knots = [] }: FitFactor) {
 }
 
 /** Misfit in standard errors and 2 for each coefficient; coefficients that stay open cost more than any misfit. */
-function designScore(columns: Column[], { configs, values, weights }: Targets) {
+function designScore(columns: Column[], joint: JointRule, { configs, values, weights }: Targets) {
   const rows = configs.map((config) => rowOf(columns, config));
   const open = openDirections(rows, columns.length).length;
-  const misfit = values.reduce((sum, each, i) => sum + leastSquares(rows, each, weights[i]).misfit, 0);
+  const misfit = values.reduce((sum, each, i) => sum + jointSquares(rows, each, weights[i], joint).misfit, 0);
   return misfit + values.length * (2 * columns.length + 1000 * open);
 }

@@ -12,6 +12,7 @@ import { designColumns, predictorTerms, referenceCase, rowOf, statePosition } fr
 import { oddsTerm } from './discreteFit';
 import { checkCells } from './expressionTable';
 import { oddsShares } from './oddsRegression';
+import { widestCase } from './undecidedCase';
 import { sumText } from './writing';
 
 export interface DecomposeRequest {
@@ -78,6 +79,16 @@ export function decomposeTable({ child, parents, probabilities }: DecomposeReque
     probabilities: oddsShares(coefficients, rowOf(columns, config)),
   });
   const trueState = trueStateOf(child);
+  const seed = [
+    seedOf('baseline', reference),
+    ...columns
+      .filter(({ parent }) => parent)
+      .map(({ moved }) => seedOf('effect', { ...reference, ...moved })),
+  ];
+  // Single effects don't say that they multiply; the case that shows it best does.
+  const answers = seed.map((answer, i) => ({ id: String(i), ...answer }));
+  const telling = widestCase({ child, parents, answers, model: {} });
+  if (telling) seed.push(seedOf('check', telling.config));
   return {
     status: residual.max < LEAST * 1.5 ? 'exact' : 'fitted',
     expression: `MultinomialLogit(${coefficients.map((each) => sumText(predictorTerms(columns, each))).join(', ')})`,
@@ -93,12 +104,7 @@ export function decomposeTable({ child, parents, probabilities }: DecomposeReque
     alternatives: [],
     table: { probabilities: gridRows(fitted, states.length), partial: false },
     residual: { max: residual.max, maxConfig: configAt(residual.column) },
-    seed: [
-      seedOf('baseline', reference),
-      ...columns
-        .filter(({ parent }) => parent)
-        .map(({ moved }) => seedOf('effect', { ...reference, ...moved })),
-    ],
+    seed,
   };
 }
 

@@ -33,6 +33,8 @@ export interface DesignChoice {
 export interface Parts {
   by: string[];
   parts: { key: string; states: ElicitationCase }[];
+  /** The key of the part in which the other factors' effects were asked about. */
+  home: string;
 }
 
 export const INTERCEPT: Column = {
@@ -118,11 +120,19 @@ export function rowOf(columns: Column[], config: ElicitationCase): Float64Array 
 
 /** The terms of what the factors add up to, in one part. */
 export function predictorTerms(columns: Column[], coefficients: ArrayLike<number>, part?: string): Term[] {
+  const effects = withoutRounding(coefficients);
   return columns.flatMap((column, i) =>
     column.part !== undefined && column.part !== part
       ? []
-      : column.pieces.map(({ factor, text }) => ({ factor: factor * coefficients[i], text })),
+      : column.pieces.map(({ factor, text }) => ({ factor: factor * effects[i], text })),
   );
+}
+
+/** An effect so much smaller than the others is none. */
+export function withoutRounding(effects: ArrayLike<number>): number[] {
+  const all = Array.from(effects);
+  const least = 1e-13 * Math.max(...all.map(Math.abs));
+  return all.map((effect) => (Math.abs(effect) > least ? effect : 0));
 }
 
 function stateColumns(factor: FitFactor, coding: 'perState' | 'equalSteps'): Column[] {

@@ -1,4 +1,9 @@
-import type { ElicitationFitRequest, FitTerm } from '../../common/routes/elicitationRouteTypes';
+import type {
+  ElicitationFitRequest,
+  FitAlternative,
+  FitTerm,
+} from '../../common/routes/elicitationRouteTypes';
+import { movedFactors } from './answers';
 import {
   type CaseFit,
   constraintConflicts,
@@ -7,13 +12,20 @@ import {
   openColumns,
   statusOf,
 } from './caseFit';
-import { fitWithChecks } from './checkAnswers';
+import { betterFit, type CheckedFit, fitWithChecks } from './checkAnswers';
 import { chooseDesign } from './chooseDesign';
-import { type Column, type Parts, predictorTerms, rowOf } from './design';
+import { type Column, type Parts, partKey, rowOf } from './design';
+import { hasJointAnswers, type JointRuleOf, multiplied, onTheirOwn } from './jointRules';
 import { isPinned, openDirections } from './leastSquares';
-import { fitNoisyOr, noisyOrBlocker } from './noisyOrFit';
-import { fitOdds, oddsShares } from './oddsRegression';
-import { judgeShares, readShares, type ShareAnswers, shareContradictions } from './shareAnswers';
+import { canBeCauses, fitNoisyOr } from './noisyOrFit';
+import { effectsAgainst, fitOdds, type OddsRule, oddsShares } from './oddsRegression';
+import {
+  isNearShares,
+  judgeShares,
+  readShares,
+  type ShareAnswers,
+  shareContradictions,
+} from './shareAnswers';
 import { linkSuggestion, suggestionsFor } from './suggestions';
 import { sumText } from './writing';
 
@@ -21,67 +33,105 @@ import { sumText } from './writing';
 const CLEARLY = 8;
 /** Below this difference both ways fit about as well. */
 const AS_GOOD = 0.5;
-/** Two ways that both meet every answer differ by no more. */
-const ROUNDING = 1e-6;
 
-/** A node with named states: by odds that each factor multiplies, or by causes that can each bring it about. */
+type Method = (request: ElicitationFitRequest, read: ShareAnswers) => CaseFit;
+type FitBy = (method: Method) => CheckedFit;
+
+/** A node with named states: each factor acts on its own, unless the answers say that each multiplies the odds. */
 export function fitDiscrete(request: ElicitationFitRequest, parts?: Parts): CaseFit {
   const { link = 'auto' } = request.model;
-  const blocker = noisyOrBlocker(request, parts);
-  const fitBy = (method: (asked: ElicitationFitRequest, read: ShareAnswers, parts?: Parts) => CaseFit) =>
+  const fitBy: FitBy = (method) =>
     fitWithChecks(request, parts, {
-      fitTo: (asked) => method(asked, readShares(asked), parts),
+      fitTo: (asked) => method(asked, readShares(asked)),
       judge: (answer, { probabilities }) =>
         judgeShares(readShares({ ...request, answers: [answer] }), () => probabilities)[0],
+      isNear: (answer, { probabilities }) => isNearShares(answer, probabilities!),
     });
-  const odds = fitBy(fitByOdds);
-  if (link === 'noisyOr' && blocker) return { ...odds, messages: [...odds.messages, blocker] };
-  if (blocker) return odds;
-  const causes = fitBy(fitNoisyOr);
-  const fits = [
-    { value: 'logit', label: 'Each factor multiplies the odds', fit: odds, score: misfitOf(odds) },
-    { value: 'noisyOr', label: 'Each factor can cause it on its own', fit: causes, score: misfitOf(causes) },
+  const byOdds: Method = (asked, read) => fitByOdds(asked, read, multiplied, parts);
+  const odds = fitBy(byOdds);
+  const own = ownFit(request, fitBy, byOdds, parts);
+  const isDecided = link === 'auto' && hasJointAnswers(request, parts);
+  const best = isDecided ? betterFit(own, odds) : link === 'logit' ? odds : own;
+  if (!canBeCauses(request, parts)) return best.fit;
+
+  const asCauses = own.fit.link === 'noisyOr';
+  const ways = [
+    { way: odds, value: 'logit', label: 'Each factor multiplies the odds' },
+    asCauses
+      ? { way: own, value: 'noisyOr', label: 'Each factor can cause it on its own' }
+      : { way: own, value: 'auto', label: 'Each factor acts on its own' },
   ];
-  const best =
-    fits.find(({ value }) => value === link) ??
-    (fits[1].score < fits[0].score - ROUNDING ? fits[1] : fits[0]);
-  const alternatives = fits.map(({ value, label, score }) => {
-    const chosen = value === best.value;
-    return {
-      axis: 'link' as const,
-      value,
-      label,
-      chosen,
-      score,
-      nearTie: !chosen && score < best.score + AS_GOOD,
-    };
-  });
+  const alternatives = ways
+    .filter(({ value, way }) => way === best || value !== link)
+    .map(({ value, label, way }): FitAlternative => {
+      const chosen = way === best;
+      const nearTie = !chosen && way.missed <= best.missed && way.misfit < best.misfit + AS_GOOD;
+      return { axis: 'link', value, label, chosen, score: way.misfit, nearTie };
+    });
   const suggestions = [...linkSuggestion(alternatives, CLEARLY), ...best.fit.suggestions];
   return { ...best.fit, suggestions, alternatives: [...alternatives, ...best.fit.alternatives] };
 }
 
-function misfitOf({ answers }: CaseFit) {
-  return answers.reduce((sum, { residual }) => sum + residual * residual, 0);
+/** Each factor on its own: as causes of a yes/no node where all of them raise it, else by the odds that each adds. */
+function ownFit(request: ElicitationFitRequest, fitBy: FitBy, byOdds: Method, parts?: Parts): CheckedFit {
+  const byFactors: Method = (asked, read) => fitByOdds(asked, read, onTheirOwn, parts);
+  if (!canBeCauses(request, parts)) return fitBy(byFactors);
+  const states = causeStates(request, byOdds);
+  const causes = fitBy((asked, read) => fitNoisyOr(asked, read, states, byOdds(asked, read)));
+  const allRaise = request.parents.every(({ reference }, i) => states[i] !== reference);
+  if (allRaise || request.model.link === 'noisyOr') return causes;
+  // A protection scales what the causes do: it is no cause in reverse, unless the answers say so.
+  const factors = fitBy(byFactors);
+  return causes.missed < factors.missed ? causes : factors;
 }
 
-function fitByOdds(request: ElicitationFitRequest, read: ShareAnswers, parts?: Parts): CaseFit {
+/** For each factor the state in which it is a cause: the one that raises the node, by what was said of it or answered. */
+function causeStates(request: ElicitationFitRequest, byOdds: Method): string[] {
+  const { parents, constraints = [] } = request;
+  const alone = {
+    ...request,
+    answers: request.answers.filter(({ config }) => movedFactors(config, parents).length < 2),
+  };
+  const read = readShares(alone);
+  const { columns, coefficients } = byOdds(alone, read);
+  return parents.map(({ id }) => {
+    const said = constraints.find(({ parent }) => parent === id)?.direction;
+    if (said) return said === 'increasing' ? 'True' : 'False';
+    const at = columns.findIndex(({ parent }) => parent === id);
+    const { moved } = columns[at];
+    const effect = columns[at].at(moved) * coefficients![0][at];
+    const raises = (read.trueState === 0 ? -effect : effect) >= 0;
+    return raises === (moved[id] === 'True') ? 'True' : 'False';
+  });
+}
+
+function fitByOdds(
+  request: ElicitationFitRequest,
+  read: ShareAnswers,
+  jointOf: JointRuleOf,
+  parts?: Parts,
+): CaseFit {
   const { child, parents, interactions = [] } = request;
   const states = child.states ?? [];
   const { answers, shares, weights } = read;
   const configs = answers.map(({ config }) => config);
   const odds = states.slice(1).map((_, s) => s + 1);
-  const { columns, alternatives, messages } = chooseDesign(
+  const usual = jointOf === multiplied ? 0 : usualState(request, read, parts);
+  const compared = states.flatMap((_, s) => (s === usual ? [] : [s]));
+  const { columns, joint, alternatives, messages } = chooseDesign(
     parents,
     interactions,
     {
       configs,
-      values: odds.map((s) => shares.map((share) => Math.log(share[s] / share[0]))),
-      weights: odds.map((s) =>
-        shares.map((share, r) => (weights[r] * share[s] * share[0]) / (share[s] + share[0])),
+      values: compared.map((s) => shares.map((share) => Math.log(share[s] / share[usual]))),
+      weights: compared.map((s) =>
+        shares.map((share, r) => (weights[r] * share[s] * share[usual]) / (share[s] + share[usual])),
       ),
+      joint: jointOf,
     },
     parts,
   );
+  const rule = { joint, usual };
   const rows = configs.map((config) => rowOf(columns, config));
   const open = openDirections(rows, columns.length);
   const isOpen = openColumns(open, columns);
@@ -91,7 +141,8 @@ function fitByOdds(request: ElicitationFitRequest, read: ShareAnswers, parts?: P
   const signs = expectedSigns(columns, request);
   const free = odds.map(() => columns.map(() => true));
   const held = new Set<Column>();
-  let coefficients = fitOdds(rows, shares, weights, free);
+  const said = { rows, shares, weights };
+  let coefficients = fitOdds(said, free, rule);
   for (let round = 0; round < columns.length; round++) {
     let changed = false;
     coefficients.forEach((each, s) => {
@@ -103,14 +154,14 @@ function fitByOdds(request: ElicitationFitRequest, read: ShareAnswers, parts?: P
       });
     });
     if (!changed) break;
-    coefficients = fitOdds(rows, shares, weights, free);
+    coefficients = fitOdds(said, free, rule);
   }
 
   const conflicts = [...shareContradictions(read, request), ...constraintConflicts(held, request)];
   const status = statusOf(rows, columns.length, open, conflicts);
   const figures: CaseFit['figures'] = (config) => {
     const row = rowOf(columns, config);
-    return isPinned(row, open) ? { probabilities: oddsShares(coefficients, row) } : undefined;
+    return isPinned(row, open) ? { probabilities: oddsShares(coefficients, row, rule) } : undefined;
   };
   const judged = judgeShares(read, ({ config }) => figures(config)?.probabilities);
   return {
@@ -134,11 +185,29 @@ function fitByOdds(request: ElicitationFitRequest, read: ShareAnswers, parts?: P
       const pinned = columns.every(
         (column, i) => !isOpen[i] || (column.part !== undefined && column.part !== part),
       );
-      if (!pinned || !answers.length) return null;
-      const predictors = coefficients.map((each) => sumText(predictorTerms(columns, each, part)));
-      return `MultinomialLogit(${predictors.join(', ')})`;
+      return pinned && answers.length ? oddsExpression(coefficients, rule, part) : null;
     },
   };
+}
+
+/** The state of most usual cases: effects add up on the odds against it. */
+function usualState({ parents }: ElicitationFitRequest, { answers, shares }: ShareAnswers, parts?: Parts) {
+  const home = answers.findIndex(
+    ({ config }) =>
+      !movedFactors(config, parents).some(({ id }) => !parts?.by.includes(id)) &&
+      (!parts || partKey(config, parts.by) === parts.home),
+  );
+  const usual = shares[Math.max(0, home)] ?? [1];
+  return usual.indexOf(Math.max(...usual));
+}
+
+/** One predictor for each state but the first. */
+function oddsExpression(effects: Float64Array[], { joint, usual }: OddsRule, part?: string) {
+  const termsOf = (state: number) =>
+    state === usual ? [] : joint.terms(effectsAgainst(effects, state, usual), part);
+  const first = termsOf(0).map((term) => ({ ...term, factor: -term.factor }));
+  const predictors = effects.map((_, s) => sumText([...termsOf(s + 1), ...first]));
+  return `MultinomialLogit(${predictors.join(', ')})`;
 }
 
 /** `odds`: the state whose odds against the first the term moves. */

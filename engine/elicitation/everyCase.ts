@@ -11,7 +11,7 @@ import { Refusal } from '../work/refusal';
 import { caseWords, openShares, weightOf } from './answers';
 import { designColumns, partKey, rowOf } from './design';
 import { boundsOf, type FamilyFacts, familiesFor, familyFacts, isAutomatic } from './families';
-import { PARAMETER_COST, parameterCount, statedErrors } from './familyFit';
+import { errorOf, PARAMETER_COST, parameterCount } from './familyFit';
 import { type FamilyLaw, familyLaw } from './familyLaw';
 import { leastSquares } from './leastSquares';
 import { offered, unsuited } from './numericFit';
@@ -162,19 +162,16 @@ function commonFamily(
   const { family = 'auto' } = model;
   const sample = answers.slice(0, ENOUGH);
   const fits = familiesFor(child.type).flatMap((row) => {
-    const facts = familyFacts(row, model, boundsOf(child, answers));
+    const facts = familyFacts(row, model, boundsOf(child, answers), child.closed);
     const problem = typeof facts === 'string' ? facts : unsuited(row, facts, answers);
     if (problem && row.family === family) throw new Refusal(problem);
     if (problem) return [];
     const forms = row.forms.map((form) => {
       const law = familyLaw(row, form, facts as FamilyFacts, child);
-      const errors = sample.map((answer) => matchError(law, answer));
-      return {
-        law,
-        score:
-          errors.reduce((a, b) => a + b, 0) / Math.max(1, sample.length) +
-          PARAMETER_COST * parameterCount(row, law, 1),
-      };
+      const { knowsEnds } = facts as FamilyFacts;
+      const laws = sample.map((answer) => closestLaw(law, answer));
+      const cost = PARAMETER_COST * parameterCount(row, law, 1, knowsEnds);
+      return { law, score: cost + (sample.length ? errorOf(sample, laws, law) : 0) };
     });
     const automatic = isAutomatic(row, facts as FamilyFacts, child, answers);
     return [{ row, automatic, ...forms.reduce((a, b) => (b.score < a.score ? b : a)) }];
@@ -208,15 +205,11 @@ function commonFamily(
   };
 }
 
-/** Mean squared distance between the stated values and those of the law that meets them best. */
-function matchError(law: FamilyLaw, answer: FitAnswer): number {
+/** The parameters with which the law meets the answer best. */
+function closestLaw(law: FamilyLaw, answer: FitAnswer) {
   const match = law.match(answer);
-  const parameters =
-    match &&
-    law.parameters(match.m, Number.isFinite(match.logSpread) ? Math.exp(match.logSpread) : 1, answer.config);
-  if (!parameters) return Number.POSITIVE_INFINITY;
-  const errors = statedErrors(answer, [...law.outline(parameters), law.tail(parameters)]);
-  return errors.reduce((a, b) => a + b, 0) / errors.length;
+  const spread = match && Number.isFinite(match.logSpread) ? Math.exp(match.logSpread) : 1;
+  return match && law.parameters(match.m, spread, answer.config);
 }
 
 /** Cases that are further from what the factors do elsewhere than the expert's uncertainty explains. */

@@ -179,7 +179,7 @@ export function familiesFor(type: string): FamilyRow[] {
 /** Whether the family may be taken for these answers when nobody names one. */
 export function isAutomatic(
   { kind, onlyByHand, forCounts, questions }: FamilyRow,
-  { lo }: FamilyFacts,
+  { lo, knowsEnds }: FamilyFacts,
   { type }: FitChild,
   answers: FitAnswer[],
 ): boolean {
@@ -187,6 +187,7 @@ export function isAutomatic(
   const least = leastOf(answers);
   // Where the laws of counts can follow, they say more of none and of few.
   if (type === 'IntegerInterval') return !forCounts || least < 0 || isNarrowerThanPoisson(answers);
+  if (questions === BOUNDS && !knowsEnds) return false;
   if (least < 0) return kind !== 'positive';
   const isPositive = answers.every(({ typical = 0 }) => typical > 0);
   return !isPositive || kind === 'positive' || (questions === BOUNDS && lo >= 0);
@@ -236,6 +237,8 @@ export interface FamilyFacts {
   hi: number;
   /** A number, or the factor that gives it. */
   n: number | string;
+  /** No value lies beyond `lo` and `hi`. */
+  knowsEnds: boolean;
 }
 
 /** From the least to the greatest possible value; whole numbers without limits reach from none to far beyond all answers. */
@@ -258,8 +261,10 @@ export function familyFacts(
   { label, family, questions }: FamilyRow,
   { lower, upper, n, nParent, threshold }: FitModel,
   bounds: readonly number[] = [],
+  closed: readonly boolean[] = [],
 ): FamilyFacts | string {
-  const facts = { u: family === 'Geometric' ? 1 : 0, lo: 0, hi: 1, n: 1 as number | string };
+  const knowsEnds = [lower, upper].every((end, i) => end !== undefined || closed[i]);
+  const facts: FamilyFacts = { u: family === 'Geometric' ? 1 : 0, lo: 0, hi: 1, n: 1, knowsEnds };
   if (questions === BOUNDS) {
     facts.lo = lower ?? bounds[0];
     facts.hi = upper ?? bounds[1];

@@ -1,3 +1,4 @@
+import type { LawParameters } from '../../common/laws/lawTypes';
 import type {
   ElicitationCase,
   ElicitationFitRequest,
@@ -8,8 +9,8 @@ import { weightOf } from './answers';
 import { expectedSigns, openColumns, signedSquares } from './caseFit';
 import type { ChosenDesign } from './chooseDesign';
 import { type Column, designColumns, rowOf } from './design';
-import { type FamilyRow, STATED_WIDTH } from './families';
-import type { FamilyLaw } from './familyLaw';
+import { type FamilyFacts, type FamilyRow, STATED_WIDTH } from './families';
+import { type FamilyLaw, saysNone } from './familyLaw';
 import { leastSquares, openDirections } from './leastSquares';
 
 /** One family matched to all answers. */
@@ -40,6 +41,10 @@ interface Spread {
 
 /** Cost of a parameter, in mean squared errors of the stated values. */
 export const PARAMETER_COST = 0.05;
+/** The same of all cases beyond a closed end. */
+const BEYOND_COST = 10;
+/** What an answer of none says of a spread that others share, beside an answer with a typical value. */
+const NONE_SAYS = 0.1;
 /** The relative spread while no answer says one. */
 const ASSUMED = 0.2;
 
@@ -49,9 +54,10 @@ export function fitFamily(
   row: FamilyRow,
   law: FamilyLaw,
   design: ChosenDesign,
+  { knowsEnds }: FamilyFacts,
 ): FamilyFit | undefined {
   const { answers } = request;
-  const { columns } = design;
+  const { columns, joint } = design;
   const matched = answers.map((answer) => law.match(answer));
   if (matched.includes(undefined)) return undefined;
   const spread = spreadOf(
@@ -65,11 +71,11 @@ export function fitFamily(
   const rows = answers.map(({ config }) => rowOf(columns, config));
   const precision = answers.map((answer) => precisionOf(answer, law));
   const signs = expectedSigns(columns, request);
-  const { coefficients, held } = signedSquares(rows, places as number[], precision, columns, signs);
-  const error = meanError(answers, law, (i) => dot(rows[i], coefficients), spread);
+  const { coefficients, held } = signedSquares(rows, places as number[], precision, columns, signs, joint);
+  const error = meanError(answers, law, (i) => joint.at(rows[i], coefficients), spread);
   const score =
     error +
-    PARAMETER_COST * parameterCount(row, law, spread.columns.length) +
+    PARAMETER_COST * parameterCount(row, law, spread.columns.length, knowsEnds) +
     Number(impliesSpread(row, law, answers));
   if (!Number.isFinite(score)) return undefined;
   const open = openDirections(rows, columns.length);
@@ -104,7 +110,7 @@ function spreadOf(
     ? leastSquares(
         said.map((i) => rowOf(columns, answers[i].config)),
         said.map((i) => logSpreads[i]),
-        said.map((i) => weightOf(answers[i])),
+        said.map((i) => weightOf(answers[i]) * (saysNone(answers[i]) ? NONE_SAYS : 1)),
       ).coefficients
     : new Float64Array(columns.length);
   return {
@@ -129,16 +135,23 @@ function meanError(
   place: (answer: number) => number,
   spread: Spread,
 ): number {
-  const errors = answers.flatMap((answer, i) => {
-    const given = law.parameters(place(i), spread.at(answer.config), answer.config);
-    if (!given) return [Number.POSITIVE_INFINITY];
-    return statedErrors(answer, [...law.outline(given), law.tail(given)]);
-  });
-  return errors.length ? errors.reduce((a, b) => a + b, 0) / errors.length : 0;
+  const laws = answers.map((answer, i) => law.parameters(place(i), spread.at(answer.config), answer.config));
+  return laws.length ? errorOf(answers, laws, law) : 0;
+}
+
+/** The same of laws that are given, one for each answer, and what they have where the node has no values. */
+export function errorOf(answers: FitAnswer[], laws: (LawParameters | undefined)[], law: FamilyLaw): number {
+  if (laws.includes(undefined)) return Number.POSITIVE_INFINITY;
+  const known = laws as LawParameters[];
+  const mean = (values: number[]) => values.reduce((a, b) => a + b, 0) / values.length;
+  const errors = known.flatMap((given, i) =>
+    statedErrors(answers[i], [...law.outline(given), law.tail(given)]),
+  );
+  return mean(errors) + BEYOND_COST * mean(known.map(law.beyond));
 }
 
 /** `fitted`: the law's 10 %, middle, 90 % and 99 % values. */
-export function statedErrors({ typical = 0, low10, high10, high100 }: FitAnswer, fitted: number[]): number[] {
+function statedErrors({ typical = 0, low10, high10, high100 }: FitAnswer, fitted: number[]): number[] {
   const width = (high10 ?? typical) - (low10 ?? typical);
   const unit = width > 0 ? width / STATED_WIDTH : ASSUMED * Math.max(Math.abs(typical), 1e-9);
   return [low10, typical, high10, high100].flatMap((value, q) =>
@@ -146,13 +159,15 @@ export function statedErrors({ typical = 0, low10, high10, high100 }: FitAnswer,
   );
 }
 
-/** Beside the effects: the spread, a shape, and what had to be asked about the values. */
+/** Beside the effects: the spread, a shape, and what had to be asked about the values; ends that are known are free. */
 export function parameterCount(
-  { forms, questions = [] }: FamilyRow,
+  { forms, kind, questions = [] }: FamilyRow,
   { hasSpread }: FamilyLaw,
   spreads: number,
+  knowsEnds: boolean,
 ) {
-  const asked = questions.filter(({ kind }) => kind === 'number').length;
+  const isFree = kind === 'bounded' && knowsEnds;
+  const asked = isFree ? 0 : questions.filter((question) => question.kind === 'number').length;
   return (hasSpread ? spreads : 0) + Number(forms.length > 1) + asked;
 }
 

@@ -1,14 +1,15 @@
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, parseFormula } from '../../common/expressions/formula';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
-import type { Law, LawParameters } from '../../common/laws/lawTypes';
+import type { LawParameters } from '../../common/laws/lawTypes';
 import type {
   ElicitationCase,
   FitAnswer,
   FitChild,
   FittedFigures,
 } from '../../common/routes/elicitationRouteTypes';
-import type { FamilyFacts, FamilyRow } from './families';
+import { type FamilyFacts, type FamilyRow, STATED_WIDTH } from './families';
+import { halved, rootNear, smoothCdf, smoothQuantile } from './lawSearch';
 import { numberText, sumText, type Term } from './writing';
 
 /** One form of a family, ready to be matched to answers. */
@@ -22,12 +23,14 @@ export interface FamilyLaw {
   parameters(m: number, s: number, config: ElicitationCase): LawParameters | undefined;
   /** The sum of effects and the spread with which the law meets the answer. */
   match(answer: FitAnswer): { m: number; logSpread: number } | undefined;
-  /** The sum of effects that meets the answer's typical value, the spread given. */
+  /** The sum of effects with which the law of that spread meets the answer's typical value, or comes nearest to it. */
   matchTypical(answer: FitAnswer, s: number): number | undefined;
   /** The law's 10 %, middle and 90 % values, as answers are compared with them. */
   outline(parameters: LawParameters): [low: number, middle: number, high: number];
   /** The value that 1 in 100 are above. */
   tail(parameters: LawParameters): number;
+  /** The share of cases beyond the node's closed ends. */
+  beyond(parameters: LawParameters): number;
   figures(parameters: LawParameters): FittedFigures;
   /** The expression for what the factors add up to, and for the logarithm of the spread. */
   write(sum: Term[], logSpread: Term[]): string;
@@ -36,18 +39,21 @@ export interface FamilyLaw {
 /** A law whose middle stays further from the typical value, as a share of it, is none for the answer. */
 const CLOSE = 0.01;
 /** Of numbers that come from a search. */
-const DIGITS = 6;
+export const DIGITS = 6;
+/** Sums of effects on a logarithmic scale beyond this make no difference. */
+const FARTHEST = 16;
 
 export function familyLaw(
   { family, link }: FamilyRow,
   form: string[],
   { u, lo, hi, n }: FamilyFacts,
-  child: Pick<FitChild, 'type'>,
+  child: Omit<FitChild, 'id'>,
 ): FamilyLaw {
   const law = lawOf(family)!;
   const formulas: Formula[] = form.map((text) => parseFormula(text));
   const trials = (config: ElicitationCase) => (typeof n === 'string' ? Number(config[n]) : n);
   const counted = law.kind === 'discrete';
+  const bounded = link === 'logit' && !counted;
   const shown = (value: number) => (child.type === 'IntegerInterval' ? Math.round(value) : value);
 
   const linked = (value: number, config: ElicitationCase) => {
@@ -82,10 +88,28 @@ export function familyLaw(
     quantile(0.9, given),
   ];
 
+  /** The sum of effects with which the share p lies below a value, or as near to it as it comes. */
+  function placeAt(p: number, value: number, s: number, config: ElicitationCase) {
+    const excess = (m: number) => {
+      const given = parameters(m, s, config);
+      return given ? (counted ? smoothCdf(law, value, given) : law.cdf(value, ...given)) - p : Number.NaN;
+    };
+    return halved(excess, -FARTHEST, link === 'logit' ? FARTHEST : FARTHEST + Math.log1p(value));
+  }
+
   function matchTypical(answer: FitAnswer, s: number) {
-    const { config } = answer;
+    const { config, typical = Number.NaN } = answer;
+    if (counted && saysNone(answer)) {
+      const { p, value } = upperOfNone(answer);
+      const m = placeAt(p, value, s, config);
+      // A count has the stated upper value over a range of sums: it is one with which most cases have none.
+      const most = placeAt(MOST / 2, 0, s, config);
+      const given = value && most < m ? parameters(most, s, config) : undefined;
+      return given && law.quantile(p, ...given) === value ? most : m;
+    }
     const wanted = linked(middleOf(answer), config);
     if (!Number.isFinite(wanted)) return undefined;
+    if (bounded) return placeAt(0.5, typical, s, config);
     let m = wanted;
     let missing = Number.NaN;
     for (let step = 0; step < 60; step++) {
@@ -102,14 +126,14 @@ export function familyLaw(
     return Math.abs(missing) < CLOSE * (1 + Math.abs(wanted)) ? m : undefined;
   }
 
-  /** How far apart the stated values are where effects add up; counts are compared as they are. */
+  /** How far apart the stated values are where effects add up; counts and shares are compared as they are. */
   function widthOf(
     low: number | undefined,
     middle: number,
     high: number | undefined,
     config: ElicitationCase,
   ) {
-    const place = (value: number) => (counted ? value : linked(value, config));
+    const place = (value: number) => (counted || bounded ? value : linked(value, config));
     const ends = [low, high].map((end) => (end === undefined || !Number.isFinite(place(end)) ? middle : end));
     return { width: place(ends[1]) - place(ends[0]), lower: ends[0] !== middle, upper: ends[1] !== middle };
   }
@@ -125,26 +149,46 @@ export function familyLaw(
 
   function match(answer: FitAnswer) {
     const { config, low10, high10 } = answer;
+    const none = counted && saysNone(answer) ? upperOfNone(answer) : undefined;
     const stated = widthOf(low10, middleOf(answer), high10, config);
-    if (!hasSpread || !(stated.width > 0)) {
+    if (!hasSpread || (none ? !none.value : !(stated.width > 0))) {
       const m = matchTypical(answer, 1);
       return m === undefined ? undefined : { m, logSpread: Number.NaN };
     }
-    /** ln of the law's width over the stated one. */
+    /** ln of the law's width over the stated one, or of its share without any over the said one. */
     const excess = (logSpread: number) => {
       const s = Math.exp(logSpread);
       const m = matchTypical(answer, s);
       const given = m === undefined ? undefined : parameters(m, s, config);
       if (!given) return Number.NaN;
+      if (none) return Math.log(law.cdf(0, ...given) / none.share);
       const [low, middle, high] = outline(given);
+      if (bounded && Math.abs(middle - answer.typical!) > CLOSE * stated.width) return Number.NaN;
       return Math.log(
         widthOf(stated.lower ? low : undefined, middle, stated.upper ? high : undefined, config).width /
           stated.width,
       );
     };
-    const logSpread = rootNear(excess, link === 'identity' ? Math.log(stated.width / 2.5) : 0);
+    let start = link === 'identity' ? Math.log(stated.width / 2.5) : 0;
+    if (bounded) {
+      const share = (answer.typical! - lo) / (hi - lo);
+      start = Math.log(Math.max(1, share * (1 - share) * ((hi - lo) / (stated.width / STATED_WIDTH)) ** 2));
+      // A narrow curve has its middle nearer to the ends than a wide one.
+      while (Number.isNaN(excess(start)) && start < FARTHEST) start += 0.5;
+    }
+    const logSpread = rootNear(excess, start);
     const m = matchTypical(answer, Math.exp(logSpread));
-    return m === undefined ? undefined : { m, logSpread };
+    if (m === undefined) return undefined;
+    // Counts that vary no more than their mean says have any large shape: others that share it would be bent to it.
+    return { m, logSpread: counted ? Math.min(logSpread, m + ALIKE) : logSpread };
+  }
+
+  /** Nothing lies beyond a closed end, so a curve that does is a poor one. */
+  function beyond(given: LawParameters) {
+    const [below, above] = child.closed ?? [false, false];
+    const [lower, upper] = child.bounds ?? [0, 0];
+    const step = counted ? 1 : 0;
+    return (below ? law.cdf(lower - step, ...given) : 0) + (above ? law.survival(upper - step, ...given) : 0);
   }
 
   const hasSpread = form.some((text) => /\bs\b/.test(text));
@@ -157,6 +201,7 @@ export function familyLaw(
     matchTypical,
     outline,
     tail: (given) => quantile(0.99, given),
+    beyond,
     figures: (given) => ({
       typical: shown(law.quantile(0.5, ...given)),
       low10: shown(law.quantile(0.1, ...given)),
@@ -171,8 +216,11 @@ export function familyLaw(
       const fixed = logSpread.every(({ text }) => !text);
       const spread = Math.exp(logSpread.reduce((total, { factor }) => total + factor, 0));
       const moved = (way: number) => sumText([...sum, { factor: way * spread, text: '' }], DIGITS);
+      const m = sumText(sum, DIGITS);
+      const power = sum.length === 1 && /^ln\((.+)\)$/.exec(m)?.[1];
       const written: Record<string, string> = {
-        m: sumText(sum, DIGITS),
+        m,
+        'exp(m)': power || `exp(${m})`,
         s: fixed ? numberText(spread, DIGITS) : `exp(${sumText(logSpread, DIGITS)})`,
         // A fixed spread joins the number that stands in the sum.
         ...(fixed && { 'm + s': moved(1), 'm - s': moved(-1) }),
@@ -182,7 +230,7 @@ export function familyLaw(
         w: numberText(hi - lo),
         n: typeof n === 'string' ? n : numberText(n),
       };
-      const names = fixed ? /\b(m [+-] s|m|s|u|lo|hi|w|n)\b/g : /\b(m|s|u|lo|hi|w|n)\b/g;
+      const names = fixed ? /exp\(m\)|\b(m [+-] s|m|s|u|lo|hi|w|n)\b/g : /exp\(m\)|\b(m|s|u|lo|hi|w|n)\b/g;
       const argument = (text: string) =>
         worked(
           text
@@ -196,12 +244,24 @@ export function familyLaw(
 }
 
 const NEAR_END = 0.3;
+/** The logarithm of how many means a count's shape is where it makes no difference any more. */
+const ALIKE = Math.log(10);
+/** A little more than half of the cases. */
+const MOST = 0.52;
 
-/** The quantile of a law of whole numbers as if each were spread evenly over k ± ½, so that it moves without jumps. */
-function smoothQuantile(law: Law, p: number, given: LawParameters): number {
-  const whole = law.quantile(p, ...given);
-  const mass = law.density(whole, ...given);
-  return whole + 0.5 - (law.cdf(whole, ...given) - p) / mass;
+/** Whether most cases have none at all. */
+export function saysNone({ typical }: FitAnswer): boolean {
+  return typical === 0;
+}
+
+/**
+ * Of a count that is usually none the values above say how it varies: `p` of all cases lie below `value`. The answer
+ * means that between half and nine tenths of the cases have none.
+ */
+function upperOfNone({ high10, high100 }: FitAnswer) {
+  if (high10) return { share: 0.7, p: 0.9, value: high10 };
+  const share = high10 === 0 ? 0.95 : 0.7;
+  return high10 === 0 && high100 ? { share, p: 0.99, value: high100 } : { share, p: share / 2, value: 0 };
 }
 
 /** A formula without names as its number. */
@@ -212,24 +272,4 @@ function worked(text: string): string {
   } catch {
     return text;
   }
-}
-
-/** Where a function that rises or falls steadily is 0, or as near as it comes. */
-function rootNear(f: (x: number) => number, start: number): number {
-  let [x, y] = [start, f(start)];
-  let best = { x, size: Number.isNaN(y) ? Number.POSITIVE_INFINITY : Math.abs(y) };
-  let next = start + 0.4;
-  for (let step = 0; step < 40 && best.size > 1e-8; step++) {
-    const value = f(next);
-    if (Number.isNaN(value)) {
-      next = (next + best.x) / 2 + 1e-3;
-      continue;
-    }
-    if (Math.abs(value) < best.size) best = { x: next, size: Math.abs(value) };
-    const slope = Number.isNaN(y) ? 1 : (value - y) / (next - x);
-    [x, y] = [next, value];
-    if (!slope || !Number.isFinite(slope)) break;
-    next = x - Math.max(-1.5, Math.min(1.5, value / slope));
-  }
-  return best.x;
 }

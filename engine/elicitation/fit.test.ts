@@ -8,6 +8,7 @@ import type {
 } from '../../common/routes/elicitationRouteTypes';
 import { expressionTable } from './expressionTable';
 import { fitAnswers, tableCases } from './fit';
+import { nextQuestion } from './nextQuestion';
 
 const yesNo = (id: string): FitFactor => ({
   id,
@@ -44,7 +45,7 @@ const request = (
   more: Partial<ElicitationFitRequest> = {},
 ): ElicitationFitRequest => ({ child, parents, answers, model: { link: 'auto' }, ...more });
 
-const fault = { id: 'fault', type: 'Boolean', states: ['False', 'True'] } as const;
+const fault: ElicitationFitRequest['child'] = { id: 'fault', type: 'Boolean', states: ['False', 'True'] };
 const column = (table: Float64Array, states: number, i: number) => [
   ...table.subarray(i * states, (i + 1) * states),
 ];
@@ -73,8 +74,8 @@ describe('answers that an expression gave lead back to its table', () => {
       'MultinomialLogit(-2 + 1.5 * Indicator(a, "True") + 0.7 * Indicator(g, "Medium") + 2 * Indicator(g, "High"))',
       { ...fault, states: ['No', 'Yes'] },
       [yesNo('a'), graded('g')],
-      [0, 1, 2, 3],
-      'exact',
+      [0, 1, 2, 3, 5],
+      'fitted',
       {},
     ],
     [
@@ -523,7 +524,7 @@ describe('answers that say too little or too much', () => {
         request({ id: 'y', type: 'ContinuousInterval' }, [wind, ice], given, { model: {} }),
       );
       expect(fit.answers.map(({ outside }) => outside)).toEqual([false, false, false, true]);
-      expect(fit.answers.map(({ fitted }) => Math.round(fitted.typical!))).toEqual([10, 30, 30, 90]);
+      expect(fit.answers.map(({ fitted }) => Math.round(fitted.typical!))).toEqual([10, 30, 30, 50]);
       expect(fit.suggestions.map(({ message }) => message)).toContain(joint);
     });
 
@@ -564,6 +565,228 @@ describe('answers that say too little or too much', () => {
   });
 });
 
+describe('how two factors go together', () => {
+  const pair = [yesNo('a'), yesNo('b')];
+  const cases = tableCases(pair);
+  const damage = { id: 'damage', type: 'Labelled' as const, states: ['none', 'light', 'heavy'] };
+  const delay = { id: 'delay', type: 'ContinuousInterval' as const };
+  const spills = { id: 'spills', type: 'IntegerInterval' as const };
+  const of100 = (...counts: number[]) => ({
+    probabilities: (counts.length > 1 ? counts : [100 - counts[0], ...counts]).map((count) => count / 100),
+  });
+  const about = (typical: number) => ({ low10: typical / 2, typical, high10: typical * 2 });
+  const usually = (typical: number, high10: number) => ({ typical, high10 });
+
+  /** In the usual case, with b, with a, with both; then what the table has with both, and the answers not held. */
+  it.each<
+    [
+      string,
+      ElicitationFitRequest['child'],
+      Partial<FitAnswer>[],
+      number[],
+      string,
+      Partial<ElicitationFitRequest>,
+    ]
+  >([
+    ['rare causes don’t reinforce each other', fault, [0, 15, 16].map((p) => of100(p)), [71, 29], '', {}],
+    [
+      'nor do states that were never seen in the usual case',
+      damage,
+      [of100(98, 2, 0), of100(90, 8, 2), of100(80, 15, 5)],
+      [75, 19, 6],
+      '',
+      {},
+    ],
+    [
+      'a check that the table can hold is held',
+      damage,
+      [of100(98, 2, 0), of100(90, 8, 2), of100(80, 15, 5), of100(70, 22, 8)],
+      [73, 20, 7],
+      '',
+      {},
+    ],
+    [
+      'a protection scales, and a check beyond all reach changes nothing',
+      fault,
+      [10, 5, 40, 80].map((p) => of100(p)),
+      [76, 24],
+      'a4',
+      {},
+    ],
+    [
+      'a check far off in proportion is told',
+      fault,
+      [0.1, 2, 2, 0.1].map((p) => of100(p)),
+      [96, 4],
+      'a4',
+      {},
+    ],
+    ['odds multiply where the check says so', fault, [5, 20, 20, 54].map((p) => of100(p)), [46, 54], '', {}],
+    [
+      'they do when it is set',
+      fault,
+      [5, 20, 20].map((p) => of100(p)),
+      [46, 54],
+      '',
+      { model: { link: 'logit' } },
+    ],
+    [
+      'a part is one more factor',
+      fault,
+      [0, 15, 16, 28].map((p) => of100(p)),
+      [73, 27],
+      '',
+      { partitionBy: ['a'], partitions: { False: { effects: 'shared' }, True: { effects: 'shared' } } },
+    ],
+    ['amounts add', delay, [1, 15, 10].map(about), [24], '', {}],
+    [
+      'a curve picked for amounts scales',
+      delay,
+      [1, 15, 10].map(about),
+      [150],
+      '',
+      { model: { family: 'LogNormal' } },
+    ],
+    ['counts add', spills, [usually(0, 1), usually(4, 7), usually(3, 6)], [7], '', {}],
+  ])('%s', (_, child, given, both, told, more) => {
+    const answers = given.map((each, i) =>
+      answered(cases[i], { ...each, role: i > 2 ? 'check' : 'effect' }, i),
+    );
+    const fit = fitAnswers(request(child, pair, answers, { predictAt: [cases[3]], ...more }));
+    const { probabilities, typical } = fit.predictions![0].fitted;
+    expect((probabilities?.map((p) => p * 100) ?? [typical!]).map(Math.round)).toEqual(both);
+    expect(fit.answers.flatMap(({ id, outside }) => (outside ? id : [])).join()).toBe(told);
+  });
+
+  it('asks about the one case that decides, where it matters', () => {
+    const ask = (given: Partial<FitAnswer>[], more: Partial<ElicitationFitRequest> = {}) =>
+      nextQuestion(
+        request(
+          fault,
+          pair,
+          given.map((each, i) => answered(cases[i], each, i)),
+          more,
+        ),
+      );
+    const undecided = ask([0, 15, 16].map((p) => of100(p)))!;
+    expect(undecided.config).toEqual(cases[3]);
+    const { own, reinforced } = undecided.undecided!;
+    expect([own, reinforced].map(({ probabilities }) => Math.round(probabilities![1] * 100))).toEqual([
+      29, 97,
+    ]);
+    expect(ask([0, 15, 16, 30].map((p) => of100(p)))).toBeNull();
+    expect(ask([30, 35, 36].map((p) => of100(p)))).toBeNull();
+    expect(
+      ask(
+        [0, 15, 16].map((p) => of100(p)),
+        { model: { link: 'logit' } },
+      ),
+    ).toBeNull();
+  });
+
+  it('tells an effect that goes against what was said of it, whichever way they go together', () => {
+    const answers = [5, 20, 20].map((p, i) => answered(cases[i], of100(p), i));
+    const constraints = [{ parent: 'b', direction: 'decreasing' as const }];
+    for (const link of ['auto', 'logit', 'noisyOr'])
+      expect(fitAnswers(request(fault, pair, answers, { constraints, model: { link } })).status).toBe(
+        'infeasible',
+      );
+  });
+
+  it('takes the state that raises the node for a cause, whatever it is called', () => {
+    const leak = { ...yesNo('leak'), labels: ['Yes', 'No'] };
+    const answers = [40, 10].map((p, i) => answered({ leak: leak.states![i] }, of100(p), i));
+    const fit = fitAnswers(request(fault, [leak], answers, { model: { link: 'noisyOr' }, table: true }));
+    expect(fit.table!.probabilities[1]).toEqual([expect.closeTo(0.4, 6), expect.closeTo(0.1, 6)]);
+    expect(fit.terms[1]).toMatchObject({ parent: 'leak', state: 'False', value: expect.closeTo(1 / 3, 6) });
+  });
+});
+
+describe('a curve near the end of its scale', () => {
+  const single = (child: ElicitationFitRequest['child'], given: Partial<FitAnswer>, family = 'auto') =>
+    fitAnswers(request(child, [], [answered({}, given)], { model: { family } }));
+
+  it('has the rare high values of a count that is usually none', () => {
+    const spills = { id: 'spills', type: 'IntegerInterval' as const };
+    for (const high10 of [2, 5, 20]) {
+      const [{ fitted, outside }] = single(spills, { typical: 0, high10 }).answers;
+      expect([fitted.typical, fitted.high10, outside]).toEqual([0, high10, false]);
+    }
+    // One that has no such tail is not taken for one that has.
+    expect(single(spills, { typical: 0, high10: 20 }, 'Poisson').answers[0].outside).toBe(true);
+  });
+
+  it('has them in each case, beside one that is hardly ever above none', () => {
+    const spills = { id: 'spills', type: 'IntegerInterval' as const };
+    const factor = graded('traffic');
+    const answers = [1, 3, 2].map((high10, i) =>
+      answered({ traffic: factor.states![i] }, { typical: 0, high10 }, i),
+    );
+    expect(
+      fitAnswers(request(spills, [factor], answers)).answers.map(({ fitted, outside }) => [
+        fitted.typical,
+        fitted.high10,
+        outside,
+      ]),
+    ).toEqual([1, 3, 2].map((high10) => [0, high10, false]));
+  });
+
+  it('tells an answer of never or always that the table has lost', () => {
+    const line = { ...amount, shape: 'linear' as const };
+    const [from, to] = line.range!;
+    const answers = [line.reference, from, to].map((value, i) =>
+      answered(
+        { [line.id]: value },
+        {
+          probabilities: [
+            [0, 1],
+            [1, 0],
+            [0.1, 0.9],
+          ][i],
+        },
+        i,
+      ),
+    );
+    expect(fitAnswers(request(fault, [line], answers)).answers.map(({ outside }) => outside)).toEqual([
+      true,
+      true,
+      true,
+    ]);
+  });
+
+  it.each([
+    [0.01, 0.05, 0.1],
+    [0.02, 0.1, 0.4],
+    [0.9, 0.97, 0.99],
+  ])('stays within closed ends, and never refuses a share: %d, %d, %d', (low10, typical, high10) => {
+    const rate = { id: 'rate', type: 'ContinuousInterval' as const, bounds: [0, 1] as [number, number] };
+    const given = { low10, typical, high10 };
+    const best = single({ ...rate, closed: [true, true] }, given);
+    expect(best.answers[0].fitted.high100).toBeLessThan(1);
+    expect(['Beta', 'TNormal', 'BetaPert']).toContain(best.family);
+    expect(single({ ...rate, closed: [true, false] }, given).family).not.toBe(best.family);
+    for (const family of ['Beta', 'BetaPert'])
+      expect(single(rate, given, family).answers[0].fitted.typical! / typical).toBeCloseTo(1, 1);
+    expect(single(rate, given, 'Triangle').answers[0].outside).toBe(true);
+  });
+
+  it('goes through the expert’s points wherever they were drawn', () => {
+    const speed: FitFactor = { ...amount, reference: 20, range: [0, 40], shape: 'piecewise' };
+    const points = [
+      [0, 0.3],
+      [20, 0.1],
+      [25.9, 0.6],
+      [40, 0.2],
+    ];
+    const answers = points.map(([x, p], i) => answered({ x }, { probabilities: [1 - p, p] }, i));
+    const fit = fitAnswers(request(fault, [speed], answers, { predictAt: [{ x: 60 }] }));
+    expect(fit.answers.map(({ fitted }) => fitted.probabilities![1])).toEqual(
+      points.map(([, p]) => expect.closeTo(p, 6)),
+    );
+    expect(fit.predictions![0].fitted.probabilities![1]).toBeCloseTo(0.2, 6);
+  });
+});
+
 describe('a table in parts', () => {
   const child = { id: 'colour', type: 'Labelled' as const, states: ['red', 'green'] };
   const parents = [yesNo('a'), yesNo('b')];
@@ -580,8 +803,8 @@ describe('a table in parts', () => {
     const fit = fitAnswers(request(child, parents, answers, { partitionBy: ['a'], partitions, table: true }));
     expect(fit.status).toBe('exact');
     expect(fit.partitions!.map(({ key }) => key)).toEqual(['False', 'True']);
-    // The odds are three times as high with b in both parts: 1/9 to 1/3, and 1 to 3.
-    expect(fit.table!.probabilities[1]).toEqual([0.1, 0.25, 0.5, 0.75].map((p) => expect.closeTo(p, 6)));
+    // To odds of 1/9 b adds 2/9 and the part 8/9, so together they are 11/9.
+    expect(fit.table!.probabilities[1]).toEqual([0.1, 0.25, 0.5, 0.55].map((p) => expect.closeTo(p, 6)));
   });
 
   it('fits each part on its own beside a fixed one', () => {

@@ -2,12 +2,14 @@ import type {
   ElicitationCase,
   ElicitationFit,
   ElicitationFitRequest,
+  FitAnswer,
+  FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
 import { gridRows } from '../document/grid';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import type { CaseFit } from './caseFit';
-import type { Parts } from './design';
+import { askedValues, type Parts } from './design';
 import { fitDiscrete } from './discreteFit';
 import { fitEveryCase } from './everyCase';
 import { checkCells, expressionTable, QUICK_POINTS } from './expressionTable';
@@ -35,10 +37,18 @@ export function fitAnswers(request: ElicitationFitRequest, stop?: Stop): Elicita
 }
 
 /** One fit of all answers; with `parts`, each has a baseline of its own. */
-export function fitCases(request: ElicitationFitRequest, parts?: Parts): CaseFit {
+export function fitCases(asked: ElicitationFitRequest, parts?: Parts): CaseFit {
+  const request = { ...asked, parents: asked.parents.map((factor) => bentAtAnswers(factor, asked.answers)) };
   const { type } = request.child;
   if (type === 'ContinuousInterval' || type === 'IntegerInterval') return fitNumeric(request, parts);
   return type === 'Ranked' ? fitRanked(request, parts) : fitDiscrete(request, parts);
+}
+
+/** An effect that follows the expert's points bends at each of them. */
+function bentAtAnswers(factor: FitFactor, answers: FitAnswer[]): FitFactor {
+  if (factor.shape !== 'piecewise') return factor;
+  const answered = answers.map(({ config }) => Number(config[factor.id])).filter(Number.isFinite);
+  return { ...factor, knots: [...new Set([...askedValues(factor).map(Number), ...answered])] };
 }
 
 function wholeFit({ columns: _, coefficients: __, figures, expression, ...fit }: CaseFit) {

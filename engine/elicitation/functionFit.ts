@@ -38,7 +38,8 @@ export function fitFunction(request: ElicitationFitRequest, parts?: Parts): Case
     return { id: answer.id, fitted, outside: Math.abs(residual) > 2, residual };
   };
   const fitTo = (asked: ElicitationFitRequest) => fitSum(asked, weightIn, judge, parts);
-  return fitWithChecks({ ...request, answers }, parts, { fitTo, judge });
+  const isNear = (answer: FitAnswer, fitted: FittedFigures) => !judge(answer, fitted).outside;
+  return fitWithChecks({ ...request, answers }, parts, { fitTo, judge, isNear }).fit;
 }
 
 function fitSum(

@@ -1,4 +1,5 @@
 import { dot, factorise, solveLower, solveUpper } from '../numeric/linear';
+import type { JointRule } from './jointRules';
 
 export type Rows = ArrayLike<number>[];
 
@@ -33,6 +34,46 @@ export function leastSquares(
   rows.forEach((row, r) => {
     misfit += weights[r] * (targets[r] - dot(row, coefficients)) ** 2;
   });
+  return { coefficients, misfit };
+}
+
+/** The same for effects that go together by a rule: steps of least squares, from the cases in which one factor acts. */
+export function jointSquares(
+  rows: Rows,
+  targets: ArrayLike<number>,
+  weights: ArrayLike<number>,
+  rule: JointRule,
+  free?: boolean[],
+): LeastSquares {
+  const single = rows.flatMap((row, r) => (rule.isSingle(row) ? [r] : []));
+  const start = leastSquares(
+    single.map((r) => rows[r]),
+    single.map((r) => targets[r]),
+    single.map((r) => weights[r]),
+    free,
+  );
+  if (single.length === rows.length) return start;
+  const missed = (effects: Float64Array) => rows.map((row, r) => targets[r] - rule.at(row, effects));
+  const misfitOf = (effects: Float64Array) =>
+    missed(effects).reduce((sum, miss, r) => sum + weights[r] * miss * miss, 0);
+  let coefficients = single.length ? start.coefficients : new Float64Array(rows[0].length);
+  let misfit = misfitOf(coefficients);
+  for (let step = 0; step < 60 && misfit > 1e-18; step++) {
+    const slopes = rows.map((row) => rule.slopes(row, coefficients));
+    const way = leastSquares(slopes, missed(coefficients), weights, free).coefficients;
+    let share = 1;
+    let next = coefficients;
+    let better = misfit;
+    for (; share > 1e-4 && !(better < misfit); share /= 2) {
+      next = coefficients.map((b, i) => b + share * way[i]);
+      better = misfitOf(next);
+    }
+    if (!(better < misfit)) break;
+    const isDone = misfit - better < 1e-12 * misfit;
+    coefficients = next;
+    misfit = better;
+    if (isDone) break;
+  }
   return { coefficients, misfit };
 }
 

@@ -2,15 +2,17 @@ import type {
   ElicitationCase,
   ElicitationFitRequest,
   FitFactor,
+  NextQuestion,
 } from '../../common/routes/elicitationRouteTypes';
 import { caseKey, weightOf } from './answers';
 import { missingEffects, openColumns } from './caseFit';
 import { askedValues, designColumns, isDiscrete, referenceCase, rowOf } from './design';
 import { checkRequest } from './fit';
 import { openDirections, totalVariance } from './leastSquares';
+import { undecidedCase } from './undecidedCase';
 
-/** The case that the expert should be asked about next; null when every single change has its answer. */
-export function nextQuestion(request: ElicitationFitRequest): { config: ElicitationCase } | null {
+/** The case that the expert should be asked about next; null when the answers say enough. */
+export function nextQuestion(request: ElicitationFitRequest): NextQuestion | null {
   checkRequest(request);
   const { child, parents, interactions = [], answers, partitionBy, everyCase } = request;
   if (partitionBy?.length || everyCase) return null;
@@ -30,7 +32,7 @@ export function nextQuestion(request: ElicitationFitRequest): { config: Elicitat
   const candidates = singleChanges(parents, interactions, (factor) => stepped.includes(factor)).filter(
     (config) => !answered.has(caseKey(config, parents)),
   );
-  if (!candidates.length) return null;
+  if (!candidates.length) return undecidedCase(request) ?? null;
   // Effects are compared over the range in which they are asked about, whatever their unit.
   const asked = candidates.map((config) => rowOf(columns, config));
   const sizes = columns.map((_, i) => Math.max(...[...rows, ...asked].map((row) => Math.abs(row[i]))) || 1);

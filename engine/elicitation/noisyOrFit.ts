@@ -1,54 +1,51 @@
-import type {
-  ElicitationCase,
-  ElicitationFitRequest,
-  FitTerm,
-} from '../../common/routes/elicitationRouteTypes';
+import type { ElicitationFitRequest, FitFactor, FitTerm } from '../../common/routes/elicitationRouteTypes';
 import { dot } from '../numeric/linear';
+import { nameOf, valueWords } from './answers';
 import { type CaseFit, missingEffects, openColumns, statusOf } from './caseFit';
-import { type Column, designColumns, INTERCEPT, type Parts } from './design';
+import { type Column, designColumns, INTERCEPT, type Parts, rowOf } from './design';
 import { isPinned, leastSquares, openDirections } from './leastSquares';
-import { judgeShares, type ShareAnswers, shareContradictions } from './shareAnswers';
+import { judgeShares, type ShareAnswers } from './shareAnswers';
 import { numberText } from './writing';
 
-/** Why the factors cannot be causes that act each on its own. */
-export function noisyOrBlocker(
+/** Whether each factor can bring the node about by itself: all are yes/no, and nothing ties the factors together. */
+export function canBeCauses(
   { child, parents, interactions = [] }: ElicitationFitRequest,
   parts?: Parts,
-): string | undefined {
-  if (child.type !== 'Boolean' || !parents.length || parents.some(({ type }) => type !== 'Boolean'))
-    return 'Only yes/no factors can each cause a yes/no node on their own; here each factor multiplies the odds.';
-  if (interactions.length || parts)
-    return 'Causes that act each on its own have no joint effects and no parts; here each factor multiplies the odds.';
-  return undefined;
+): boolean {
+  const happens = [child, ...parents].every(({ type }) => type === 'Boolean');
+  return happens && parents.length > 0 && !interactions.length && !parts;
 }
 
-/** −ln(1 − p) = leak + the strengths of the causes present, none below 0. */
-export function fitNoisyOr(request: ElicitationFitRequest, read: ShareAnswers): CaseFit {
+/** −ln(1 − p) = leak + the strengths of the causes present, none below 0. `odds`: a fit of the same answers to odds. */
+export function fitNoisyOr(
+  request: ElicitationFitRequest,
+  read: ShareAnswers,
+  causes: string[],
+  { conflicts }: CaseFit,
+): CaseFit {
   const { parents, child } = request;
   const { answers, shares, weights, trueState } = read;
-  const columns: Column[] = [INTERCEPT, ...parents.map(({ id }) => causeColumn(id))];
-  const at = (config: ElicitationCase) => Float64Array.from(columns, (column) => column.at(config));
-  const rows = answers.map(({ config }) => at(config));
+  const columns = [INTERCEPT, ...parents.map((factor, i) => causeColumn(factor, causes[i]))];
+  const rows = answers.map(({ config }) => rowOf(columns, config));
   const targets = shares.map((share) => -Math.log(1 - share[trueState]));
   const precision = shares.map((share, r) => (weights[r] * (1 - share[trueState])) / share[trueState]);
   const open = openDirections(rows, columns.length);
   const isOpen = openColumns(open, columns);
   const strengths = leastNonNegative(rows, targets, precision);
-  const conflicts = shareContradictions(read, request);
   const chance = (strength: number) => -Math.expm1(-strength);
   const figures: CaseFit['figures'] = (config) => {
-    const row = at(config);
+    const row = rowOf(columns, config);
     if (!isPinned(row, open)) return undefined;
     const p = chance(dot(row, strengths));
     return { probabilities: (child.states ?? []).map((_, s) => (s === trueState ? p : 1 - p)) };
   };
   const terms = columns.map(
-    ({ key, label, parent, intercept }, i): FitTerm => ({
+    ({ key, label, parent, state, intercept }, i): FitTerm => ({
       key,
       label,
       kind: intercept ? 'intercept' : 'effect',
       value: chance(strengths[i]),
-      ...(parent && { parent }),
+      ...(parent && { parent, state }),
       ...(isOpen[i] && { identified: false }),
     }),
   );
@@ -74,22 +71,24 @@ export function fitNoisyOr(request: ElicitationFitRequest, read: ShareAnswers): 
     expression() {
       if (open.length || !answers.length) return null;
       // A bare name would be true in the state called Yes, which need not be the second one.
-      const causes = parents.flatMap(({ id }, i) => [
-        `${id} == "True"`,
+      const present = parents.flatMap(({ id }, i) => [
+        `${id} == "${causes[i]}"`,
         numberText(chance(strengths[i + 1])),
       ]);
-      return `Comparative(noisyor(${[...causes, numberText(chance(strengths[0]))].join(', ')}))`;
+      return `Comparative(noisyor(${[...present, numberText(chance(strengths[0]))].join(', ')}))`;
     },
   };
 }
 
-function causeColumn(id: string): Column {
+function causeColumn(factor: FitFactor, state: string): Column {
+  const { id } = factor;
   return {
     key: id,
-    label: id,
+    label: `${nameOf(factor)}: ${valueWords(factor, state)}`,
     parent: id,
-    moved: { [id]: 'True' },
-    at: (config) => Number(config[id] === 'True'),
+    state,
+    moved: { [id]: state },
+    at: (config) => Number(config[id] === state),
     pieces: [],
   };
 }

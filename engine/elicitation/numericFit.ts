@@ -8,11 +8,10 @@ import type {
   FittedFigures,
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
-import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
 import { contradictions, weightOf } from './answers';
 import { type CaseFit, constraintConflicts, missingEffects, statusOf } from './caseFit';
-import { fitWithChecks } from './checkAnswers';
+import { betterFit, fitWithChecks } from './checkAnswers';
 import { type ChosenDesign, chooseDesign } from './chooseDesign';
 import { type Column, type Parts, predictorTerms, rowOf } from './design';
 import {
@@ -25,8 +24,9 @@ import {
   STATED_WIDTH,
 } from './families';
 import { type FamilyFit, fitFamily, precisionOf } from './familyFit';
-import { type FamilyLaw, familyLaw } from './familyLaw';
+import { DIGITS, type FamilyLaw, familyLaw } from './familyLaw';
 import { fitFunction } from './functionFit';
+import { hasJointAnswers, type JointRule, type JointRuleOf, multiplied, onTheirOwn } from './jointRules';
 import { isPinned } from './leastSquares';
 import { suggestionsFor } from './suggestions';
 
@@ -35,16 +35,31 @@ const TAIL_TOLERANCE = 0.25;
 
 /** A numeric node: a law whose middle the factors move. */
 export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseFit {
-  const { model } = request;
-  if (model.family === 'function') return fitFunction(request, parts);
-  const answers = request.answers.filter(({ typical }) => Number.isFinite(typical));
-  return fitWithChecks({ ...request, answers }, parts, {
-    fitTo: (asked, like) => fitCurve(asked, like?.family ?? model.family, parts),
-    judge: judgeCurve,
-  });
+  const { model, child } = request;
+  const { family = 'auto', link } = model;
+  if (family === 'function') return fitFunction(request, parts);
+  const asked = { ...request, answers: request.answers.filter(({ typical }) => Number.isFinite(typical)) };
+  const fitBy = (jointOf: JointRuleOf) =>
+    fitWithChecks(asked, parts, {
+      fitTo: (each, like) => fitCurve(each, family, jointOf, parts, like?.family),
+      judge: judgeCurve,
+      isNear: isNearCurve,
+    });
+  // Who picks a curve for amounts picks “scales the value” with it; the curves of counts say nothing of this.
+  const isPicked = family !== 'auto' && child.type !== 'IntegerInterval';
+  if (link === 'logit' || isPicked) return fitBy(multiplied).fit;
+  const own = fitBy(onTheirOwn);
+  return hasJointAnswers(asked, parts) ? betterFit(own, fitBy(multiplied)).fit : own.fit;
 }
 
-function fitCurve(asked: ElicitationFitRequest, family = 'auto', parts?: Parts): CaseFit {
+/** `like`: a family to keep to where it can have these answers. */
+function fitCurve(
+  asked: ElicitationFitRequest,
+  family: string,
+  jointOf: JointRuleOf,
+  parts?: Parts,
+  like?: string,
+): CaseFit {
   const { child, model, parents, answers } = asked;
   const rows = familiesFor(child.type);
   const wanted = rows.find((row) => row.family === family);
@@ -53,24 +68,24 @@ function fitCurve(asked: ElicitationFitRequest, family = 'auto', parts?: Parts):
   const designs = new Map<string, ChosenDesign>();
   const tried: { row: FamilyRow; automatic: boolean; fit: FamilyFit }[] = [];
   for (const row of rows) {
-    const facts = familyFacts(row, model, boundsOf(child, answers));
+    const facts = familyFacts(row, model, boundsOf(child, answers), child.closed);
     const problem = typeof facts === 'string' ? facts : unsuited(row, facts, answers);
     if (problem && row === wanted) throw new Refusal(problem);
     if (problem) continue;
     const forms = row.forms.flatMap((form) => {
       const law = familyLaw(row, form, facts as FamilyFacts, child);
-      const design = designFor(asked, row, law, designs, parts);
-      return fitFamily(asked, row, law, design) ?? [];
+      const design = designFor(asked, row, law, designs, jointOf, parts);
+      return fitFamily(asked, row, law, design, facts as FamilyFacts) ?? [];
     });
     const automatic = isAutomatic(row, facts as FamilyFacts, child, answers);
     if (forms.length)
       tried.push({ row, automatic, fit: forms.reduce((a, b) => (b.score < a.score ? b : a)) });
   }
   const fits = offered(tried, family);
-  const best = fits.reduce<(typeof fits)[number] | undefined>((a, b) => {
-    if (wanted) return b.row === wanted ? b : a;
-    return a && a.fit.score <= b.fit.score + 1e-9 ? a : b;
-  }, undefined);
+  const preferred = wanted ?? rows.find((row) => row.family === like);
+  const kept = fits.find(({ row }) => row === preferred);
+  const likeliest = () => fits.reduce((a, b) => (a.fit.score <= b.fit.score + 1e-9 ? a : b));
+  const best = kept || wanted || !fits.length ? kept : likeliest();
   if (!best) throw new Refusal('No distribution can take on these values.');
 
   const alternatives = fits.map(({ row, fit: { score } }): FitAlternative => {
@@ -78,15 +93,20 @@ function fitCurve(asked: ElicitationFitRequest, family = 'auto', parts?: Parts):
     const nearTie = !chosen && score <= best.fit.score * 1.1 + 1e-6;
     return { axis: 'family', value: row.family, label: row.label, chosen, score, nearTie };
   });
+  const design = designs.get(designKey(best.row))!;
   const messages: string[] = [];
   if ((model.family ?? 'auto') === 'auto' && parents.length && !best.fit.open.length) {
+    const scales = jointOf === multiplied || parents.length < 2;
     messages.push(
-      best.row.link === 'identity' ? 'Each factor adds to the value.' : 'Each factor scales the value.',
+      best.row.link === 'identity'
+        ? 'Each factor adds to the value.'
+        : scales
+          ? 'Each factor scales the value.'
+          : 'What raises the value adds to it; what lowers it scales it.',
     );
   }
-  const design = designs.get(designKey(best.row))!;
   return {
-    ...completeFit(asked, best.row, best.fit, parts),
+    ...completeFit(asked, best.row, best.fit, design.joint, parts),
     missing: [
       ...missingEffects(best.fit.isOpen, best.fit.columns, parents),
       ...missingSpread(answers, best.fit),
@@ -152,6 +172,7 @@ function designFor(
   row: FamilyRow,
   law: FamilyLaw,
   known: Map<string, ChosenDesign>,
+  jointOf: JointRuleOf,
   parts?: Parts,
 ): ChosenDesign {
   const key = designKey(row);
@@ -168,6 +189,7 @@ function designFor(
         values: [usable.map((i) => places[i])],
         weights: [usable.map((i) => precisionOf(answers[i], law))],
         scales: row.link === 'log',
+        joint: row.link === 'identity' ? multiplied : jointOf,
       },
       parts,
     );
@@ -180,6 +202,7 @@ function completeFit(
   request: ElicitationFitRequest,
   { family, link }: FamilyRow,
   fit: FamilyFit,
+  joint: JointRule,
   parts?: Parts,
 ): Omit<CaseFit, 'missing' | 'alternatives' | 'messages'> {
   const { answers, parents } = request;
@@ -195,14 +218,20 @@ function completeFit(
   const figures: CaseFit['figures'] = (config) => {
     const row = rowOf(columns, config);
     if (!isPinned(row, open)) return undefined;
-    const given = law.parameters(dot(row, coefficients), spread.at(config), config);
+    const given = law.parameters(joint.at(row, coefficients), spread.at(config), config);
     return given && law.figures(given);
+  };
+  /** Whether a curve of this kind can have its middle there, whatever the other answers are. */
+  const isReached = (answer: FitAnswer, i: number) => {
+    const given = law.parameters(places[i], spread.at(answer.config), answer.config);
+    return !!given && isNearCurve(answer, law.figures(given));
   };
   const judged = answers.flatMap((answer, i): FittedAnswer[] => {
     const fitted = figures(answer.config);
     if (!fitted) return [];
-    const residual = (places[i] - dot(rows[i], coefficients)) * Math.sqrt(precision[i]);
-    return [{ ...judgeCurve(answer, fitted), residual }];
+    const residual = (places[i] - joint.at(rows[i], coefficients)) * Math.sqrt(precision[i]);
+    const { outside, ...judged } = judgeCurve(answer, fitted);
+    return [{ ...judged, outside: outside || !isReached(answer, i), residual }];
   });
   const status = statusOf(rows, columns.length, spread.unsaid ? [...open, spread] : open, conflicts);
   return {
@@ -220,7 +249,7 @@ function completeFit(
       if (!answers.length || spread.unsaid || columns.some((column, i) => isOpen[i] && ofPart(column)))
         return null;
       const logSpread = predictorTerms(spread.columns, spread.coefficients, part);
-      return law.write(predictorTerms(columns, coefficients, part), logSpread);
+      return law.write(joint.terms(coefficients, part, DIGITS), logSpread);
     },
   };
 }
@@ -235,6 +264,12 @@ function judgeCurve(answer: FitAnswer, fitted: FittedFigures): FittedAnswer {
   return { id, fitted, outside: isBelow || isAbove, residual };
 }
 
+/** Whether the curve's middle is about where the expert has it. */
+function isNearCurve({ typical = 0, low10, high10 }: FitAnswer, fitted: FittedFigures): boolean {
+  const width = (high10 ?? fitted.high10!) - (low10 ?? fitted.low10!);
+  return Math.abs(fitted.typical! - typical) <= width / 5;
+}
+
 /** Answers whose rare high values the curve doesn't reach, or goes far beyond. */
 function missedTails({ answers }: ElicitationFitRequest, judged: FittedAnswer[]): FitSuggestion[] {
   return judged.flatMap(({ id, fitted }) => {
@@ -243,8 +278,8 @@ function missedTails({ answers }: ElicitationFitRequest, judged: FittedAnswer[])
     if (high100 === undefined || Math.abs(reached - high100) <= TAIL_TOLERANCE * (high100 - low10)) return [];
     const message =
       reached < high100
-        ? 'the curve seldom gets so high; one with a heavier tail would'
-        : 'the curve gets higher; one with a lighter tail would stay below';
+        ? 'The curve seldom gets so high; one with a heavier tail would.'
+        : 'The curve gets higher; one with a lighter tail would stay below.';
     return [{ kind: 'handOff', message, answer: id }];
   });
 }

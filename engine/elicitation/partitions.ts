@@ -70,13 +70,15 @@ function sharedFits(
 ): Map<string, PartFit> {
   const keys = new Set(parts.map(({ key }) => key));
   const answers = request.answers.filter(({ config }) => keys.has(partKey(config, by)));
+  const answersIn = (key: string) => answers.filter(({ config }) => partKey(config, by) === key).length;
+  const home = parts.reduce((a, b) => (answersIn(b.key) > answersIn(a.key) ? b : a)).key;
   const byFamily = new Map<string | undefined, CaseFit>();
   return new Map(
     parts.map(({ key }) => {
       const family = request.partitions?.[key]?.family ?? request.model.family;
       let fit = byFamily.get(family);
       if (!fit) {
-        fit = fitCases({ ...request, answers, model: { ...request.model, family } }, { by, parts });
+        fit = fitCases({ ...request, answers, model: { ...request.model, family } }, { by, parts, home });
         byFamily.set(family, fit);
       }
       return [key, { fit, own: false }];

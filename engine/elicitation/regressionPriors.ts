@@ -35,8 +35,9 @@ export function regressionPriors({ elicitation, glm }: PriorsRequest): ElicitedP
   const regression = regressionTerms(glm);
   const { terms } = regression;
   const outcomes = outcomesOf(elicitation, glm, regression);
-  const scale =
-    (glm.coefPrior?.treatment === 'fixed' ? glm.coefPrior.scale : USUAL_SCALE) * outcomeScale(glm);
+  const typed = glm.coefPrior?.treatment === 'fixed' ? glm.coefPrior.scale : undefined;
+  // A scale that nobody typed counts on standardised covariates, whatever the coefficients do.
+  const scale = typed ? typed * outcomeScale(glm) : USUAL_SCALE * outcomeScale({ ...glm, standardise: true });
   const result: ElicitedPriors = { coefPriors: {}, unmatched: [] };
   const add = (
     term: RegressionTerms['terms'][number],
@@ -44,11 +45,12 @@ export function regressionPriors({ elicitation, glm }: PriorsRequest): ElicitedP
     size: number,
     from: ElicitationCase,
     to: ElicitationCase,
+    usualSpread = 1,
   ) => {
     const [low, high] = [effect(from), effect(to)];
     outcomes.equations.forEach((equation, i) => {
       const centre = (high[i] - low[i]) * size;
-      const spread = Math.max(Math.abs(centre) / 2, 0.2 * scale);
+      const spread = Math.max(Math.abs(centre) / 2, (0.2 * scale) / usualSpread);
       result.coefPriors[coefficientId(term, equation)] =
         `Normal(${numberText(centre)}, ${numberText(spread ** 2)})`;
     });
@@ -63,7 +65,10 @@ export function regressionPriors({ elicitation, glm }: PriorsRequest): ElicitedP
       const [low, high] = ends;
       const size = deviationOf(glm, covariate) / (high.number - low.number);
       const slope = terms.find((term) => term.covariate === covariate)!;
-      add(slope, outcomes.predictors, size, { ...usual, [id]: low.value }, { ...usual, [id]: high.value });
+      const usualSpread =
+        typed || glm.standardise ? 1 : deviationOf({ ...glm, standardise: true }, covariate);
+      const [from, to] = [low, high].map(({ value }) => ({ ...usual, [id]: value }));
+      add(slope, outcomes.predictors, size, from, to, usualSpread);
     } else if (factor?.effect === 'fixed' && isDiscrete(parent)) {
       const levels = regression.levels.get(factor.name)!;
       const stateOf = (level: string) =>

@@ -22,12 +22,13 @@ export interface Term {
 
 /** The sum of the terms as a formula, the number first. Terms of 0 stay, so that every parent is named. */
 export function sumText(terms: Term[], digits?: number): string {
-  const numbers = terms.filter(({ text }) => !text).map(({ factor }) => factor);
-  const total = numbers.reduce((a, b) => a + b, 0);
-  // What is left of numbers that cancel is no number.
-  const constant = Math.abs(total) < 1e-12 * Math.max(...numbers.map(Math.abs)) ? 0 : total;
+  const factors = new Map<string, number[]>([['', []]]);
+  for (const { factor, text } of terms) factors.set(text, [...(factors.get(text) ?? []), factor]);
   let sum = '';
-  for (const { factor, text } of [{ factor: constant, text: '' }, ...terms.filter((term) => term.text)]) {
+  for (const [text, parts] of factors) {
+    const total = parts.reduce((a, b) => a + b, 0);
+    // What is left of numbers that cancel is no number.
+    const factor = Math.abs(total) < 1e-12 * Math.max(...parts.map(Math.abs)) ? 0 : total;
     const size = numberText(Math.abs(factor), digits);
     if (!text && size === '0') continue;
     const term = !text ? size : size === '1' ? text : `${size} * ${text}`;

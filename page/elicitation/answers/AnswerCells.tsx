@@ -14,7 +14,7 @@ const useStyles = makeStyles({
   input: {
     boxSizing: 'border-box',
     width: '68px',
-    height: '22px',
+    height: '24px',
     padding: '0 6px',
     border: '1px solid var(--colorNeutralStroke1)',
     borderBottom: '1px solid var(--colorNeutralStrokeAccessible)',

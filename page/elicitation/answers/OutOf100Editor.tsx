@@ -1,7 +1,9 @@
 import { Button, Input, makeStyles } from '@fluentui/react-components';
-import { type ClipboardEvent, Fragment, useState } from 'react';
+import { type ClipboardEvent, Fragment, useEffect, useState } from 'react';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import type { DraftPlace } from '../../model/store/drafts';
+import { useDraft } from '../../widgets/useDraft';
 import { addsTo100, countText, normalisedCounts, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { AnswerToolbar, useAnswerStatus } from './AnswerToolbar';
 import { parseOutOf100 } from './answerCellTexts';
@@ -22,6 +24,8 @@ const useStyles = makeStyles({
 });
 
 interface OutOf100EditorProps {
+  /** Where numbers wait that are no answer yet. */
+  place: DraftPlace;
   states: string[];
   /** The stored answer; this and the next two are shares of 1, one for each state. */
   probabilities?: number[];
@@ -49,7 +53,7 @@ interface Edit {
 
 /** How many of 100 cases fall in each state: bars to drag, boxes to type in. */
 export function OutOf100Editor(props: OutOf100EditorProps) {
-  const { states, probabilities, fitted, compare, caption, ariaLabel, onCommit, onLive } = props;
+  const { place, states, probabilities, fitted, compare, caption, ariaLabel, onCommit, onLive } = props;
   const styles = useStyles();
   const [status, say] = useAnswerStatus();
   const stored = JSON.stringify([states.length, probabilities]);
@@ -58,9 +62,17 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
       stored,
       states.map((_, i) => storedCount(probabilities?.[i])),
     );
-  const [edit, setEdit] = useState(fresh);
-  const { counts, texts, dirty } = edit;
-  if ((!dirty && edit.stored !== stored) || counts.length !== states.length) setEdit(fresh());
+  const [settled, settle] = useState(fresh);
+  if (settled.stored !== stored || settled.counts.length !== states.length) settle(fresh());
+  const [draft, setDraft] = useDraft<Edit>(place);
+  const edit = draft?.counts.length === states.length ? draft : settled;
+  const { texts, dirty } = edit;
+  // In a recovery copy nothing is written as null.
+  const counts = edit.counts.map((count) => count ?? undefined);
+  const setEdit = (next: Edit) => {
+    if (!next.dirty) settle(next);
+    setDraft(next.dirty ? next : undefined);
+  };
 
   const commit = (counts: StateCounts) => {
     if (!(sumOf(counts) > 0)) return;
@@ -75,6 +87,10 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
       counts.map((count) => (count === undefined ? undefined : count / 100)),
       addsTo100(sumOf(counts)),
     );
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page around learns once what was there before it
+  useEffect(() => {
+    if (dirty) live(counts);
+  }, []);
   const show = (index: number, count: number | undefined) => {
     const changed = withCount(counts, index, count);
     const shown = texts.map((text, i) =>
@@ -124,18 +140,13 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
       <div className={styles.rows}>
         {states.map((state, i) => (
           <Fragment key={i}>
-            <span className={styles.label}>{state}</span>
-            <CountBar
-              name={`${state} out of 100`}
-              count={counts[i]}
-              compare={storedCount(compare?.[i])}
-              fitted={storedCount(fitted?.[i])}
-              onDrag={(count) => show(i, count)}
-              onSet={(count) => set(i, count)}
-            />
+            <span className={styles.label} style={{ gridArea: `${i + 1} / 1` }}>
+              {state}
+            </span>
             <Input
               size="small"
               className={styles.box}
+              style={{ gridArea: `${i + 1} / 3` }}
               input={{ inputMode: 'decimal', style: { textAlign: 'right' } }}
               aria-label={`${state}, typed`}
               aria-invalid={!isCount(parseOutOf100(texts[i] ?? '')) || undefined}
@@ -145,6 +156,19 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
               onKeyDown={commitOnEnter}
             />
           </Fragment>
+        ))}
+        {/* After the boxes: Tab goes from number to number. */}
+        {states.map((state, i) => (
+          <div key={i} style={{ gridArea: `${i + 1} / 2` }}>
+            <CountBar
+              name={`${state} out of 100`}
+              count={counts[i]}
+              compare={storedCount(compare?.[i])}
+              fitted={storedCount(fitted?.[i])}
+              onDrag={(count) => show(i, count)}
+              onSet={(count) => set(i, count)}
+            />
+          </div>
         ))}
       </div>
       <SumLine counts={counts} onNormalise={commit} />

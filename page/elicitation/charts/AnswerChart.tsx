@@ -29,7 +29,7 @@ const useStyles = makeStyles({
 type ValueScale =
   | { kind: 'probability' }
   /** The bounds give the scale while there is nothing to show. */
-  | { kind: 'value'; log: boolean; label: string; bounds?: readonly [number, number] };
+  | { kind: 'value'; log: boolean; label: string; bounds?: readonly [number, number]; isCount?: boolean };
 
 interface AnswerChartProps extends AnswerPointerActions {
   xAxis: { range: readonly [number, number]; log: boolean; label: string };
@@ -140,5 +140,5 @@ function verticalAxis(scale: ValueScale, points: ChartPoint[], curve: FittedPoin
     ...points.flatMap(({ y, lo, hi, top }) => [y, lo, hi, top]),
     ...curve.flatMap(({ y, lo, hi }) => [y, lo, hi]),
   ];
-  return valueAxis(values, scale.log, scale.bounds);
+  return valueAxis(values, scale.log, scale.bounds, scale.isCount);
 }

@@ -5,9 +5,11 @@ import type { ElicitationCase } from '../../../common/routes/elicitationRouteTyp
 import { MutedText } from '../../kit/text/MutedText';
 import { continuousFactorRange } from '../../model/elicitation/elicitationRecord';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
+import { isPartFixed } from '../../model/elicitation/partitionFactors';
 import { isNumericKind } from '../fit/answerVerdicts';
 import type { AnswersFit } from '../fit/elicitationClient';
 import { factorValueWords } from '../record/answerTexts';
+import { askedReference, partKeyOf, partLabel } from '../record/elicitationParts';
 import { factorNode, factorValues, referenceConfig } from '../record/questionCases';
 import { AnswerChart } from './AnswerChart';
 import {
@@ -58,6 +60,8 @@ export function DrawAcrossFactor(props: DrawAcrossFactorProps) {
   const section: Section = { node, kind, record, factor, context };
   const isFunction = record.model.family === 'function';
   const isUsual = isAtReference(section);
+  const start = askedReference(network, record);
+  const part = partKeyOf(record, context);
   const answers = sectionAnswers(section);
   const awaitsPoint = !isUsual && !answers.length;
   const name = factorNode(network, factor.id)?.name ?? factor.id;
@@ -79,40 +83,50 @@ export function DrawAcrossFactor(props: DrawAcrossFactorProps) {
               onContext={onContext}
             />
           ))}
-        {!isUsual && (
-          <Button size="small" onClick={() => onContext(referenceConfig(record))}>
+        {!isAtReference(section, start) && (
+          <Button size="small" onClick={() => onContext(start)}>
             Back to the reference
           </Button>
         )}
       </div>
-      <AnswerChart
-        ariaLabel={`${node.name} by ${name}`}
-        xAxis={{ ...factorAxisRange(factor), label: name }}
-        yAxis={
-          kind === 'binary'
-            ? { kind: 'probability' }
-            : {
-                kind: 'value',
-                label: node.name,
-                log: record.scale === 'log' && numbers.every((value) => value > 0),
-                bounds: continuousFactorRange(node),
-              }
-        }
-        points={answerPoints(network, section, fit)}
-        curve={awaitsPoint ? [] : fittedPoints(section, context, fit)}
-        curveNote={awaitsPoint ? 'The fitted line appears once you have placed a point here' : undefined}
-        ghost={isUsual ? [] : fittedPoints(section, referenceConfig(record), fit)}
-        whiskers={kind === 'binary' ? 'range' : isFunction ? 'none' : 'quantiles'}
-        connect={isFunction}
-        onChange={(x, patch, final) => (final ? onCommit : onDraft)(withPointChanged(section, x, patch))}
-        onAdd={(x, y) => onCommit(withPointChanged(section, x, { y }))}
-        onRemove={(x) => onCommit(withoutPoint(section, x))}
-        onSketch={(points) => onCommit(withSketch(section, points))}
-      />
-      <MutedText>
-        Click to add a point, or sketch a line and it becomes points. Drag a point to move it; double-click to
-        remove it. Arrow keys nudge the selected point.
-      </MutedText>
+      {isPartFixed(record, part) ? (
+        <MutedText>
+          {partLabel(network, record, { key: part, states: context })} always has one value, so it has no
+          answers to draw.
+        </MutedText>
+      ) : (
+        <>
+          <AnswerChart
+            ariaLabel={`${node.name} by ${name}`}
+            xAxis={{ ...factorAxisRange(factor), label: name }}
+            yAxis={
+              kind === 'binary'
+                ? { kind: 'probability' }
+                : {
+                    kind: 'value',
+                    label: node.name,
+                    log: record.scale === 'log' && numbers.every((value) => value > 0),
+                    bounds: continuousFactorRange(node),
+                    isCount: kind === 'integer',
+                  }
+            }
+            points={answerPoints(network, section, fit)}
+            curve={awaitsPoint ? [] : fittedPoints(section, context, fit)}
+            curveNote={awaitsPoint ? 'The fitted line appears once you have placed a point here' : undefined}
+            ghost={isUsual ? [] : fittedPoints(section, referenceConfig(record), fit)}
+            whiskers={kind === 'binary' ? 'range' : isFunction ? 'none' : 'quantiles'}
+            connect={isFunction}
+            onChange={(x, patch, final) => (final ? onCommit : onDraft)(withPointChanged(section, x, patch))}
+            onAdd={(x, y) => onCommit(withPointChanged(section, x, { y }))}
+            onRemove={(x) => onCommit(withoutPoint(section, x))}
+            onSketch={(points) => onCommit(withSketch(section, points))}
+          />
+          <MutedText>
+            Click to add a point, or sketch a line and it becomes points. Drag a point to move it;
+            double-click to remove it. Arrow keys nudge the selected point.
+          </MutedText>
+        </>
+      )}
     </div>
   );
 }

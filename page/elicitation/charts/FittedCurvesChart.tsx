@@ -13,7 +13,7 @@ import type { AnswersFit } from '../fit/elicitationClient';
 import { formatThreeSignificant } from '../record/answerTexts';
 import type { ElicitationQuestion } from '../record/questionCases';
 import { questionColour } from './answerColours';
-import { linearAxis, logAxis } from './chartAxes';
+import { countAxis, linearAxis, logAxis } from './chartAxes';
 import { type CaseCurve, caseCurves, fittedCurvesRange } from './fittedCurves';
 
 const CURVE_POINTS = 160;
@@ -79,8 +79,9 @@ export function FittedCurvesChart({
     );
     if (!range) return undefined;
     const isLog = log && range[0] > 0;
-    return { ...(isLog ? logAxis(...range) : linearAxis(...range, 4)), isLog };
-  }, [cases, log]);
+    const plainAxis = node.configuration.type === 'IntegerInterval' ? countAxis : linearAxis;
+    return { ...(isLog ? logAxis(...range) : plainAxis(...range, 4)), isLog };
+  }, [cases, log, node.configuration.type]);
   const [series, setSeries] = useState<Record<string, LawCurveSeries | undefined>>({});
   const keep = useCallback(
     (id: string, curve: LawCurveSeries | undefined) =>

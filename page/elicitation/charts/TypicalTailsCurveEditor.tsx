@@ -35,6 +35,12 @@ const MARKERS: Record<TailMarker, string> = {
   typical: 'typical',
 };
 
+const LEGENDS = {
+  fitted: 'Fitted: the table’s curve for this case, through all the answers',
+  near: 'Fitted: the table’s curve for this case, as near to the answers as it comes',
+  inferred: 'Inferred: the table’s curve for this case, from the other answers (not yet answered)',
+};
+
 const useStyles = makeStyles({
   root: { display: 'flex', flexDirection: 'column', gap: '4px', fontSize: '12px', lineHeight: '16px' },
   picture: {
@@ -50,18 +56,28 @@ const useStyles = makeStyles({
   axis: { stroke: 'var(--colorNeutralStroke1)' },
   prompt: { fontSize: '12px' },
   marker: { cursor: 'ew-resize' },
-  legend: { display: 'flex', alignItems: 'center', gap: '8px' },
+  // The line is there before the curve: the fields below must not move away from under the pointer.
+  legend: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '8px',
+    height: '16px',
+    whiteSpace: 'nowrap',
+    '& > span': { overflow: 'hidden', textOverflow: 'ellipsis' },
+  },
 });
 
 interface TypicalTailsCurveEditorProps {
   value: TypicalTails;
   /** Of the fitted table's curve for the case. */
   law?: DrawnLaw;
-  /** An inferred curve comes from the other answers alone. */
-  curveKind?: 'fitted' | 'inferred';
+  /** An inferred curve comes from the other answers alone; a near one could not take on all three values. */
+  curveKind?: keyof typeof LEGENDS;
   /** Shown while there is nothing else to scale by. */
   bounds?: readonly [number, number];
   log?: boolean;
+  /** The values are whole numbers. */
+  isCount?: boolean;
   /** `final` once the pointer has let go. */
   onChange(value: TypicalTails, final: boolean): void;
   /** The question. */
@@ -74,8 +90,8 @@ interface TypicalTailsCurveEditorProps {
 
 /** The three values of an answer, placed and dragged on the curve of their case. */
 export function TypicalTailsCurveEditor(props: TypicalTailsCurveEditorProps) {
-  const { value, law, curveKind = 'fitted', bounds, log = false, onChange, label, tail } = props;
-  const { baseline, showBaseline } = props;
+  const { value, law, curveKind = 'fitted', bounds, log = false, isCount, onChange, label } = props;
+  const { baseline, showBaseline, tail } = props;
   const styles = useStyles();
   const ink = useInk();
   const svg = useRef<SVGSVGElement>(null);
@@ -86,7 +102,8 @@ export function TypicalTailsCurveEditor(props: TypicalTailsCurveEditorProps) {
   const values = showBaseline || own.length < 2 ? [...own, ...numbersOf(baseline)] : own;
   const asksLog = log && values.every((each) => each > 0);
   const rough = useRoughCurve(law, asksLog);
-  const axis = drag?.axis ?? typicalTailsAxis({ values, curve: rough, inferred: isInferred, bounds, log });
+  const axis =
+    drag?.axis ?? typicalTailsAxis({ values, curve: rough, inferred: isInferred, bounds, log, isCount });
   const exact = useLawCurve(law, axis.range, 240, axis.isLog ? 'log' : undefined).series?.points;
   const [low, high] = axis.range;
   const curve = (exact ?? rough).filter(({ x }) => x >= low && x <= high);
@@ -95,7 +112,8 @@ export function TypicalTailsCurveEditor(props: TypicalTailsCurveEditorProps) {
   const valueAt = ({ clientX }: MouseEvent) => {
     const box = svg.current!.getBoundingClientRect();
     const x = clamp(((clientX - box.left) * WIDTH) / box.width, LEFT, RIGHT);
-    return Number(axis.from((x - LEFT) / (RIGHT - LEFT)).toPrecision(4));
+    const found = Number(axis.from((x - LEFT) / (RIGHT - LEFT)).toPrecision(4));
+    return isCount ? Math.round(found) : found;
   };
   const place = (event: MouseEvent) => {
     const x = valueAt(event);
@@ -173,25 +191,23 @@ export function TypicalTailsCurveEditor(props: TypicalTailsCurveEditorProps) {
           </text>
         )}
       </svg>
-      {curve.length > 1 && (
-        <span className={styles.legend}>
-          <svg aria-hidden width={24} height={8}>
-            <line
-              x2={24}
-              y1={4}
-              y2={4}
-              stroke={ink(FITTED_COLOUR)}
-              strokeWidth={2}
-              strokeDasharray={isInferred ? '6 4' : undefined}
-            />
-          </svg>
-          <MutedText>
-            {isInferred
-              ? 'Inferred: the table’s curve for this case, from the other answers (not yet answered)'
-              : 'Fitted: the table’s curve for this case, through all the answers'}
-          </MutedText>
-        </span>
-      )}
+      <div className={styles.legend}>
+        {curve.length > 1 && (
+          <>
+            <svg aria-hidden width={24} height={8}>
+              <line
+                x2={24}
+                y1={4}
+                y2={4}
+                stroke={ink(FITTED_COLOUR)}
+                strokeWidth={2}
+                strokeDasharray={isInferred ? '6 4' : undefined}
+              />
+            </svg>
+            <MutedText>{LEGENDS[curveKind]}</MutedText>
+          </>
+        )}
+      </div>
     </div>
   );
 }
@@ -345,7 +361,7 @@ function TailMarkers({ tail, axis, placeX }: TailMarkersProps) {
   const colour = useInk()(TAIL_COLOUR);
   const rows = [
     { value: tail.stated, name: '1 in 100 · stated', dash: '4 3' },
-    { value: tail.fitted, name: 'fitted', dash: undefined },
+    { value: tail.fitted, name: tail.stated === undefined ? '1 in 100 · fitted' : 'fitted', dash: undefined },
   ];
   return rows.map(({ value, name, dash }, row) => {
     if (value === undefined || !Number.isFinite(value)) return null;

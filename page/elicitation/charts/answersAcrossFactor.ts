@@ -96,8 +96,8 @@ function isInSection({ record, factor }: Section, held: ElicitationCase, config:
   return sameExceptFactor(held, config, factor.id, ids);
 }
 
-export function isAtReference(section: Section): boolean {
-  return isInSection(section, referenceConfig(section.record), section.context);
+export function isAtReference(section: Section, reference = referenceConfig(section.record)): boolean {
+  return isInSection(section, reference, section.context);
 }
 
 export function sectionAnswers(section: Section): ElicitationAnswer[] {

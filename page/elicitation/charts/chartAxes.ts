@@ -12,6 +12,13 @@ export const logAxis = (low: number, high: number) => logScale(low, high, axisTi
 export const linearAxis = (low: number, high: number, wantedSteps?: number) =>
   wholeStepScale(low, high, wantedSteps, axisTickLabel);
 
+/** No tick lies between whole numbers. */
+export function countAxis(low: number, high: number, wantedSteps = 5): Scale {
+  const from = Math.floor(low);
+  const to = Math.max(from + 1, Math.ceil(high));
+  return linearAxis(from, to, Math.min(wantedSteps, to - from));
+}
+
 const UNITS = [
   [1e9, 1e9, 'bn'],
   [1e6, 1e6, 'M'],
@@ -32,6 +39,7 @@ export function valueAxis(
   values: (number | undefined)[],
   log: boolean,
   bounds?: readonly [number, number],
+  isCount = false,
 ): Scale {
   const finite = values.filter((value): value is number => Number.isFinite(value));
   const ends = finite.length ? finite : (bounds ?? [0, 1]);
@@ -40,7 +48,8 @@ export function valueAxis(
   if (log && low > 0) return logAxis(low / 1.5, high * 1.5);
   const pad = (high - low) * 0.15 || Math.abs(high) * 0.2 || 1;
   const isNeverNegative = !!bounds && bounds[0] >= 0 && finite.every((value) => value >= 0);
-  return linearAxis(isNeverNegative ? Math.max(0, low - pad) : low - pad, high + pad);
+  const axis = isCount ? countAxis : linearAxis;
+  return axis(isNeverNegative ? Math.max(0, low - pad) : low - pad, high + pad);
 }
 
 /** Values spread evenly from end to end, on a logarithmic axis in their logarithms. */

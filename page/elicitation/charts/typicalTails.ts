@@ -1,6 +1,6 @@
 import type { Scale } from '../../kit/charts/scales';
 import type { LawCurveSeries } from '../../tables/laws/engineEvaluation';
-import { linearAxis, logAxis } from './chartAxes';
+import { countAxis, linearAxis, logAxis } from './chartAxes';
 
 /** The typical value and those that 1 case in 10 lies below and above. */
 export interface TypicalTails {
@@ -45,6 +45,7 @@ interface AxisInput {
   inferred: boolean;
   bounds?: readonly [number, number];
   log: boolean;
+  isCount?: boolean;
 }
 
 export type TailsAxis = Scale & { isLog: boolean };
@@ -52,7 +53,14 @@ export type TailsAxis = Scale & { isLog: boolean };
 /** A curve is shown where it reaches this share of its peak. */
 const VISIBLE = 0.02;
 
-export function typicalTailsAxis({ values, curve, inferred, bounds = [0, 100], log }: AxisInput): TailsAxis {
+export function typicalTailsAxis({
+  values,
+  curve,
+  inferred,
+  bounds = [0, 100],
+  log,
+  isCount,
+}: AxisInput): TailsAxis {
   const ends = values.length || !curve.length ? values : [curve[0].x, curve.at(-1)!.x];
   // One place alone, even with a curve through it, leaves no room for the other values.
   const isOpen = ends.every((end) => end === ends[0]);
@@ -69,7 +77,8 @@ export function typicalTailsAxis({ values, curve, inferred, bounds = [0, 100], l
   if (isLog) return { ...logAxis(low / 1.6, high * 1.6), isLog };
   const pad = isOpen ? 0 : 0.15 * spanOf(low, high);
   const isNeverNegative = low >= 0 && bounds[0] >= 0;
-  return { ...linearAxis(isNeverNegative ? Math.max(0, low - pad) : low - pad, high + pad), isLog };
+  const axis = isCount ? countAxis : linearAxis;
+  return { ...axis(isNeverNegative ? Math.max(0, low - pad) : low - pad, high + pad), isLog };
 }
 
 function widenedToCurve(

@@ -6,6 +6,7 @@ import type {
   ElicitationFitRequest,
   ElicitedPriors,
   FittedFigures,
+  NextQuestion,
 } from '../../../common/routes/elicitationRouteTypes';
 import { askRoute } from '../../engine/routes/routeClient';
 import type { rankedTableFitRequest } from '../../model/tables/rankedTables';
@@ -68,7 +69,7 @@ export async function decomposeTable(
 export function nextElicitationQuestion(
   request: ElicitationFitRequest,
   signal?: AbortSignal,
-): Promise<{ config: ElicitationCase }> {
+): Promise<NextQuestion> {
   return postElicitation('next', request, 'next', signal);
 }
 

@@ -62,14 +62,15 @@ test('the request holds the factors as they are and only answers that still fit'
     everyCase: true,
   });
   const request = fitRequest(grade.network, grade.node, grade.record);
-  expect(request).toMatchObject({ child: { type: 'Labelled' }, everyCase: true });
+  expect(request).toMatchObject({ child: { type: 'Labelled' }, model: { link: 'auto' }, everyCase: true });
   expect(request).not.toHaveProperty('partitions');
-  const level = elicitedFamily(speed, []);
-  expect(fitRequest(level.network, level.node, level.record).child).toEqual({
-    id: 'speed',
-    type: 'ContinuousInterval',
-    bounds: [0, 100],
-  });
+  const open = nodeOfType('cost', { type: 'ContinuousInterval', states: ['0 - 10', '10 - Infinity'] });
+  const childOf = (node: typeof speed) => {
+    const level = elicitedFamily(node, []);
+    return fitRequest(level.network, level.node, level.record).child;
+  };
+  expect(childOf(speed)).toMatchObject({ bounds: [0, 100], closed: [true, true] });
+  expect(childOf(open)).toMatchObject({ bounds: [0, 10], closed: [true, false] });
 });
 
 test.each<[string, object | undefined, string, boolean]>([

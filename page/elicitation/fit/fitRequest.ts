@@ -1,5 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
-import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import { isTableTooLarge } from '../../../common/document/tableSize';
 import type { ElicitationFactor, ElicitationRecord } from '../../../common/document/tableTypes';
@@ -32,7 +32,8 @@ export function fitRequest(
 ): ElicitationFitRequest {
   return {
     child: fitChild(node, record),
-    model: record.model,
+    // A ranked node that is filled as a grid says nothing of how its factors go together.
+    model: isRankedLogit(node, record) ? { ...record.model, link: 'auto' } : record.model,
     parents: record.parents.map((factor) => fitFactor(network, factor)),
     interactions: record.interactions.map((parents) => ({ parents })),
     constraints: record.constraints,
@@ -49,8 +50,16 @@ function fitChild(node: Node, record: ElicitationRecord): FitChild {
     const fittedType = isRankedLogit(node, record) ? 'Labelled' : type;
     return { id: node.id, type: fittedType, ...(states.length && { states }) };
   }
-  const finite = intervalBoundaries(states, type === 'IntegerInterval').filter(Number.isFinite);
-  return { id: node.id, type, ...(finite.length > 1 && { bounds: [finite[0], finite.at(-1)!] }) };
+  const boundaries = intervalBoundaries(states, type === 'IntegerInterval');
+  const finite = boundaries.filter(Number.isFinite);
+  if (finite.length < 2) return { id: node.id, type };
+  const isClosed = (end: number | undefined) => !isSimulationNode(node) && Number.isFinite(end);
+  return {
+    id: node.id,
+    type,
+    bounds: [finite[0], finite.at(-1)!],
+    closed: [isClosed(boundaries[0]), isClosed(boundaries.at(-1))],
+  };
 }
 
 function fitFactor(network: Network, factor: ElicitationFactor): FitFactor {

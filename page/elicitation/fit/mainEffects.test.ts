@@ -34,7 +34,7 @@ test('a table becomes its main effects, and the answers that an expert gave befo
   expect(type).toBe('Expression');
   expect(probabilities![1].map((share) => Number(share.toFixed(3)))).toEqual([0.1, 0.308, 0.5, 0.8]);
   expect(manualStash?.probabilities[1]).toEqual(yes);
-  expect(elicitation!.answers.map(({ id }) => id)).toEqual(['a1', 'a2', 'a3']);
+  expect(elicitation!.answers.map(({ id }) => id)).toEqual(['a1', 'a2', 'a3', 'a4']);
   expect(elicitationStatus(now.networks[0], written).status).toBe('coherent');
   expect(now.elicitationArchive).toMatchObject([
     { node: 'slip', elicitation: { answers: [{ probabilities: [0.6, 0.4] }] } },

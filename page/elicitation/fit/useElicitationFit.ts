@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import type { ElicitationCase, ElicitationFitRequest } from '../../../common/routes/elicitationRouteTypes';
+import type { ElicitationFitRequest, NextQuestion } from '../../../common/routes/elicitationRouteTypes';
 import {
   type AnswersFit,
   ElicitationUnavailableError,
@@ -17,7 +17,7 @@ export interface ElicitationFitState {
   /** The last fit that succeeded. */
   fit?: AnswersFit;
   /** The question whose answer would tell the most. */
-  next?: { config: ElicitationCase };
+  next?: NextQuestion;
   pending: boolean;
   error?: string;
   /** Why there is no fitter to ask. */

@@ -236,7 +236,8 @@ function NodeRow({ network, row, number, selected, onSelect }: NodeRowProps) {
 function rowNotes({ status, candidate, questions, columns, expert }: ElicitationListRow, isListed: boolean) {
   const size = columns === undefined ? '' : ` for ${counted(columns, 'column')}`;
   return [
-    status.reasons[0] ?? candidate.reason,
+    // Others follow in the same line.
+    (status.reasons[0] ?? candidate.reason).replace(/\.$/, ''),
     isListed && questions > 0 && counted(questions, 'question') + size,
     expert,
   ]

@@ -1,9 +1,11 @@
 import { Button, Input, makeStyles } from '@fluentui/react-components';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { dateText } from '../../../common/text/dateTexts';
 import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { expertOf, withExpert } from '../../model/elicitation/elicitationPlan';
 import {
@@ -61,7 +63,7 @@ export function ElicitationNodePanel({ network, node, row }: ElicitationNodePane
         </h2>
         <ElicitationStatusBadge status={status} />
         <span className={styles.end}>
-          <WhoAnswers key={`${place} ${expert}`} network={network} node={node} expert={expert} />
+          <WhoAnswers network={network} node={node} expert={expert} />
           {record && (
             <AppTooltip
               relationship="description"
@@ -92,10 +94,9 @@ export function ElicitationNodePanel({ network, node, row }: ElicitationNodePane
   );
 }
 
-/** Remounted for another node and another expert. */
 function WhoAnswers({ network, node, expert = '' }: { network: Network; node: Node; expert?: string }) {
   const styles = useStyles();
-  const [text, setText] = useState(expert);
+  const [text, setText] = useTypedText(expert, [network.id, node.id]);
   const commit = () => {
     const typed = text.trim();
     if (typed === expert) return;
@@ -138,7 +139,7 @@ function Acceptance({ network, node, record, status }: AcceptanceProps) {
         relationship="description"
         content="Revising any answer reopens it: the table then needs accepting again."
       >
-        <span className={styles.accepted}>Accepted on {record.signOff.on}</span>
+        <span className={styles.accepted}>Accepted on {dateText(record.signOff.on)}</span>
       </AppTooltip>
     );
   const coherent = canAccept(network, node, record);

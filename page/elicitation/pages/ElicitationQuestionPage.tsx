@@ -1,10 +1,12 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useMemo, useState } from 'react';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { counted } from '../../../common/text/countTexts';
 import { Banner } from '../../kit/blocks/Banner';
 import { MutedText } from '../../kit/text/MutedText';
 import { asksEveryCase } from '../../model/elicitation/partitionFactors';
+import { useModelStore } from '../../model/store/modelStore';
 import { normalisedShares } from '../../model/tables/normalisedShares';
 import type { StateCounts } from '../answers/pastedAnswer';
 import { ABOVE_THE_QUESTION, QuestionCountLine, QuestionNavigator } from '../answers/QuestionNavigator';
@@ -27,13 +29,21 @@ import { CurvesReview } from './CurvesReview';
 import { ElicitationWarmup } from './ElicitationWarmup';
 import { EstimatedCard, useQuestionStyles } from './EstimatedCard';
 import { fitStatusText } from './fitStatusText';
-import { type AnswerPatch, QuestionAnswer } from './QuestionAnswerCard';
+import { type AnswerPatch, draftPlace, QuestionAnswer } from './QuestionAnswerCard';
 import { QuestionMoves } from './QuestionMoves';
 import { QuestionPicture } from './QuestionPicture';
 import { openQuestions } from './questionNavigation';
 import type { QuestionPageProps, ReviewProps } from './questionPageProps';
-import { firstStep, type Move, nextStep, type StepEvent, typedShares } from './questionSteps';
+import {
+  firstStep,
+  type Move,
+  nextStep,
+  type QuestionSteps,
+  type StepEvent,
+  typedShares,
+} from './questionSteps';
 import { TableReview } from './TableReview';
+import { UndecidedCase } from './UndecidedCase';
 import { useAnswerFocus } from './useAnswerFocus';
 import { type ElicitationSession, hasCurves } from './useElicitationSession';
 
@@ -46,7 +56,14 @@ const useStyles = makeStyles({
     [ABOVE_THE_QUESTION]: { flexBasis: '100%', maxWidth: 'none' },
   },
   main: { flex: '100 1 420px', minWidth: 0, display: 'flex', flexDirection: 'column', gap: '10px' },
-  side: { flex: '80 1 360px', minWidth: 0, display: 'flex', flexDirection: 'column', gap: '10px' },
+  side: {
+    flex: '80 1 360px',
+    minWidth: 0,
+    display: 'flex',
+    flexDirection: 'column',
+    gap: '10px',
+    ':empty': { display: 'none' },
+  },
 });
 
 /** Leads an expert through the questions, one at a time. */
@@ -67,7 +84,9 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
   const { network, node, kind, record, plan, fitting } = session;
   const styles = useStyles();
   const { card } = useQuestionStyles();
-  const [steps, setSteps] = useState(() => firstStep(record));
+  const [taken, setSteps] = useState<QuestionSteps>();
+  // Until the expert goes anywhere: answers may come back meanwhile.
+  const steps = taken ?? firstStep(record);
   const [reviewed, setReviewed] = useState(0);
   const { shares, sum } = typedShares(steps, question.key);
 
@@ -81,6 +100,10 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
     else if (target) session.select(target.key);
   };
   const go = (move: Move) => step({ type: 'go', move });
+  const settle = () => {
+    useModelStore.getState().setDraft(draftPlace(session, question));
+    step({ type: 'settle' });
+  };
   const goToQuestion = (key: string) => go({ to: 'question', key });
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a new wish is followed
   useEffect(() => {
@@ -88,12 +111,11 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
     onWantedShown();
     goToQuestion(wanted);
   }, [wanted]);
+  const goToCase = (config: ElicitationCase) =>
+    go({ to: 'question', key: answerKey(config, record), config });
   const goToColumn = (column: number) => {
     const config = configOfColumn(network, node, column);
-    if (!config) return;
-    const key = answerKey(config, record);
-    const isPlanned = plan.some((each) => each.key === key);
-    go({ to: 'question', key, config: isPlanned ? undefined : config });
+    if (config) goToCase(config);
   };
   const save = (patch: AnswerPatch, isFinal = true) => {
     const changed = setAnswer(record, question, patch && { ...patch, source: 'typed' });
@@ -107,7 +129,14 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
     return () => onReview(false);
   }, [isReview]);
   const statusText = fitStatusText(node.name, fitting.fit, written, isReview);
-  const status = statusText && <MutedText>{statusText}</MutedText>;
+  // A check that is still to come decides as well.
+  const checkIsOpen = openQuestions(plan, record).some(({ moved }) => moved.length > 1);
+  const status = (
+    <>
+      {statusText && <MutedText>{statusText}</MutedText>}
+      {(isReview || !checkIsOpen) && <UndecidedCase session={session} onAsk={goToCase} />}
+    </>
+  );
 
   if (isReview) {
     const review: ReviewProps = {
@@ -183,9 +212,9 @@ function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion
                   sum={sum}
                   onNormalise={(normalised) => {
                     save({ probabilities: sharesOf(normalised) });
-                    step({ type: 'settle' });
+                    settle();
                   }}
-                  onLeave={() => step({ type: 'settle' })}
+                  onLeave={settle}
                   onStay={() => step({ type: 'stay' })}
                 />
               )}

@@ -1,6 +1,7 @@
 import { Button, makeStyles, Spinner } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { dateText } from '../../../common/text/dateTexts';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
@@ -215,7 +216,7 @@ function Notices({ session, written, isBehind, onQuestion }: NoticesProps) {
 
 function writtenOn({ record }: ElicitationSession) {
   const date = record.provenance?.elicitedOn;
-  return date ? ` on ${date}` : '';
+  return date ? ` on ${dateText(date) || date}` : '';
 }
 
 interface WrittenTableProps {

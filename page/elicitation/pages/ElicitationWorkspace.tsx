@@ -5,9 +5,10 @@ import { MutedText } from '../../kit/text/MutedText';
 import { networkKindNote } from '../../model/elicitation/elicitationRecord';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { NetworkContextProvider } from '../../widgets/NetworkContext';
 import { acceptElicitation } from '../record/acceptElicitation';
-import { elicitationList, nextNodeToElicit } from '../record/elicitationList';
+import { type ElicitationList, elicitationList, nextNodeToElicit } from '../record/elicitationList';
 import { ElicitationNodeList, type ExcludedNetwork, ExcludedNetworks } from './ElicitationNodeList';
 import { ElicitationNodePanel } from './ElicitationNodePanel';
 import { FitMainEffectsDialog } from './FitMainEffectsDialog';
@@ -30,15 +31,12 @@ const useStyles = makeStyles({
 export function ElicitationWorkspace() {
   const model = useModelStore((state) => state.model);
   const active = useModelStore((state) => state.activeNetworkId);
-  const [chosen, setChosen] = useState(active);
-  const [selected, setSelected] = useState<string>();
   const [mainEffects, setMainEffects] = useState<string>();
   const { networks, excluded } = useMemo(() => elicitableNetworks(model), [model]);
-  const network = networks.find(({ id }) => id === chosen) ?? networks[0];
+  const network = networks.find(({ id }) => id === active) ?? networks[0];
 
   useFocusRequests((networkId, nodeId, request) => {
-    setChosen(networkId);
-    setSelected(nodeId);
+    select(networkId, nodeId);
     if (request === 'signOff') acceptElicitation(networkId, nodeId);
     if (request === 'fitMainEffects') setMainEffects(nodeId);
   });
@@ -49,13 +47,17 @@ export function ElicitationWorkspace() {
       network={network}
       networks={networks}
       excluded={excluded}
-      selected={selected}
       mainEffects={mainEffects}
-      onNetwork={setChosen}
-      onSelect={setSelected}
       onMainEffectsClosed={() => setMainEffects(undefined)}
     />
   );
+}
+
+/** The node on the page is the one that is selected everywhere, so that commands mean it too. */
+function select(networkId: string, nodeId: string | undefined) {
+  const { activeNetworkId, setActiveNetwork, selectNode } = useModelStore.getState();
+  if (networkId !== activeNetworkId) setActiveNetwork(networkId);
+  if (nodeId) selectNode(nodeId);
 }
 
 function elicitableNetworks(model: Model) {
@@ -100,33 +102,39 @@ interface ShownNetworkProps {
   network: Network;
   networks: Network[];
   excluded: ExcludedNetwork[];
-  selected: string | undefined;
   /** The node whose table is being read as main effects. */
   mainEffects: string | undefined;
-  onNetwork(id: string): void;
-  onSelect(nodeId: string): void;
   onMainEffectsClosed(): void;
 }
 
 function ShownNetwork(props: ShownNetworkProps) {
-  const { model, network, selected, mainEffects, onSelect, onMainEffectsClosed } = props;
+  const { model, network, mainEffects, onMainEffectsClosed } = props;
   const styles = useStyles();
   const list = useMemo(() => elicitationList(model, network), [model, network]);
-  // A node that is deleted later leaves its place empty.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a node is chosen for the user when another network shows
-  useEffect(() => {
-    if (selected && nodeOf(network, selected)) return;
-    const first = nextNodeToElicit(list.rows) ?? list.rows[0];
-    if (first) onSelect(first.node);
-  }, [network.id]);
+  const selected = useModelStore((state) =>
+    state.activeNetworkId === network.id ? (state.selectedNodeId ?? undefined) : undefined,
+  );
   const node = selected ? nodeOf(network, selected) : undefined;
   const row = node && [...list.rows, ...list.offList].find((each) => each.node === node.id);
+  // A node that is deleted later leaves its place empty.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a node is chosen for the user only as the page opens
+  useEffect(() => {
+    if (!row) select(network.id, firstToElicit(list));
+  }, []);
   return (
     <SplitPanes
       storageKey="zorvik-modeller-elicit-workspace-v1"
       handleLabel="Resize the node list"
       widths={{ usual: 24, least: 14, most: 45 }}
-      first={<ElicitationNodeList {...props} list={list} />}
+      first={
+        <ElicitationNodeList
+          {...props}
+          list={list}
+          selected={selected}
+          onNetwork={(id) => select(id, firstToElicit(elicitationList(model, networkById(model, id)!)))}
+          onSelect={(nodeId) => select(network.id, nodeId)}
+        />
+      }
     >
       {node && row ? (
         <NetworkContextProvider networkId={network.id}>
@@ -141,3 +149,5 @@ function ShownNetwork(props: ShownNetworkProps) {
     </SplitPanes>
   );
 }
+
+const firstToElicit = ({ rows }: ElicitationList) => (nextNodeToElicit(rows) ?? rows[0])?.node;

@@ -20,6 +20,7 @@ import { CurveShapeChooser } from '../setup/CurveShapeChooser';
 import { ElicitedTablePanel } from '../table/ElicitedTablePanel';
 import { FittedTerms } from './FittedTerms';
 import { applyFitAlternative, applyFitSuggestion } from './fitSuggestions';
+import { UndecidedCase } from './UndecidedCase';
 import { type ElicitationSession, hasCurves } from './useElicitationSession';
 
 const useStyles = makeStyles({
@@ -82,7 +83,7 @@ interface FindingProps {
 
 /** Conflicts, suggestions, and effects that no answer has measured. */
 function OpenPoints({ session, fit }: FindingProps) {
-  const { network, record, commit, select } = session;
+  const { network, record, commit, select, ask } = session;
   const styles = useStyles();
   const nameOf = (id: string) => factorNode(network, id)?.name ?? id;
   const caseOf = (id: string) => {
@@ -119,23 +120,21 @@ function OpenPoints({ session, fit }: FindingProps) {
           )}
         </div>
       ))}
+      <UndecidedCase session={session} onAsk={ask} />
     </>
   );
 }
 
 /** The table's columns as they fill in; each leads to its question. */
 function TableSoFar({ session, fit }: FindingProps) {
-  const { network, node, record, plan, selected, select, ask, commit } = session;
+  const { network, node, record, plan, selected, ask, commit } = session;
   if (!hasOnlyDiscreteParents(network, node) || !(fit.table || record.answers.length)) return null;
   const grid = answeredGridWithFallback(network, node, record, fit.table?.probabilities);
   if (!grid) return null;
   const question = plan.find(({ key }) => key === selected);
   const goToColumn = (column: number) => {
     const config = configOfColumn(network, node, column);
-    if (!config) return;
-    const key = answerKey(config, record);
-    if (plan.some((each) => each.key === key)) select(key);
-    else ask(config);
+    if (config) ask(config);
   };
   return (
     <>

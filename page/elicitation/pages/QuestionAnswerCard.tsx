@@ -1,9 +1,11 @@
 import { makeStyles } from '@fluentui/react-components';
-import { useState } from 'react';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import type { ElicitationAnswer } from '../../../common/document/tableTypes';
+import type { FittedFigures } from '../../../common/routes/elicitationRouteTypes';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
+import type { DraftPlace } from '../../model/store/drafts';
+import { useDraft } from '../../widgets/useDraft';
 import { tailNote } from '../answers/answerCellTexts';
 import { BaselineDifferences } from '../answers/BaselineComparison';
 import { HowSurePicker } from '../answers/HowSurePicker';
@@ -12,7 +14,13 @@ import type { StateCounts } from '../answers/pastedAnswer';
 import { BaselineAnswerLine } from '../answers/QuestionNotes';
 import { lawOfDistribution } from '../charts/fittedCurves';
 import { TypicalTailsCurveEditor } from '../charts/TypicalTailsCurveEditor';
-import { beSurePatch, isNumericKind, predictionsByKey, tableValuesPatch } from '../fit/answerVerdicts';
+import {
+  adjustedAnswer,
+  beSurePatch,
+  isNumericKind,
+  predictionsByKey,
+  tableValuesPatch,
+} from '../fit/answerVerdicts';
 import { NotHeldBox } from '../fit/NotHeldBox';
 import { answerForKey } from '../record/answers';
 import { caseDescription, formatThreeSignificant, questionText } from '../record/answerTexts';
@@ -31,7 +39,7 @@ const useStyles = makeStyles({
   fields: { display: 'flex', flexWrap: 'wrap', gap: '10px' },
   field: { display: 'flex', flexDirection: 'column', gap: '4px' },
   // The line is there before the answer: the buttons below must not move away under the pointer.
-  summary: { minHeight: '16px', fontWeight: 600 },
+  summary: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px 16px', minHeight: '24px' },
   shape: { '& summary': { cursor: 'pointer', marginBottom: '6px' } },
 });
 
@@ -56,7 +64,8 @@ export function QuestionAnswer(props: QuestionAnswerProps) {
   const answer = answerForKey(record, question.key);
   const outside = fittedOutside(props, answer);
   const sure = answer && beSurePatch(kind, node, answer);
-  const summary = answerWords(props, answer);
+  const moved = movedByFit(props, answer);
+  const summary = answerWords(props, moved ?? answer);
   const next = fitting.next && plan.findIndex(({ key }) => key === answerKey(fitting.next!.config, record));
   const isNextElsewhere =
     next !== undefined &&
@@ -79,7 +88,17 @@ export function QuestionAnswer(props: QuestionAnswerProps) {
       ) : (
         <StateAnswer {...props} answer={answer} />
       )}
-      <span className={styles.summary}>{summary && `So: ${summary}`}</span>
+      <div className={styles.summary}>
+        {summary && (
+          <b>
+            {moved ? 'The table has' : 'So'}: {summary}
+          </b>
+        )}
+        {answer?.probabilities && hasExtraAnswers(network, node, record) && (
+          <HowSurePicker value={answer.confidence} onChange={(confidence) => onSave({ confidence })} />
+        )}
+        {isNextElsewhere && <MutedText>The most useful question to ask next is number {next + 1}.</MutedText>}
+      </div>
       {compare && question.role !== 'baseline' && (kind === 'discrete' || kind === 'ranked') && (
         <BaselineDifferences
           states={node.configuration.states ?? []}
@@ -96,9 +115,16 @@ export function QuestionAnswer(props: QuestionAnswerProps) {
           onBeSure={sure && (() => onSave(sure))}
         />
       )}
-      {isNextElsewhere && <MutedText>The most useful question to ask next is number {next + 1}.</MutedText>}
     </div>
   );
+}
+
+/** What was typed for the question and is no answer yet. */
+export function draftPlace(
+  { network, node }: Pick<ElicitationSession, 'network' | 'node'>,
+  { key }: ElicitationQuestion,
+): DraftPlace {
+  return { network: network.id, node: node.id, field: `answer ${key}` };
 }
 
 type AnswerProps = QuestionAnswerProps & { answer: ElicitationAnswer | undefined };
@@ -118,8 +144,16 @@ function fittedOutside(props: QuestionAnswerProps, answer: ElicitationAnswer | u
   return entry?.outside ? entry.fitted : undefined;
 }
 
-function answerWords({ session: { node } }: QuestionAnswerProps, answer: ElicitationAnswer | undefined) {
-  const { probabilities, value, typical, low10, high10 } = answer ?? {};
+/** What the table has for an answer that it could only come near to. */
+function movedByFit(props: QuestionAnswerProps, answer: ElicitationAnswer | undefined) {
+  const { kind, fitting } = props.session;
+  const entry = fittedEntry(props, answer);
+  if (!answer || !entry || entry.outside || fitting.pending || fitting.error) return undefined;
+  return adjustedAnswer(kind, answer, entry.fitted) ? entry.fitted : undefined;
+}
+
+function answerWords({ session: { node } }: QuestionAnswerProps, figures: FittedFigures = {}) {
+  const { probabilities, value, typical, low10, high10 } = figures;
   const { states = [] } = node.configuration;
   if (probabilities)
     return probabilities.map((share, state) => `${states[state]} ${outOf100Text(share)}`).join(' · ');
@@ -134,27 +168,21 @@ function StateAnswer(props: AnswerProps) {
   const { network, node, record } = session;
   const baseline = compare && question.role !== 'baseline' ? baselineAnswer(props) : undefined;
   return (
-    <>
-      <OutOf100Editor
-        key={question.key}
-        states={node.configuration.states ?? []}
-        probabilities={answer?.probabilities}
-        fitted={fittedOutside(props, answer)?.probabilities}
-        compare={baseline?.probabilities}
-        caption={{
-          node: node.name,
-          case: record.parents.length ? caseDescription(network, record, question.config) : 'no factors',
-        }}
-        ariaLabel={questionText(network, node, record, question)}
-        onCommit={(probabilities) => onSave(probabilities && { probabilities })}
-        onLive={onLive}
-      />
-      {answer?.probabilities && hasExtraAnswers(network, node, record) && (
-        <span>
-          <HowSurePicker value={answer.confidence} onChange={(confidence) => onSave({ confidence })} />
-        </span>
-      )}
-    </>
+    <OutOf100Editor
+      key={question.key}
+      place={draftPlace(session, question)}
+      states={node.configuration.states ?? []}
+      probabilities={answer?.probabilities}
+      fitted={fittedOutside(props, answer)?.probabilities}
+      compare={baseline?.probabilities}
+      caption={{
+        node: node.name,
+        case: record.parents.length ? caseDescription(network, record, question.config) : 'no factors',
+      }}
+      ariaLabel={questionText(network, node, record, question)}
+      onCommit={(probabilities) => onSave(probabilities && { probabilities })}
+      onLive={onLive}
+    />
   );
 }
 
@@ -172,18 +200,19 @@ function QuantileAnswer(props: AnswerProps) {
   const { network, node, kind, record, fitting, commit } = session;
   const styles = useStyles();
   // Without a typical value there is no answer yet to hold the others.
-  const [early, setEarly] = useState<Quantiles>({});
+  const [early = {}, setEarly] = useDraft<Quantiles>(draftPlace(session, question));
   const { typical, low10, high10, high100 }: Quantiles = answer ?? early;
   const isBaseline = question.role === 'baseline';
   const baseline = isBaseline ? undefined : baselineAnswer(props);
   const fitted = fittedEntry(props, answer)?.fitted;
+  const isNear = !!movedByFit(props, answer) || !!fittedOutside(props, answer);
   const prediction = predictionsByKey(record, fitting.fit).get(question.key);
   const given = [answer, baseline].flatMap((each) => [each?.low10, each?.typical, each?.high10]);
   const canBeLog = given.every((value) => value === undefined || value > 0);
   const save = (changes: Quantiles, isFinal = true) => {
     const values = { typical, low10, high10, ...(isBaseline && { high100 }), ...changes };
     const isAnswer = values.typical !== undefined;
-    setEarly(isAnswer || answer ? {} : values);
+    setEarly(isAnswer || answer ? undefined : values);
     if (isAnswer || answer) onSave(isAnswer ? values : undefined, isFinal);
   };
   return (
@@ -191,9 +220,10 @@ function QuantileAnswer(props: AnswerProps) {
       <TypicalTailsCurveEditor
         value={{ typical, low10, high10 }}
         law={lawOfDistribution(prediction?.distribution ?? fitted?.distribution)}
-        curveKind={answer ? 'fitted' : 'inferred'}
+        curveKind={answer ? (isNear ? 'near' : 'fitted') : 'inferred'}
         bounds={nodeBounds(session)}
         log={record.scale === 'log' && canBeLog}
+        isCount={kind === 'integer'}
         tail={isBaseline ? { stated: high100, fitted: fitted?.high100 } : undefined}
         baseline={baseline}
         showBaseline={compare}
@@ -274,7 +304,7 @@ function TailLine({ session, answer, fitted }: TailLineProps) {
     <span role="status">
       {handOff ? (
         <WarningText>
-          {note} — {handOff.message}
+          {note} — {handOff.message.charAt(0).toLowerCase() + handOff.message.slice(1)}
         </WarningText>
       ) : (
         <MutedText>{note}</MutedText>

@@ -38,21 +38,21 @@ export function QuestionPicture({ session, question, grid, onColumn }: QuestionP
         />
       </>
     );
+  // A table that is too large, or has a number among its factors, has no columns to show.
+  if (!grid) return null;
   return (
     <>
       <h3 className={styles.heading}>{node.name}’s table</h3>
-      {grid && (
-        <ElicitedTablePanel
-          network={network}
-          node={node}
-          record={record}
-          probabilities={grid}
-          current={columnIndexOf(network, node, question.config)}
-          intro="The outlined column is this question; click any column to go to it."
-          onColumnClick={onColumn}
-          onCommit={commit}
-        />
-      )}
+      <ElicitedTablePanel
+        network={network}
+        node={node}
+        record={record}
+        probabilities={grid}
+        current={columnIndexOf(network, node, question.config)}
+        intro="The outlined column is this question; click any column to go to it."
+        onColumnClick={onColumn}
+        onCommit={commit}
+      />
     </>
   );
 }

@@ -6,6 +6,7 @@ import { RankedHandOffNote } from '../answers/RankedHandOffNote';
 import { answerVerdicts } from '../fit/answerVerdicts';
 import { type AnsweredGrid, answersByColumn, columnIndexOf, configOfColumn } from '../record/answeredColumns';
 import { caseDescription } from '../record/answerTexts';
+import { askedParts, elicitationParts } from '../record/elicitationParts';
 import { outOf100Text } from '../record/outOf100';
 import { ElicitedTablePanel } from '../table/ElicitedTablePanel';
 import type { ReviewProps } from './questionPageProps';
@@ -91,7 +92,9 @@ export function TableReview(props: TableReviewProps) {
   const at = Math.min(position, reviews.length - 1);
   const shown = reviews[at] as ColumnReview | undefined;
   const columns = grid[0]?.length ?? 0;
-  const inferred = columns - reviews.length;
+  const parts = elicitationParts(network, record).length;
+  const asked = parts ? (columns * askedParts(network, record).length) / parts : columns;
+  const inferred = asked - reviews.length;
   const notHeld = new Set(
     answerVerdicts(record, kind, plan, fitting.fit).flatMap(({ verdict, question }) =>
       verdict === 'not held' ? columnIndexOf(network, node, question.config) : [],

@@ -48,11 +48,14 @@ function howBuilt(network: Network, node: Node, kind: ElicitationKind) {
   ].join('\n\n');
 }
 
+const OWN_EFFECTS =
+  'Each factor acts on its own there: what raises the node adds to it, what lowers it scales it down. Only an answer about two factors together can show that they reinforce each other.';
+
 const oddsModel = (what: string) => (factors: string, name: string) =>
-  `Each factor${factors && ` (${factors})`} changes the odds of ${what}${name} by its own multiple, the same whatever the other factors are. The answers fix those multiples, and every column that nobody was asked about is worked out from them. That is why a few questions fill a large table, and why the checks matter.`;
+  `Each factor${factors && ` (${factors})`} changes the odds of ${what}${name} by its own multiple. The answers fix those multiples, and every column that nobody was asked about is worked out from them. ${OWN_EFFECTS} That is why a few questions fill a large table, and why the checks matter.`;
 
 const curveModel = () =>
-  'The expert gives a typical value, and the values that only 1 in 10 cases fall below and above. Each factor changes it by an amount or by a proportion (Set-up → How the factors act), the same whatever the others are. The uncertainty is the same in every case unless set to change with a factor. The 1-in-100 value, asked once at the baseline, fixes how long the tail is; without it the tail is a guess.';
+  `The expert gives a typical value, and the values that only 1 in 10 cases fall below and above. Each factor changes it by an amount or by a proportion (Set-up → How the factors act), and the cases that nobody was asked about follow. ${OWN_EFFECTS} The uncertainty is the same in every case unless set to change with a factor. The 1-in-100 value, asked once at the baseline, fixes how long the tail is; without it the tail is a guess.`;
 
 const BUILT: Record<ElicitationKind, (factors: string, name: string) => string> = {
   binary: oddsModel(''),

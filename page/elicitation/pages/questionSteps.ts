@@ -17,7 +17,7 @@ export interface QuestionSteps {
 interface QuestionMove {
   to: 'question';
   key: string;
-  /** A case that is not in the plan yet. */
+  /** The case, where it may not be in the plan yet. */
   config?: ElicitationCase;
   /** Going back, the questions left before this one. */
   visited?: string[];

@@ -14,6 +14,7 @@ import { fitRequest } from '../fit/fitRequest';
 import { fitPartitioned } from '../fit/partitionedFit';
 import { type ElicitationFitState, useElicitationFit } from '../fit/useElicitationFit';
 import { hasOnlyDiscreteParents, isRootDiscrete } from '../record/answeredColumns';
+import { askedReference } from '../record/elicitationParts';
 import { answerKey, type ElicitationQuestion, referenceConfig } from '../record/questionCases';
 import { planAllQuestions } from '../record/questionPlan';
 
@@ -29,7 +30,7 @@ export interface ElicitationSession {
   /** The key of the question that the page is on. */
   selected: string | undefined;
   select(key: string): void;
-  /** Puts a case into the plan and goes to it. */
+  /** Goes to the question about a case, which joins the plan if it is not in it. */
   ask(config: ElicitationCase): void;
   /** Stores the record; the node's table stays. */
   commit(record: ElicitationRecord): void;
@@ -69,7 +70,7 @@ export function useElicitationSession(
     record.parents.find(isContinuousFactor) ??
     record.parents[0]
   )?.id;
-  const reference = referenceConfig(record);
+  const reference = askedReference(network, record);
   const referenceKey = answerKey(reference, record);
   const [held, setHeld] = useState({ referenceKey, config: reference });
   const drawContext = held.referenceKey === referenceKey ? held.config : reference;
@@ -97,8 +98,9 @@ export function useElicitationSession(
     selected,
     select,
     ask(config) {
-      setAsked([...asked, config]);
-      select(answerKey(config, record));
+      const asksFor = answerKey(config, record);
+      if (!plan.some(({ key }) => key === asksFor)) setAsked([...asked, config]);
+      select(asksFor);
     },
     commit(changed) {
       draft(changed);

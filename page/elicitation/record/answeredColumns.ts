@@ -6,6 +6,8 @@ import { isTableTooLarge } from '../../../common/document/tableSize';
 import type { ElicitationRecord, FactorValue } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { elicitationKind } from '../../model/elicitation/elicitationTypes';
+import { isPartFixed } from '../../model/elicitation/partitionFactors';
+import { partKeyOf } from './elicitationParts';
 
 /** One row per state, one column per combination of the parents' states; an open cell is not a number. */
 export type AnsweredGrid = number[][];
@@ -24,14 +26,15 @@ export function answeredGrid(
   return grid;
 }
 
-/** By the table's column; of two answers for one the later counts. */
+/** By the table's column; of two answers for one the later counts, and none where the outcome is always the same. */
 export function answersByColumn(
   network: Network,
   node: Node,
-  { answers }: ElicitationRecord,
+  record: ElicitationRecord,
 ): Map<number, number[]> {
   const columns = new Map<number, number[]>();
-  for (const { config, probabilities } of answers) {
+  for (const { config, probabilities } of record.answers) {
+    if (isPartFixed(record, partKeyOf(record, config))) continue;
     const column = columnIndexOf(network, node, config);
     if (column !== undefined && probabilities?.length === stateCount(node))
       columns.set(column, probabilities);

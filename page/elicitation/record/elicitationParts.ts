@@ -33,6 +33,13 @@ export function askedParts(network: Network, record: ElicitationRecord): Elicita
   return elicitationParts(network, record).filter(({ key }) => !isPartFixed(record, key));
 }
 
+/** The usual case, in a part that has questions. */
+export function askedReference(network: Network, record: ElicitationRecord): ElicitationCase {
+  const reference = referenceConfig(record);
+  if (!isPartFixed(record, partKeyOf(record, reference))) return reference;
+  return { ...reference, ...askedParts(network, record)[0]?.states };
+}
+
 export function partKeyOf(record: ElicitationRecord, config: ElicitationCase): string {
   return partitionFactors(record)
     .map(({ id }) => String(config[id] ?? ''))

@@ -97,7 +97,7 @@ test('answers are fitted, written and accepted; what changes after that is told'
     '0.100',
     '0.200',
     '0.300',
-    '0.491',
+    '0.362',
   ]);
   expect(status().status).toBe('coherent');
   writeElicitedTable('net', node(), full, fit, { ...FLAGS, isBehind: true });

@@ -24,7 +24,7 @@ const useStyles = makeStyles({
     background: 'var(--colorBrandBackground2)',
     color: 'var(--colorBrandForeground1)',
   },
-  arrow: { minWidth: '20px', width: '20px', height: '22px', padding: 0, fontSize: '10px' },
+  arrow: { minWidth: '24px', width: '24px', height: '24px', padding: 0, fontSize: '10px' },
 });
 
 /** The order in which the table nests its factors, and the way to change it. */

@@ -98,6 +98,8 @@ export function fitFamilySummary(
   const family = fittedFamily(fit);
   if (!fit || !family) return undefined;
   const byHand = !!model.family && model.family !== 'auto';
+  // While the curve that was set can't be fitted, the last one is shown.
+  if (byHand && family !== model.family) return undefined;
   const how = byHand ? 'as set' : 'chosen from the shape of the answers';
   const note = fit.messages.find((message) => /lopsided|symmetric|scales|adds|spread/i.test(message));
   return [`Fitted as ${FAMILY_LABELS[family]}, ${how}.`, otherFamily(fit.alternatives, byHand), note]

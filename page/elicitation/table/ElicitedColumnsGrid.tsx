@@ -14,8 +14,9 @@ import {
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { useGridWindow } from '../../kit/blocks/gridWindow';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { sumsToOne } from '../../model/tables/normalisedShares';
 import type { TableHeaderCell } from '../../model/tables/tableShapes';
-import { columnSums, sumsToOne } from '../../tables/grid/ProbabilityGrid';
+import { columnSums } from '../../tables/grid/ProbabilityGrid';
 import { useInk } from '../../widgets/charts/useInk';
 import { outOf100Text } from '../record/outOf100';
 import {
@@ -179,6 +180,7 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
     return {
       column,
       provenance,
+      isFixed,
       style: { left: LABEL_WIDTH + column * width, width, ...(ground && { background: ground }) },
       className: mergeClasses(
         styles.cell,
@@ -232,13 +234,17 @@ export const ElicitedColumnsGrid = memo(function ElicitedColumnsGrid({
           {rowHeaders.map((label, row) => (
             <div key={row} role="row" className={styles.row}>
               <Label>{label}</Label>
-              {drawn.map(({ column, provenance, style, className }) => {
+              {drawn.map(({ column, provenance, isFixed, style, className }) => {
                 const value = rows[row]?.[column];
                 const said = given.get(column)?.[row];
                 return (
                   <DelayedTooltip
                     key={column}
-                    content={cellTip(rows, row, column, provenance, given.get(column), bars)}
+                    content={
+                      isFixed
+                        ? 'Always the same, so not asked'
+                        : cellTip(rows, row, column, provenance, given.get(column), bars)
+                    }
                   >
                     <div
                       role="gridcell"

@@ -14,6 +14,7 @@ import {
   columnProvenance,
   fillFixedParts,
   type GivenColumns,
+  type PartitionColumnLayout,
   partitionColumnLayout,
   sameGrid,
 } from './elicitedColumns';
@@ -65,7 +66,10 @@ export function ElicitedTablePanel(props: ElicitedTablePanelProps) {
     [network, node, record, probabilities, parts],
   );
   const columns = tableColumnCount(network, node);
-  const { kinds, open } = useMemo(() => summaryOf(grid, columns, given), [grid, columns, given]);
+  const { kinds, open } = useMemo(
+    () => summaryOf(grid, columns, given, parts),
+    [grid, columns, given, parts],
+  );
   return (
     <div className={styles.panel}>
       <div className={styles.line}>
@@ -106,8 +110,15 @@ function useSteadyGrid(grid: number[][]) {
 }
 
 /** Which kinds of columns there are, and how many have neither an answer nor a number. */
-function summaryOf(grid: number[][], columns: number, given: GivenColumns) {
-  const all = Array.from({ length: columns }, (_, column) => column);
+function summaryOf(
+  grid: number[][],
+  columns: number,
+  given: GivenColumns,
+  parts: PartitionColumnLayout | undefined,
+) {
+  const all = Array.from({ length: columns }, (_, column) => column).filter(
+    (column) => !parts?.fixed[Math.floor(column / parts.size)],
+  );
   return {
     kinds: new Set(all.map((column) => columnProvenance(grid, column, given))),
     open: all.filter((column) => !given.has(column) && !grid.some((row) => Number.isFinite(row[column])))

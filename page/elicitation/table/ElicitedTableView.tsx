@@ -13,5 +13,5 @@ interface ElicitedTableViewProps {
 export function ElicitedTableView({ network, node, probabilities }: ElicitedTableViewProps) {
   const layout = useMemo(() => tableGridWith(network, node, probabilities), [network, node, probabilities]);
   const sums = useMemo(() => columnSums(layout), [layout]);
-  return <ProbabilityGrid layout={layout} sums={sums} view={useColumnsInView(layout.columns)} />;
+  return <ProbabilityGrid layout={layout} sums={sums} view={useColumnsInView(layout)} />;
 }

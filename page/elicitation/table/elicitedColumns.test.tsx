@@ -1,6 +1,7 @@
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
-import { answeredGridWithFallback } from '../record/answeredColumns';
+import { answeredGridWithFallback, answersByColumn } from '../record/answeredColumns';
+import { askedReference } from '../record/elicitationParts';
 import { answered, elicitedFamily, labelled, yesNo } from '../testing/elicitedFamily';
 import { ElicitedTablePanel } from './ElicitedTablePanel';
 import { columnProvenance, fillFixedParts, partitionColumnLayout } from './elicitedColumns';
@@ -33,6 +34,15 @@ test('a table in parts is laid out in blocks when its split factors stand first'
   ]);
   const other = elicitedFamily(node, [guard, season], split);
   expect(partitionColumnLayout(other.network, node, other.record)).toBeUndefined();
+});
+
+test('what was answered before a part was fixed counts nowhere, and drawing starts where there are questions', () => {
+  const { network, node, record } = elicitedFamily(labelled('damage', 'None', 'Some'), [season, guard]);
+  const both = answered(answered(record, {}, 0.7, 0.3), { season: 'wet' }, 0.4, 0.6);
+  const split = { ...both, partitionBy: ['season'], parts: { dry: { fixed: { state: 'None' } } } };
+  expect([...answersByColumn(network, node, both).keys()]).toEqual([0, 2]);
+  expect([...answersByColumn(network, node, split)]).toEqual([[2, [0.4, 0.6]]]);
+  expect(askedReference(network, split)).toEqual({ season: 'wet', guard: 'False' });
 });
 
 test('the panel counts the columns that are neither answered nor fitted, and draws only those in view', () => {

@@ -13,11 +13,10 @@ export function withNodeListed(
     : { ...plan, include: others(include), exclude: [...others(exclude), nodeId] };
 }
 
-/** Who answers for the node: the one named for it, or for a node without answers the one named last. */
-export function expertOf({ elicitationPlan }: Network, { id, configuration }: Node): string | undefined {
+/** Who answers for the node. */
+export function expertOf({ elicitationPlan }: Network, { id }: Node): string | undefined {
   const { experts = {} } = elicitationPlan ?? {};
-  if (Object.hasOwn(experts, id) || configuration.table?.elicitation?.answers.length) return experts[id];
-  return Object.values(experts).findLast((name) => name);
+  return Object.hasOwn(experts, id) ? experts[id] : undefined;
 }
 
 export function withExpert(plan: ElicitationPlan = {}, nodeId: string, name: string): ElicitationPlan {
