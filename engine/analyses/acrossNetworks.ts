@@ -9,21 +9,15 @@ import {
   settingsOf,
 } from '../calculation/calculatedCase';
 import { record, texts } from '../document/foreignRecords';
+import { logAgreement } from '../results/compared';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { isNumeric } from './columns';
 import { classicalTests } from './hypothesis/classicalTests';
 import { comparisonSummary, furtherLines } from './hypothesis/comparisonSummary';
 import { largestOf, pairwiseComparisons } from './hypothesis/comparisons';
-import {
-  beliefFrom,
-  EVEN_DRAWS,
-  evenDraws,
-  type Parameter,
-  parameterFigures,
-  parameterOf,
-} from './hypothesis/parameter';
-import { priorDraws } from './hypothesis/priorDraws';
+import { beliefFrom, evenDraws, type Parameter, parameterFigures, parameterOf } from './hypothesis/parameter';
+import { priorBeliefs } from './hypothesis/priorBeliefs';
 
 /** Compares one quantity that several networks estimate apart. */
 export async function acrossReport(
@@ -56,7 +50,7 @@ export async function acrossReport(
   });
   const options = { credibleLevel, margin, independent: true };
   const pairwise = pairwiseComparisons(parameters, options);
-  const largest = largestOf(parameters);
+  const largest = largestOf(parameters, pairwise, true);
   const data = record(settings.data);
   const tested = read.flatMap(({ network }) => {
     const own = data[network];
@@ -109,8 +103,8 @@ function learnedParameter(
   order: number,
 ): Parameter {
   const learned = model.constructs?.some(({ network }) => network === node.network);
-  const before = learned ? priorDraws(model, [node.model], EVEN_DRAWS) : undefined;
-  return parameterOf(node, named, (law) => evenDraws(law, order), before && beliefFrom(before[0]));
+  const [before] = (learned && priorBeliefs(model, [node.model])) || [];
+  return parameterOf(node, named, (law) => evenDraws(law, order), before);
 }
 
 /** How far the networks' values lie from one another. */
@@ -125,8 +119,6 @@ function spreadOf(parameters: Parameter[], level: number) {
   return { median: quantile(0.5), lo: quantile(tail), hi: quantile(1 - tail) };
 }
 
-const GRID = 2000;
-
 /**
  * A value for each network against one for all. One shared value is as probable as all laws agree on it, after the data
  * against before them.
@@ -138,27 +130,22 @@ function sharedValueFactor(parameters: Parameter[]): SharedValueFactor {
       available: false,
       why: 'Not every network has learned the quantity from data by a prior of its own.',
     };
-  const ends = [...parameters, ...priors].flatMap(({ law }) => [law.quantile(0.0005), law.quantile(0.9995)]);
-  const after = agreement(parameters, ends);
-  const before = agreement(priors, ends);
+  const after = logAgreement(parameters.map(({ law }) => law));
+  const before = logAgreement(priors.map(({ law }) => law));
+  if (!Number.isFinite(before))
+    return {
+      available: false,
+      why: 'By its prior the quantity can be a single value, or has no bounded density.',
+    };
   if (!(after > -Infinity)) return { available: true, certain: true };
   const logBf = before - after;
-  return { available: true, logBf, bf: Math.exp(Math.min(700, Math.max(-700, logBf))), approx: true };
-}
-
-/** The logarithm of the integral of the product of densities. */
-function agreement(beliefs: Pick<Parameter, 'law' | 'density'>[], ends: number[]): number {
-  // Only where every one of them has something.
-  const from = Math.max(Math.min(...ends), ...beliefs.map(({ law }) => law.quantile(1e-4)));
-  const to = Math.min(Math.max(...ends), ...beliefs.map(({ law }) => law.quantile(1 - 1e-4)));
-  if (!(to > from)) return -Infinity;
-  const step = (to - from) / GRID;
-  let sum = 0;
-  for (let i = 0; i < GRID; i++) {
-    const x = from + (i + 0.5) * step;
-    sum += step * beliefs.reduce((product, { density }) => product * density(x), 1);
-  }
-  return Math.log(sum);
+  const approx = [...parameters, ...priors].some(({ law }) => law.source !== 'exact');
+  return {
+    available: true,
+    logBf,
+    bf: Math.exp(Math.min(700, Math.max(-700, logBf))),
+    ...(approx && { approx }),
+  };
 }
 
 /** The states of a node in each network, and how likely two networks would agree. */

@@ -301,6 +301,13 @@ describe('what draws show agrees with what is computed', () => {
     const beyond = estimated.exceedance.map(([, share]: number[]) => share);
     expect(beyond).toEqual([...beyond].sort((a, b) => b - a));
     expect(Math.min(...beyond)).toBeLessThan(0.001);
+
+    // 40,000 particles that share 400 draws of another run know its tail no better than these.
+    const values = Array.from({ length: 400 }, (_, i) => [i]);
+    const brought = { particlePrior: [{ network: 'normal', nodes: ['x'], values }] };
+    const [few] = (await (await calculated(sampled, [], brought))('risk', { nodes: named('x') })).nodes;
+    expect(few.varSe['90'] / (400 * Math.sqrt((0.1 * 0.9) / 400))).toBeCloseTo(1, 0);
+    expect(few.cvarSe['90'] / Math.sqrt((40 ** 2 / 12 + 0.9 * 20 ** 2) / 40)).toBeCloseTo(1, 0);
   });
 
   test('the mean over a grid of two drivers', async () => {
@@ -334,7 +341,8 @@ test('nodes that cannot be read are named in words that say what to calculate', 
 
   const ask = await calculated(model);
   expect(await ask('bivariate', { nodes: named('ax') })).toMatch(/no joint particles/);
-  expect((await ask('dependency', { nodes: named('ax') })).cells).toEqual([{ a: 0, b: 1, sameBlock: false }]);
+  const [apart] = (await ask('dependency', { nodes: named('ax') })).cells;
+  expect(apart).toMatchObject({ sameBlock: false, independent: true, mi: 0 });
   const config = {
     network: 'tree',
     targetNode: 'a',

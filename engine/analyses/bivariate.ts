@@ -16,7 +16,7 @@ import { countedTable, isNumeric, numbersOf } from './columns';
 import { type ExactFigures, errorOf, exactFigures } from './dependency';
 import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';
 import { type ExactJoints, exactJoints, type LinearLaw } from './exactJoints';
-import { lawOfNode } from './nodeLaw';
+import { lawOfNode, named } from './nodeLaw';
 import { effectiveDraws } from './sweep';
 
 /** How two nodes go together, drawn as their types allow. */
@@ -39,7 +39,7 @@ export async function bivariateReport(request: AnalysisRequest<BivariateConfig>,
 }
 
 function namesOf([x, y]: ReadNode[]) {
-  return { x: { name: x.name }, y: { name: y.name } };
+  return { x: named(x), y: named(y) };
 }
 
 function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteContext) {

@@ -9,6 +9,7 @@ import {
   readNodes,
   settingsOf,
 } from '../calculation/calculatedCase';
+import { related } from '../calculation/feeds';
 import { stateNumbers } from '../expressions/stateNumbers';
 import { normalInformation, tableInformation } from '../numeric/information';
 import type { RouteContext } from '../work/routeContext';
@@ -69,8 +70,10 @@ async function cellsOf(
 ): Promise<Cell[]> {
   const cells = nodes.flatMap((first, a) =>
     nodes.slice(a + 1).map((second, i): Cell => {
-      const sameBlock = first.block.key === second.block.key;
-      return { a, b: a + 1 + i, sameBlock };
+      const [one, other] = [first.block, second.block];
+      const sameBlock = one.key === other.key;
+      const isApart = one.address && other.address && !related(calculated.model, one.address, other.address);
+      return { a, b: a + 1 + i, sameBlock, ...(!sameBlock && isApart && independentFigures(first, second)) };
     }),
   );
   const blocks = new Map(nodes.map(({ block }) => [block.key, block]));
@@ -112,10 +115,7 @@ export function exactFigures(
   table: Float64Array | undefined,
   exact: ExactJoints,
 ): ExactFigures {
-  if (exact.independent(a, b)) {
-    const none = scaleOf(a) !== 'labelled' && scaleOf(b) !== 'labelled' && { pearson: 0, spearman: 0 };
-    return { ...none, mi: 0, normalisedMi: 0, exact: true, independent: true };
-  }
+  if (exact.independent(a, b)) return independentFigures(a, b);
   if (table) {
     const found = tableInformation(table, b.model.states!.labels.length);
     return { ...tableCorrelations(a, b, table), ...informationFigures(found, false), exact: true };
@@ -131,6 +131,11 @@ export function exactFigures(
     ...informationFigures({ bits, error: 0, entropies: [0, 0] }, true),
     exact: true,
   };
+}
+
+function independentFigures(a: ReadNode, b: ReadNode): ExactFigures {
+  const none = scaleOf(a) !== 'labelled' && scaleOf(b) !== 'labelled' && { pearson: 0, spearman: 0 };
+  return { ...none, mi: 0, normalisedMi: 0, exact: true, independent: true };
 }
 
 /** Of the numbers that stand for states, and of their ranks. */

@@ -1,4 +1,5 @@
 import type { Case, Model } from '../../common/document/documentTypes';
+import { rangesDistribution, storedDistribution } from '../../common/results/distribution';
 import type { NodeName, SensitivityConfig } from '../../common/routes/analysisRouteTypes';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
 import type { Solved } from '../calculation/solveInStages';
@@ -19,7 +20,7 @@ import {
 import { discreteSolver } from '../exact/discreteGroup';
 import { jointTables } from '../exact/pairs';
 import { tableInformation } from '../numeric/information';
-import { rangesDistribution, statesDistribution } from '../results/distribution';
+import { statesDistribution } from '../results/distribution';
 import { nodeResults } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
@@ -50,8 +51,9 @@ export async function discretisedSensitivity(
   const result = nodeResults(solved.task, solved.answer).find(
     (each) => each.node === node.id && each.network === home.id,
   )!;
+  const { quantile } = (isNumeric(node) && storedDistribution(result, { type: node.type })) || {};
   const { sensitivityCurves: _, ...report } = sensitivityReport(
-    { node: node.id, network: home.id, name: node.name, result, numeric: isNumeric(node) },
+    { node: node.id, network: home.id, name: node.name, result, quantile },
     swept,
     wanted,
   );

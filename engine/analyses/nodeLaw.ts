@@ -1,24 +1,24 @@
+import type { Distribution } from '../../common/results/distribution';
 import type { ReadNode } from '../calculation/calculatedCase';
-import { type Distribution, rangesDistribution, statesDistribution } from '../results/distribution';
-import { exactDistribution } from '../results/exactForm';
-import { drawsDistribution, sortDraws } from '../results/sortedDraws';
+import { calculatedLaw } from '../results/calculatedLaw';
+import { statesDistribution } from '../results/distribution';
+import { sortDraws } from '../results/sortedDraws';
 
 /** Whether the node's own law is computed, not drawn. */
 export function isExact({ result }: Pick<ReadNode, 'result'>): boolean {
   return result.summaryStatistics?.exact === true;
 }
 
+/** How answers name a node. */
+export function named({ node, network, name }: ReadNode) {
+  return { node, network, name };
+}
+
 /** The law of a node on the number line, as exactly as the case knows it. */
 export function lawOfNode({ model, result, drawn, block, type }: ReadNode): Distribution {
-  const whole = type === 'IntegerInterval';
-  const { exactForm, exact } = result.summaryStatistics ?? {};
-  if (exactForm) return exactDistribution(exactForm);
   if (model.states) {
     const shares = result.resultValues.map(({ value }) => value);
-    return statesDistribution(model.states, shares, whole);
+    return statesDistribution(model.states, shares, type === 'IntegerInterval');
   }
-  const [only] = result.resultValues;
-  if (exact && result.resultValues.length === 1)
-    return rangesDistribution({ lower: [Number(only.label)], upper: [Number(only.label)], shares: [1] });
-  return drawsDistribution(sortDraws(drawn.column, block.weights), whole);
+  return calculatedLaw(result, { type }, () => sortDraws(drawn.column, block.weights))!;
 }

@@ -21,6 +21,7 @@ import {
   numbersOf,
 } from './columns';
 import { exactJoints, type LinearLaw } from './exactJoints';
+import { named } from './nodeLaw';
 import { normalCuts, normalPlaces } from './normalPairs';
 
 interface Cell {
@@ -62,10 +63,10 @@ export async function surfaceReport(request: AnalysisRequest<SurfaceConfig>, con
     });
   }
   return {
-    x: { name: x.name, categories: told(rows.parts) },
-    y: { name: y.name, categories: told(columns.parts) },
+    x: { ...named(x), categories: told(rows.parts) },
+    y: { ...named(y), categories: told(columns.parts) },
     cells,
-    target: { name: target.name },
+    target: named(target),
     ...(exact && { exact: true }),
     ...(calculated.sample && FROM_EXACT_LAW),
   };

@@ -1,3 +1,4 @@
+import type { Distribution } from '../../common/results/distribution';
 import type { RiskConfig } from '../../common/routes/analysisRouteTypes';
 import {
   type AnalysisRequest,
@@ -8,7 +9,6 @@ import {
 } from '../calculation/calculatedCase';
 import { texts } from '../document/foreignRecords';
 import { randomStream } from '../numeric/random';
-import type { Distribution } from '../results/distribution';
 import { drawShare, drawsQuantile, type SortedDraws, sortDraws } from '../results/sortedDraws';
 import type { RouteContext } from '../work/routeContext';
 import { isNumeric, numbersOf } from './columns';
@@ -43,11 +43,11 @@ export async function riskReport(request: AnalysisRequest<RiskConfig>, context: 
 function riskOf(node: ReadNode, alphas: number[]) {
   const law = lawOfNode(node);
   const exact = isExact(node);
-  const effective = exact ? Infinity : node.block.effective;
+  const { exactForm, distinctDraws = Infinity } = node.result.summaryStatistics ?? {};
+  const effective = exact ? Infinity : Math.min(node.block.effective, distinctDraws);
   const atLevels = (figures: number[]) =>
     Object.fromEntries(alphas.map((alpha, i) => [String(alpha), figures[i]]));
-  const { exactForm } = node.result.summaryStatistics ?? {};
-  const errors = exact ? undefined : tailErrors(node, alphas);
+  const errors = exact ? undefined : tailErrors(node, alphas, effective);
   return {
     node: node.node,
     network: node.network,
@@ -81,7 +81,7 @@ const TAIL_STEPS = 20;
 const LEAST_SHARE = 1e-4;
 
 /** Even steps through the values, then ever smaller ones into the upper tail. */
-function exceedanceOf({ quantile, cdf }: Distribution, effective: number): [number, number][] {
+function exceedanceOf({ quantile, above }: Distribution, effective: number): [number, number][] {
   const last = Math.max(LEAST_SHARE, Math.min(0.01, 1 / effective));
   const beyond = [
     ...Array.from({ length: STEPS }, (_, i) => 1 - (i + 0.5) / (STEPS + 1)),
@@ -92,7 +92,7 @@ function exceedanceOf({ quantile, cdf }: Distribution, effective: number): [numb
   const [low, high] = [Math.min(...places), Math.max(...places)];
   const between = Array.from({ length: STEPS }, (_, i) => low + ((i + 0.5) / STEPS) * (high - low));
   const all = [...new Set(high > low ? [...places, ...between] : places)].sort((a, b) => a - b);
-  return all.map((x) => [x, Math.max(0, 1 - cdf(x))]);
+  return all.map((x) => [x, above(x)]);
 }
 
 const SAMPLES = 200;
@@ -103,9 +103,9 @@ const TAILS = 104;
  * How much quantiles and tail means would differ from one set of so many draws to the next. Of each set only the shares
  * beyond which its greatest values lie are drawn, level by level, and the mean between two levels.
  */
-function tailErrors(node: ReadNode, alphas: number[]) {
+function tailErrors(node: ReadNode, alphas: number[], effective: number) {
   const draws = sortDraws(numbersOf(node)!, node.block.weights);
-  const size = Math.max(2, node.block.effective);
+  const size = Math.max(2, effective);
   const random = randomStream({ seed: node.model.network, node: node.model.index, purpose: TAILS });
   const momentsBeyond = tailMoments(draws);
   const order = alphas.map((_, i) => i).sort((a, b) => alphas[b] - alphas[a]);

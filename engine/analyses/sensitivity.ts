@@ -92,9 +92,10 @@ export async function particleSensitivity(
     driversNotCoveredDetail: notCovered,
     networksOutOfScope: networks.filter(({ id }) => outside.has(id)).map(({ id, name }) => ({ id, name })),
   };
+  const { quantile } = isNumeric(target) ? lawOfNode(target) : {};
   const report = mutualInformationOnly
     ? { mutualInformation: informationRows(swept), miEligibleCount: swept.length }
-    : sensitivityReport({ ...target, numeric: isNumeric(target) }, swept, wanted);
+    : sensitivityReport({ ...target, quantile }, swept, wanted);
   return { engine: 'tpx', ...report, reportSummary, ...(calculated.sample && FROM_EXACT_LAW) };
 }
 
@@ -138,7 +139,7 @@ async function sweptInputs(
     // Where nothing moves, what the draws show would be chance.
     const points =
       source?.source === 'independent'
-        ? drawn.points.map((point) => ({ ...point, figures: still! }))
+        ? drawn.points.map(({ errors: _, ...point }) => ({ ...point, figures: still! }))
         : drawn.points;
     return {
       node,

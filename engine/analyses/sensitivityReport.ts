@@ -1,7 +1,5 @@
 import type { NodeRef } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
-import { marginalBins } from '../../common/results/marginalBins';
-import { valueAtPercentile } from '../../common/results/percentileReading';
 import { chosenShare, type Sweep, type WantedFigures } from './sweep';
 
 /** Where exact figures come from. */
@@ -24,8 +22,8 @@ interface Named extends NodeRef {
 
 interface SensitivityTarget extends Named {
   result: NodeResult;
-  /** Statistics are followed, else the probability of each state. */
-  numeric: boolean;
+  /** Of a target on the number line, whose statistics are followed; else the probability of each state is. */
+  quantile?(share: number): number;
 }
 
 /** Everything that the inputs' points show: charts, curves and tables. The widest information comes first. */
@@ -34,10 +32,10 @@ export function sensitivityReport(target: SensitivityTarget, swept: SweptInput[]
   return {
     mutualInformation: informationRows(swept),
     miEligibleCount: swept.length,
-    tornadoGraphs: target.numeric
+    tornadoGraphs: target.quantile
       ? wanted.statistics.map((summaryStatistic, figure) => ({
           summaryStatistic,
-          originalValue: statisticOf(target.result, summaryStatistic, wanted),
+          originalValue: statisticOf(target, summaryStatistic, wanted),
           graphBars: inputs.flatMap((input) => barOf(input, figure)),
         }))
       : target.result.resultValues.map(({ label, value }, figure) => ({
@@ -45,7 +43,7 @@ export function sensitivityReport(target: SensitivityTarget, swept: SweptInput[]
           originalValue: value,
           graphBars: inputs.flatMap((input) => barOf(input, figure)),
         })),
-    ...(target.numeric && { sensitivityCurves: inputs.map((input) => curveOf(target, input, wanted)) }),
+    ...(target.quantile && { sensitivityCurves: inputs.map((input) => curveOf(target, input, wanted)) }),
     tables: inputs.map((input) => tableOf(target, input, wanted)),
   };
 }
@@ -67,13 +65,11 @@ function named({ node, network, name }: Named) {
   return { sensitivityNode: node, sensitivityNetwork: network, sensitivityName: name };
 }
 
-function statisticOf({ summaryStatistics, resultValues }: NodeResult, name: string, wanted: WantedFigures) {
+function statisticOf({ result, quantile }: SensitivityTarget, name: string, wanted: WantedFigures) {
   const share = chosenShare(name, wanted);
-  if (share !== undefined) {
-    const source = { statistics: summaryStatistics, bins: marginalBins(resultValues) };
-    return valueAtPercentile(100 * share, source).value ?? null;
-  }
-  return (summaryStatistics as Record<string, number | null | undefined> | undefined)?.[name] ?? null;
+  if (share !== undefined) return quantile!(share);
+  const statistics = result.summaryStatistics as Record<string, number | null | undefined> | undefined;
+  return statistics?.[name] ?? null;
 }
 
 /** From the lowest to the highest value of a figure, and where the input stood there. */
@@ -92,6 +88,8 @@ function barOf(input: SweptInput, figure: number) {
     valueMin: figureAt(least),
     valueMax: figureAt(greatest),
     diff: figureAt(greatest) - figureAt(least),
+    errorMin: points[least].errors?.[figure],
+    errorMax: points[greatest].errors?.[figure],
     labelMin: points[least].label,
     labelMax: points[greatest].label,
     inputMin: points[least].mean,
@@ -124,9 +122,9 @@ function percentileKey(percent: number) {
 }
 
 function tableOf(target: SensitivityTarget, input: SweptInput, { statistics }: WantedFigures) {
-  const figures = target.numeric ? statistics : target.result.resultValues.map(({ label }) => label);
+  const figures = target.quantile ? statistics : target.result.resultValues.map(({ label }) => label);
   return {
-    title: `${target.numeric ? 'stats' : 'p'}(${target.name} | ${input.name})`,
+    title: `${target.quantile ? 'stats' : 'p'}(${target.name} | ${input.name})`,
     targetName: target.name,
     ...named(input),
     ...(input.exact?.points && { exact: true }),

@@ -2,6 +2,7 @@ import type { SeriesSpec } from '../../common/document/learningTypes';
 import { regularizedGammaQ, studentTail } from '../../common/laws/incompleteFunctions';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { SeriesClassicalFit } from '../../common/routes/seriesReportTypes';
+import { modelOf } from '../learning/kinds/timeSeries';
 import { seasonalEffects } from '../learning/series/decomposition';
 import type { SeriesData } from '../learning/series/seriesData';
 import {
@@ -9,25 +10,25 @@ import {
   type SeriesEstimate,
   seriesEstimate,
 } from '../learning/series/seriesEstimate';
-import type { SeriesModel } from '../learning/series/seriesModel';
 import type { Course } from '../learning/series/smoother';
-import type { RandomStream } from '../numeric/random';
+import { randomStream } from '../numeric/random';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import { type Back, coverageOf, drawnBand, mixtureBands } from './seriesBands';
 
+const PURPOSE = 342;
 /** Courses behind forecasts that have no law in closed form. */
 const PATHS = 1000;
 
 /** The textbook's fit of a series beside the learned one; its reason where there is none. */
 export function seriesClassical(
   spec: SeriesSpec,
-  data: SeriesData,
-  model: SeriesModel,
-  { back, observed }: { back: Back; observed: readonly (number | null)[][] },
-  random: RandomStream,
-  stop: Stop,
+  { stop }: { stop: Stop },
 ): SeriesClassicalFit | { error: string } {
+  const { data, model } = modelOf(spec);
+  const random = randomStream({ seed: 1, purpose: PURPOSE });
+  const back: Back = spec.log ? Math.exp : (value) => value;
+  const observed = observedOf(data, back);
   let found: SeriesEstimate;
   try {
     found = seriesEstimate(spec, data, model, stop);
@@ -69,6 +70,11 @@ export function seriesClassical(
     ...(series.length > 1 && { series }),
     ...(granger && { granger }),
   };
+}
+
+/** The values as they were given. */
+export function observedOf({ values }: SeriesData, back: Back): (number | null)[][] {
+  return values.map((column) => Array.from(column, (value) => (Number.isNaN(value) ? null : back(value))));
 }
 
 /** Whether a parameter differs from 0; of spreads and chances that is no question. */

@@ -1,14 +1,18 @@
 import type { LearningConstruct, SeriesSpec } from '../../common/document/learningTypes';
 import type { SeriesConfig } from '../../common/routes/analysisRouteTypes';
 import type { SeriesBand, TimeSeriesReport } from '../../common/routes/seriesReportTypes';
-import { seriesReading } from '../learning/kinds/timeSeries';
+import type { PosteriorRequest } from '../learning/kinds/kindRules';
+import { modelOf, seriesReading } from '../learning/kinds/timeSeries';
+import type { ProposalData } from '../learning/proposal';
 import { findingsOf } from '../learning/series/ahead';
 import { type Course, courses } from '../learning/series/smoother';
 import { randomStream } from '../numeric/random';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
+import { spread } from '../work/spread';
 import type { Stop } from '../work/stop';
 import { type Back, coverageOf, drawnBand, mixtureBand } from './seriesBands';
-import { seriesClassical } from './seriesClassical';
+import { observedOf, seriesClassical } from './seriesClassical';
 import { hiddenCourses } from './seriesHidden';
 import { drawnPaths, thresholdOf, withFindings, withKnownRows } from './seriesPaths';
 import { seriesSummary } from './seriesSummary';
@@ -17,7 +21,7 @@ import { seriesSummary } from './seriesSummary';
 const PATHS = 2000;
 const DRAWS = 200;
 /** Laws take the place of drawn values where they are known, so fewer draws say as much; passes over a long series add up. */
-const [FEWEST_LAWS, LAWS_WORK] = [50, 3e7];
+const [FEWEST_LAWS, LAWS_WORK] = [25, 1e7];
 /** The first rows only tell where a series starts. */
 const FIRST_ROW = 3;
 /** Operations that bands from row to row may take where each row needs a pass of its own. */
@@ -25,24 +29,28 @@ const MOST_WORK = 3e9;
 const PURPOSE = 341;
 
 /** How a learned series runs: what was to be expected of each value, and what comes next. */
-export function seriesReport(
+export async function seriesReport(
   construct: LearningConstruct,
   settings: SeriesConfig,
-  stop: Stop,
-): TimeSeriesReport {
-  const found = courseOf(construct, settings, stop);
-  return { ...found, summary: seriesSummary(found) };
+  { stop, workers, search }: { stop: Stop; workers?: RouteContext; search?: ProposalData },
+): Promise<TimeSeriesReport> {
+  const spec = construct.spec as SeriesSpec;
+  const [classical, found] = await Promise.all([
+    workers && workers.threads > 1
+      ? spread(workers, 'seriesClassical', [spec]).then(([fit]) => fit)
+      : seriesClassical(spec, { stop }),
+    courseOf(spec, settings, { stop, run: workers?.run, search }),
+  ]);
+  return { ...found, classical, summary: seriesSummary(found) };
 }
 
 function courseOf(
-  construct: LearningConstruct,
+  spec: SeriesSpec,
   settings: SeriesConfig,
-  stop: Stop,
-): Omit<TimeSeriesReport, 'summary'> {
-  const spec = construct.spec as SeriesSpec;
+  { stop, run, search }: Pick<PosteriorRequest, 'stop' | 'run' | 'search'>,
+): Omit<TimeSeriesReport, 'summary' | 'classical'> {
   const random = randomStream({ seed: 1, purpose: PURPOSE });
-  const own = seriesReading(spec, PATHS, random, stop);
-  const { data, model, upTo } = own;
+  const { data, model } = modelOf(spec);
   const back: Back = spec.log ? Math.exp : (value) => value;
   const [series] = data.values;
   const rows = series.length;
@@ -51,10 +59,15 @@ function courseOf(
   const isHeld = points.size + ranges.size > 0;
   // Values of later steps stand behind the data; a range, or the level now, only tells drawn courses apart.
   const answered = isHeld && !!model.linear && !ranges.size && !points.has(0);
-  const { draws } = answered ? seriesReading(withKnownRows(spec, findings, back), PATHS, random, stop) : own;
-  const few = Array.from({ length: DRAWS }, (_, i) => draws[Math.floor((i * PATHS) / DRAWS)]);
   // Where all laws are known, courses only tell how likely a value is passed.
   const isDrawn = !model.linear || !!settings.threshold || (isHeld && !answered);
+  const asked = { random, stop, run, ...(!answered && { search }) };
+  const { draws, upTo } = seriesReading(
+    answered ? withKnownRows(spec, findings, back) : spec,
+    isDrawn ? PATHS : DRAWS,
+    asked,
+  );
+  const few = Array.from({ length: DRAWS }, (_, i) => draws[Math.floor((i * draws.length) / DRAWS)]);
   const paths = isDrawn ? drawnPaths(model, data, draws, { findings, answered }, random, stop) : [];
   const weights = paths.map(({ weight }) => weight);
   const forecastOf = (k: number) =>
@@ -65,9 +78,7 @@ function courseOf(
         weights,
       ),
     );
-  const observed = data.values.map((column) =>
-    Array.from(column, (value) => (Number.isNaN(value) ? null : back(value))),
-  );
+  const observed = observedOf(data, back);
   const threshold = thresholdOf(paths, settings.threshold, back);
   const common = {
     times: Array.from(series, (_, row) => spec.times?.[row] ?? String(row + 1)),
@@ -75,15 +86,16 @@ function courseOf(
     particles: PATHS,
     ...(isHeld && { conditionedOn: settings.future }),
     ...(threshold && { threshold }),
-    classical: seriesClassical(spec, data, model, { back, observed }, random, stop),
   };
 
   if (model.linear) {
     const exact = answered || !isHeld;
     const known = withFindings(series, data.horizon, exact ? findings : { ...findings, points: new Map() });
     const laws = Math.max(FEWEST_LAWS, Math.min(DRAWS, Math.floor(LAWS_WORK / model.work)));
+    run?.expect(laws);
     const found = Array.from({ length: laws }, (_, i) => {
       stop.check();
+      run?.done(1);
       return courses(model.linear!(few[Math.floor((i * DRAWS) / laws)]), known);
     });
     const bands = (of: (each: (typeof found)[number]) => Course, from: number, to: number) =>
@@ -95,7 +107,8 @@ function courseOf(
       oneStep,
       oneStepExact: true,
       oneStepCoverage: coverageOf(observed[0], oneStep),
-      ...(model.hasLevel && { smoothed: bands(({ level }) => level, 0, rows), smoothedExact: true }),
+      // With its season, which the forecasts have too.
+      ...(model.hasLevel && { smoothed: bands(({ signal }) => signal, 0, rows), smoothedExact: true }),
       forecast: forecast.map((band, step) => {
         const point = points.get(step + 1);
         return point === undefined ? band : band.map(() => back(point));

@@ -2,14 +2,16 @@ import { formatSignificant } from '../../common/document/stateIntervals';
 import type { SummaryLine } from '../../common/routes/learningRouteTypes';
 import type { TimeSeriesReport } from '../../common/routes/seriesReportTypes';
 
+type SeriesCourse = Omit<TimeSeriesReport, 'summary' | 'classical'>;
+
 const figure = (value: number) => formatSignificant(value, 4);
 
 /** What comes next, when the series changed, and how far its forecasts can be trusted. */
-export function seriesSummary(report: Omit<TimeSeriesReport, 'summary'>): SummaryLine[] {
+export function seriesSummary(report: SeriesCourse): SummaryLine[] {
   return [...nextLine(report), ...changeLines(report), ...coverageLine(report)];
 }
 
-function nextLine({ forecast, series = [] }: Omit<TimeSeriesReport, 'summary'>): SummaryLine[] {
+function nextLine({ forecast, series = [] }: SeriesCourse): SummaryLine[] {
   const [next] = forecast;
   const last = forecast.at(-1);
   if (!next?.length || !last?.length) return [];
@@ -22,7 +24,7 @@ function nextLine({ forecast, series = [] }: Omit<TimeSeriesReport, 'summary'>):
   return [{ level: 'finding', text }];
 }
 
-function changeLines({ changeTimes = [], times }: Omit<TimeSeriesReport, 'summary'>): SummaryLine[] {
+function changeLines({ changeTimes = [], times }: SeriesCourse): SummaryLine[] {
   const at = (place: number) => times[Math.round(place)] ?? String(Math.round(place) + 1);
   return changeTimes.map(([from, , middle, , to], i) => ({
     level: 'finding',
@@ -30,7 +32,7 @@ function changeLines({ changeTimes = [], times }: Omit<TimeSeriesReport, 'summar
   }));
 }
 
-function coverageLine({ oneStepCoverage: coverage }: Omit<TimeSeriesReport, 'summary'>): SummaryLine[] {
+function coverageLine({ oneStepCoverage: coverage }: SeriesCourse): SummaryLine[] {
   if (coverage === undefined) return [];
   const percent = `${Math.round(100 * coverage)}% of the values lie inside the one-step band that should hold 90%`;
   return coverage < 0.8

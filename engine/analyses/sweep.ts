@@ -31,6 +31,8 @@ export interface SweepPoint {
   mean?: number;
   /** Of a target with states the probability of each; else the statistics, then the percentiles. */
   figures: number[];
+  /** Standard errors of the drawn statistics or probabilities; NaN where none is known. */
+  errors?: number[];
 }
 
 /** What a figure is read from. */
@@ -69,6 +71,20 @@ export function figuresOf({ mean, variance, quantile }: Figures, wanted: WantedF
   ];
 }
 
+function errorsOf({ variance, quantile }: Figures, wanted: WantedFigures, draws: number): number[] {
+  return wanted.statistics.map((name) => {
+    if (name === 'mean') return Math.sqrt(variance / draws);
+    const share = name === 'median' ? 0.5 : chosenShare(name, wanted);
+    if (share === undefined) return Number.NaN;
+    const away = shareError(share, draws);
+    return (quantile(Math.min(1, share + away)) - quantile(Math.max(0, share - away))) / 2;
+  });
+}
+
+function shareError(share: number, draws: number) {
+  return Math.sqrt((share * (1 - share)) / draws);
+}
+
 export const SWEPT_PARTS = 10;
 /** A part with fewer effective draws says nothing. */
 const LEAST_DRAWS = 5;
@@ -93,12 +109,12 @@ export function sweepInputs({ target, numbers, inputs, wanted }: SweepInput, { s
     const { bits } = pairInformation(informedColumn(input), informed, block);
     if (!figures) return { bits, points: [] };
     const { parts, of } = categoriesOf(input, { bins: SWEPT_PARTS, between: wanted!.between });
-    const usable = effectiveDraws(of, parts.length, block).map((draws) => draws >= LEAST_DRAWS);
-    const found = figures(of, parts.length);
+    const draws = effectiveDraws(of, parts.length, block);
+    const found = figures(of, draws);
     const labels = categoryLabels(parts);
     const means = meansIn(input, of, parts);
     const points = parts.flatMap((part, i) =>
-      usable[i] ? [{ label: labels[i], x: placeOf(part), mean: means[i], figures: found[i] }] : [],
+      draws[i] >= LEAST_DRAWS ? [{ label: labels[i], x: placeOf(part), mean: means[i], ...found[i] }] : [],
     );
     return { bits, points };
   });
@@ -141,8 +157,8 @@ export function effectiveDraws(of: ArrayLike<number>, count: number, { weights }
   return Array.from(sums, (sum, part) => (sum > 0 ? (sum * sum) / squares[part] : 0));
 }
 
-/** The target's figures in each part of an input's draws. */
-type PartFigures = (of: Int16Array, count: number) => number[][];
+/** The target's figures in each part of an input, which rests on so many draws. */
+type PartFigures = (of: Int16Array, draws: readonly number[]) => Pick<SweepPoint, 'figures' | 'errors'>[];
 
 function numericFigures(
   numbers: Float64Array,
@@ -152,8 +168,8 @@ function numericFigures(
   const whole = type === 'IntegerInterval';
   // In ascending order once, so that no part needs sorting.
   const { values, order } = orderedDraws(numbers, weights);
-  return (of, count) => {
-    const sizes = new Uint32Array(count);
+  return (of, draws) => {
+    const sizes = new Uint32Array(draws.length);
     for (const position of order) if (of[position] >= 0) sizes[of[position]]++;
     const parts = Array.from(sizes, (size) => ({
       values: new Float64Array(size),
@@ -168,13 +184,14 @@ function numericFigures(
       part.values[part.size] = values[i];
       part.upTo[part.size++] = part.sum;
     });
-    return parts.map(({ values: own, upTo, sum }) => {
-      for (let i = 0; i < upTo.length; i++) upTo[i] /= sum;
-      const draws = { values: own, upTo, missing: 0 };
-      return figuresOf(
-        { ...momentsOf(own, upTo), quantile: (share) => drawsQuantile(draws, share, whole) },
-        wanted,
-      );
+    return parts.map(({ values: own, upTo, sum }, i) => {
+      for (let at = 0; at < upTo.length; at++) upTo[at] /= sum;
+      const sorted = { values: own, upTo, missing: 0 };
+      const law = {
+        ...momentsOf(own, upTo),
+        quantile: (share: number) => drawsQuantile(sorted, share, whole),
+      };
+      return { figures: figuresOf(law, wanted), errors: errorsOf(law, wanted, draws[i]) };
     });
   };
 }
@@ -195,16 +212,19 @@ function momentsOf(values: Float64Array, upTo: Float64Array) {
 
 function stateShares(target: InformedColumn, { weights }: Block): PartFigures {
   const states = target.parts.length;
-  return (of, count) => {
-    const rows = Array.from({ length: count }, () => new Array<number>(states).fill(0));
-    const sums = new Float64Array(count);
+  return (of, draws) => {
+    const rows = draws.map(() => new Array<number>(states).fill(0));
+    const sums = new Float64Array(draws.length);
     for (let i = 0; i < of.length; i++) {
       if (of[i] < 0 || target.of[i] < 0) continue;
       const weight = weights ? weights[i] : 1;
       rows[of[i]][target.of[i]] += weight;
       sums[of[i]] += weight;
     }
-    return rows.map((row, part) => row.map((share) => share / sums[part]));
+    return rows.map((row, part) => {
+      const figures = row.map((share) => share / sums[part]);
+      return { figures, errors: figures.map((share) => shareError(share, draws[part])) };
+    });
   };
 }
 

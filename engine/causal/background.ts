@@ -8,6 +8,7 @@ import { columnsFor, isFound, readsPlace, type Sampling, samplingOf, valuesOf } 
 import { ancestorsOf } from '../particles/solving';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
+import type { TaskContext } from '../work/taskContext';
 import { enumeratedNoise } from './enumerate';
 import { noiseBehind } from './noise';
 import { fitPlace, fixingReader, hasOwnLaw, numbersAt } from './places';
@@ -17,6 +18,8 @@ const NOISE = 301;
 const PLACE = 302;
 /** Draws of an exact solution are independent, so any parts of them tell the error. */
 const PARTS = 4;
+/** What finding a variable's noise counts in the run's progress. */
+const NOISE_WORK = 2000;
 
 /** The real world as joint draws, from which other worlds follow that share all their noise. */
 export interface Background {
@@ -27,7 +30,11 @@ export interface Background {
   world(forced: CaseSetting['interventions']): Float64Array[];
 }
 
-export function backgroundOf({ task, answer }: Solved, wanted: readonly ModelNode[], stop: Stop): Background {
+export function backgroundOf(
+  { task, answer }: Solved,
+  wanted: readonly ModelNode[],
+  { stop, run }: Pick<TaskContext, 'stop' | 'run'>,
+): Background {
   const { group, address } = task;
   const { variables, positions } = group;
   const sampling = samplingOf(task);
@@ -57,6 +64,7 @@ export function backgroundOf({ task, answer }: Solved, wanted: readonly ModelNod
     if (!readsPlace(group, variable)) continue;
     places.set(variable.index, fitPlace(sampling, variable, real, streamOf(variable, PLACE), stop));
   }
+  run.expect(NOISE_WORK * needed.length);
   const noises = new Map<number, Float64Array>();
   const noiseOf = (variable: Variable) => {
     const { index, parents } = variable;
@@ -66,6 +74,7 @@ export function backgroundOf({ task, answer }: Solved, wanted: readonly ModelNod
       const stream = streamOf(variable, NOISE);
       noise = noiseBehind(sampling.law(variable), valuesOf(real[index]), given, stream, stop);
       noises.set(index, noise);
+      run.done(NOISE_WORK);
     }
     return noise;
   };

@@ -288,6 +288,28 @@ describe('counterfactuals', () => {
     expect(found.counterfactualOutcome).toEqual(found.factualOutcome);
   });
 
+  test.each([
+    ['Gamma(2, exp(a))', Math.E],
+    ['LogNormal(a, 1)', Math.E],
+    ['Weibull(1.5, exp(a))', Math.E],
+    ['Uniform(0, exp(a))', Math.E],
+  ])('the same noise gives %s the same place in its law', async (law, factor) => {
+    const nodes = [numeric('a', 'Normal(0, 1)'), numeric('v', law), numeric('s', 'Normal(v, 4)')];
+    const config = {
+      ...{ network: 'laws', outcome: { node: 'v' }, interventions: [set('a', 1)] },
+      ...given({ a: 0, s: 2 }),
+    };
+    const { results } = await engine.ask('causal/counterfactual', {
+      model: { ...model, networks: [network('laws', nodes, 'av vs')] },
+      ...{ config, particle: true },
+    });
+    const [before, after] = [results.factualOutcome, results.counterfactualOutcome].map(
+      ({ summaryStatistics }) => summaryStatistics,
+    );
+    for (const percent of [1, 50, 99])
+      expect(after.percentiles[percent] / before.percentiles[percent]).toBeCloseTo(factor, 6);
+  });
+
   test('a figure that other nodes read leaves the question as it is', async () => {
     const config = { outcome: { node: 'v' }, interventions: [set('w', 1)], network: 'read' };
     const found = await ask('counterfactual', config);
@@ -315,6 +337,16 @@ describe('counterfactuals', () => {
     const { lower, upper } = found.tianPearlBounds;
     expect(lower).toBeLessThanOrEqual(found.pns.value + 1e-9);
     expect(upper).toBeGreaterThan(found.pns.value);
+
+    // What was seen of the cause itself rests on the model already.
+    const seen = await ask('counterfactual', {
+      network: 'truths',
+      treatment: { node: 'x', treated: 'True', control: 'False' },
+      outcome: { node: 'y', event: 'True' },
+      ...given({ x: 'True', y: 'True' }),
+    });
+    expect(seen.pn.value).toBeCloseTo(found.pn.value, 9);
+    expect(seen).not.toHaveProperty('tianPearlBounds');
   });
 
   test('a cause with further settings bounds them less', async () => {

@@ -22,6 +22,6 @@ export function contrastsOf(a: OutcomeLaw, b: OutcomeLaw): Contrast[] {
     ),
     contrast('spreadSD', Math.sqrt(first.variance), Math.sqrt(second.variance)),
     contrast('spreadIQR', range(first), range(second)),
-    contrast('exceedanceShift', 1 - first.cdf(median), 1 - second.cdf(median), median),
+    contrast('exceedanceShift', first.above(median), second.above(median), median),
   ];
 }

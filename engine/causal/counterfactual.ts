@@ -16,7 +16,7 @@ import type { RouteContext } from '../work/routeContext';
 import type { Background } from './background';
 import { lawRecord } from './outcomeLaw';
 import { type CausalRequest, type Question, readQuestion } from './question';
-import { realWorld, worldsOf } from './worlds';
+import { isSeenBelow, realWorld, worldsOf } from './worlds';
 
 type Settings = Partial<CounterfactualConfig>;
 
@@ -120,19 +120,22 @@ async function necessity(
     pn: { value: share((i) => isTreated(i) && real[i] === 1 && no[i] === 0) / treatedEvent },
     ps: { value: share((i) => isControl(i) && real[i] === 0 && yes[i] === 1) / controlNone },
     pns: { value: share((i) => yes[i] === 1 && no[i] === 0) },
-    tianPearlBounds: {
-      lower: Math.max(
-        0,
-        pTreatedEvent - pControlEvent,
-        ...(twoSettings ? [event - pControlEvent, pTreatedEvent - event] : []),
-      ),
-      upper: Math.min(
-        pTreatedEvent,
-        1 - pControlEvent,
-        treatedEvent + controlNone + neither,
-        ...(twoSettings ? [pTreatedEvent - pControlEvent + treatedNone + controlEvent] : []),
-      ),
-    },
+    // What was seen below the cause already tells of both answers, so that nothing would be left open.
+    ...(!isSeenBelow(question, node, withCause.forced) && {
+      tianPearlBounds: {
+        lower: Math.max(
+          0,
+          pTreatedEvent - pControlEvent,
+          ...(twoSettings ? [event - pControlEvent, pTreatedEvent - event] : []),
+        ),
+        upper: Math.min(
+          pTreatedEvent,
+          1 - pControlEvent,
+          treatedEvent + controlNone + neither,
+          ...(twoSettings ? [pTreatedEvent - pControlEvent + treatedNone + controlEvent] : []),
+        ),
+      },
+    }),
     interventionalOutcomes: { pTreatedEvent, pControlEvent },
     ...individual,
   };

@@ -4,7 +4,7 @@ import { record, records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { contrastsOf } from './contrasts';
-import { lawRecord, type OutcomeLaw } from './outcomeLaw';
+import { isDrawn, lawRecord, type OutcomeLaw } from './outcomeLaw';
 import { type CausalRequest, overridden, readQuestion } from './question';
 import { worldsOf } from './worlds';
 
@@ -22,10 +22,11 @@ export async function effectsReport(
   const worlds = worldsOf(question, node, forced, context);
   const laws: OutcomeLaw[] = [];
   for (const each of forced) laws.push(await worlds.law(each));
-  const set = overridden(question, forced);
-  if (!policies) return { contrasts: contrastsOf(laws[0], laws[1]), overridden: set };
   return {
-    outcomeLaws: laws.map((law, policyIndex) => ({ policyIndex, result: lawRecord(law) })),
-    overridden: set,
+    ...(policies
+      ? { outcomeLaws: laws.map((law, policyIndex) => ({ policyIndex, result: lawRecord(law) })) }
+      : { contrasts: contrastsOf(laws[0], laws[1]) }),
+    ...(laws.some(isDrawn) && { drawn: true }),
+    overridden: overridden(question, forced),
   };
 }

@@ -28,10 +28,11 @@ test.each([
   { links: 'xz zw zy wy', treatments: 'xw', reason: 'that the treatments change themselves' },
 ])('what to adjust for in $links', ({ links, treatments = 'x', adjust, reason }) => {
   const found = identifyEffect(modelOf(links), named(treatments), named('y')[0]);
-  expect(found.identifiable).toBe(reason === undefined);
+  const hasNoPath = !!reason?.startsWith('there is no causal path');
+  expect(found.identifiable).toBe(reason === undefined || hasNoPath);
   expect(found.adjustmentSet.map(({ node }) => node).join('')).toBe(adjust ?? '');
   expect(found.reason ?? '').toContain(reason ?? '');
-  expect(!!found.noPath).toBe(!!reason?.startsWith('there is no causal path'));
+  expect(!!found.noPath).toBe(hasNoPath);
 });
 
 test('a mark between two nodes is a common cause that nobody measured', () => {

@@ -50,7 +50,7 @@ export function identifyEffect(
   const first = free.filter(({ parent, child }) => causes.has(parent) && aboveEffect.has(child));
   if (!first.length) {
     const reason = `there is no causal path from ${causeNames} to “${nameOf(effect)}”: its effect is 0`;
-    return { identifiable: false, adjustmentSet: [], reason, noPath: true };
+    return { identifiable: true, adjustmentSet: [], reason, noPath: true };
   }
   const fromCauses = reached(
     first.map(({ child }) => child),

@@ -25,31 +25,46 @@ export function noiseBehind(
   stop: Stop,
 ): Float64Array {
   const count = values.length;
-  const drawn = new Float64Array(count);
-  // Values grow with their noise, so the numbers that lead to one lie between two ends.
-  const end = (below: (drawn: number, value: number) => boolean, low: Float64Array) => {
-    const high = new Float64Array(count).fill(FARTHEST);
-    const middle = new Float64Array(count);
-    for (let round = 0; round < HALVINGS; round++) {
-      stop.check();
-      for (let i = 0; i < count; i++) middle[i] = (low[i] + high[i]) / 2;
-      law.draw(drawn, middle, parents, count);
-      for (let i = 0; i < count; i++) (below(drawn[i], values[i]) ? low : high)[i] = middle[i];
-    }
-    return high;
-  };
-  const first = end((a, b) => a < b, new Float64Array(count).fill(-FARTHEST));
-  // On the number line both ends are mostly one, which a single look shows.
-  const next = first.map((each) => each + SAME / 2);
-  law.draw(drawn, next, parents, count);
-  const last = drawn.every((each, i) => !(each <= values[i])) ? next : end((a, b) => a <= b, first.slice());
+  const [low, high] = [new Float64Array(count), new Float64Array(count)];
+  stop.check();
+  if (law.noiseOf) law.noiseOf(low, high, values, parents, count);
+  else findEnds(low, high, law, values, parents, stop);
   const noise = new Float64Array(count);
   stream.fillUniform(noise);
   for (let i = 0; i < count; i++) {
-    const [from, to] = [first[i], last[i]];
+    const [from, to] = [Math.max(-FARTHEST, low[i]), Math.min(FARTHEST, high[i])];
     noise[i] = to - from < SAME ? (from + to) / 2 : between(from, to, noise[i]);
   }
   return noise;
+}
+
+/** Draws until the ends are found between which the noise of each value lies: values grow with it. */
+function findEnds(
+  low: Float64Array,
+  high: Float64Array,
+  law: VariableColumns,
+  values: Float64Array,
+  parents: readonly ParentColumns[],
+  stop: Stop,
+) {
+  const count = values.length;
+  const drawn = new Float64Array(count);
+  const end = (below: (drawn: number, value: number) => boolean, from: Float64Array) => {
+    const to = new Float64Array(count).fill(FARTHEST);
+    const middle = new Float64Array(count);
+    for (let round = 0; round < HALVINGS; round++) {
+      stop.check();
+      for (let i = 0; i < count; i++) middle[i] = (from[i] + to[i]) / 2;
+      law.draw(drawn, middle, parents, count);
+      for (let i = 0; i < count; i++) (below(drawn[i], values[i]) ? from : to)[i] = middle[i];
+    }
+    return to;
+  };
+  low.set(end((a, b) => a < b, new Float64Array(count).fill(-FARTHEST)));
+  // On the number line both ends are mostly one, which a single look shows.
+  for (let i = 0; i < count; i++) high[i] = low[i] + SAME / 2;
+  law.draw(drawn, high, parents, count);
+  if (drawn.some((each, i) => each <= values[i])) high.set(end((a, b) => a <= b, low.slice()));
 }
 
 /** The number that has this share of the chance between two others below it. */

@@ -1,7 +1,7 @@
+import type { Distribution } from '../../common/results/distribution';
 import type { LawRecord } from '../../common/routes/causalRouteTypes';
 import type { GroupAnswer, JointDraws, Marginal } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
-import type { Distribution } from '../results/distribution';
 import { equalWeightIndex } from '../results/equalWeights';
 import { drawnShares, replicatesOf } from '../results/errors';
 import { distributionOf, sharesOf, variableResult } from '../results/nodeResult';

@@ -1,3 +1,4 @@
+import type { Distribution } from '../../common/results/distribution';
 import type {
   NodeSetting,
   PolicyConfig,
@@ -7,7 +8,6 @@ import type {
 } from '../../common/routes/causalRouteTypes';
 import { settingsOf } from '../calculation/calculatedCase';
 import { record, records, texts } from '../document/foreignRecords';
-import type { Distribution } from '../results/distribution';
 import { standardError } from '../results/errors';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
@@ -129,7 +129,7 @@ function figureOf({ statistic = 'mean', q, t }: PolicyObjective): {
   }
   if (statistic === 'exceedance') {
     if (!Number.isFinite(t)) throw new Refusal('Give the number that the outcome should exceed.');
-    return { figure: ({ cdf }) => 1 - cdf(t!), words: `chance of more than ${t}` };
+    return { figure: ({ above }) => above(t!), words: `chance of more than ${t}` };
   }
   return { figure: ({ mean }) => mean, words: 'mean' };
 }

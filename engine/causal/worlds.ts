@@ -24,13 +24,7 @@ interface Worlds {
  * cut, calculated as any other case. Otherwise what is known tells about the noise, which is carried over.
  */
 export function worldsOf(question: Question, node: ModelNode, all: Forced[], context: RouteContext): Worlds {
-  const { model, facts } = question;
-  const { findings } = readCase(model, facts);
-  const meets = all.some((forced) => {
-    const changed = changedBy(model, placesBefore(question, node), forced);
-    return [...findings.keys()].some((key) => changed.has(key));
-  });
-  if (!meets) {
+  if (!all.some((forced) => isSeenBelow(question, node, forced))) {
     return {
       async law(forced) {
         const { task, answer } = await solved(question, node, forced, context);
@@ -46,6 +40,13 @@ export function worldsOf(question: Question, node: ModelNode, all: Forced[], con
       return drawnLaw(variable, world(forced)[variable.index], background);
     },
   };
+}
+
+/** Whether something is known of what is forced, or of what follows from it. */
+export function isSeenBelow(question: Question, node: ModelNode, forced: Forced): boolean {
+  const { model, facts } = question;
+  const changed = changedBy(model, placesBefore(question, node), forced);
+  return [...readCase(model, facts).findings.keys()].some((key) => changed.has(key));
 }
 
 interface RealWorld {
@@ -65,7 +66,7 @@ export async function realWorld(
   others: readonly ModelNode[] = [],
 ): Promise<RealWorld> {
   const own = await solved(question, node, new Map(), context);
-  const background = backgroundOf(own, [node, ...others], context.stop);
+  const background = backgroundOf(own, [node, ...others], context);
   const { group } = own.task;
   return {
     background,

@@ -4,6 +4,7 @@ import type { Analysis } from '../../common/document/analysisTypes';
 import { AnalysisOfPage, useEarlierRun } from '../calculation/run/useAnalysisCancel';
 import { MutedText } from '../kit/text/MutedText';
 import { useModelStore } from '../model/store/modelStore';
+import { useCurrentNames } from './blocks/currentNames';
 import { ANALYSIS_KINDS } from './catalogue/analysisKinds';
 
 /** Each page is loaded when it is first shown. */
@@ -19,11 +20,12 @@ export function AnalysisPage({ analysis, embedded }: { analysis: Analysis; embed
   const startView = (isOpen && pendingView) || undefined;
   const starts = useEarlierRun(analysis);
   const Page = PAGES.get(kind);
+  const named = useCurrentNames(analysis);
   return (
     <Suspense fallback={<PageLoading />}>
       {Page ? (
         <AnalysisOfPage value={id}>
-          <Page key={`${id}/${starts}`} analysis={analysis} startView={startView} embedded={embedded} />
+          <Page key={`${id}/${starts}`} analysis={named} startView={startView} embedded={embedded} />
         </AnalysisOfPage>
       ) : (
         <MutedText>

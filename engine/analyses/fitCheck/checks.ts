@@ -85,6 +85,7 @@ export const FIGURES = {
     ['largest ratio', LARGEST[1]],
     ['spread between groups', deviationOf],
   ],
+  averages: [SMALLEST, LARGEST, ['spread between groups', deviationOf]],
   regression: [['standard deviation of the outcome', deviationOf]],
   regressionCounts: [['standard deviation of the outcome', deviationOf], ZEROS],
 } satisfies Record<string, Figure[]>;

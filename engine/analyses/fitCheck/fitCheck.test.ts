@@ -10,8 +10,8 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => engine.stop());
 
-async function checked(kind: LearningKind, spec: object) {
-  const { token } = await learnedNetwork(engine, kind, spec, { count: 2000 });
+async function checked(kind: LearningKind, spec: object, count = 2000) {
+  const { token } = await learnedNetwork(engine, kind, spec, { count });
   const construct = kind === 'multinomial' ? 'dirichletMultinomial' : kind;
   const answer = await engine.ask('tools/fitcheck', {
     modelToken: token,
@@ -186,14 +186,10 @@ test('classes are called what the data call them, and units of one law have no g
 
 test('many rows are checked on some of them, from everywhere in the data', async () => {
   const count = 6000;
-  const fit = await checked('glm', {
-    family: 'gaussian',
-    covariates: ['x'],
-    outcome: 'y',
-    rows: Array.from({ length: count }, (_, i) => ({ x: [i / 1000], y: i / 500 + bell(i % COUNT) })),
-  });
+  const rows = Array.from({ length: count }, (_, i) => ({ x: [i / 1000], y: i / 500 + bell(i % COUNT) }));
+  const fit = await checked('glm', { family: 'gaussian', covariates: ['x'], outcome: 'y', rows }, 200);
   expect(fit.notes).toEqual(['Checked on 5,000 of the 6,000 values, drawn evenly from all of them.']);
-  expect(fit.values).toHaveLength(5000);
+  expect(new Set(fit.values.map(({ row }: { row: number }) => row)).size).toBe(5000);
   expect(fit.values.at(-1).row).toBeGreaterThan(count - 5);
   expect(
     fit.values.every(

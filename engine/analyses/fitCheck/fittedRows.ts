@@ -7,7 +7,7 @@ import { standardNormalCdf, standardNormalQuantile } from '../../../common/laws/
 import { readExpression } from '../../document/nodeExpression';
 import { buildNetwork } from '../../learning/build';
 import { groupsOf, isShared } from '../../learning/kinds/groups';
-import { type Design, designOf } from '../../learning/regression/design';
+import { type Design, designOf, shownTerms } from '../../learning/regression/design';
 import { suffixesOf } from '../../learning/regression/equations';
 import { Refusal } from '../../work/refusal';
 
@@ -129,7 +129,8 @@ export function regressionRows(
   pick: (count: number) => number[],
 ): RegressionRows {
   const design = designOf(spec);
-  const { family, link, terms, outcome, trials, offset, positions, categories } = design;
+  const { family, link, outcome, trials, offset, positions, categories } = design;
+  const terms = shownTerms(design);
   const predictors = suffixesOf(design).map((suffix) => {
     const columns = terms.map(({ id }) => parameters(`${id}${suffix}`));
     return (row: number) => {

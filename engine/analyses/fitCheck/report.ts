@@ -101,8 +101,10 @@ function pickedFrom(count: number, { random, notes }: Fitted): number[] {
   const kept = Math.min(count, MOST_ROWS);
   if (kept < count)
     notes.push(`Checked on ${grouped(kept)} of the ${grouped(count)} values, drawn evenly from all of them.`);
+  // One start for all keeps them apart, so that none is read twice.
+  const start = random.uniform();
   return Array.from({ length: kept }, (_, i) =>
-    kept === count ? i : Math.min(count - 1, Math.floor(((i + random.uniform()) * count) / kept)),
+    kept === count ? i : Math.min(count - 1, Math.floor(((i + start) * count) / kept)),
   );
 }
 
@@ -215,7 +217,7 @@ const KINDS: Record<string, KindCheck> = {
 
   async normal(fitted) {
     const known = fitted.spec.withinVar === 'known';
-    return scoresCheck(await rowsOf(fitted), fitted, known ? 'groups' : 'measurements');
+    return scoresCheck(await rowsOf(fitted), fitted, known ? 'averages' : 'measurements');
   },
 
   glm(fitted) {
@@ -225,7 +227,8 @@ const KINDS: Record<string, KindCheck> = {
     const made = setsOf(rows, fitted);
     const values = Float64Array.from(rows, ({ value }) => value);
     const { scores } = scoresOf(rows, fitted);
-    const outcome = { positions: rows.map(({ row }) => row), values, made, scores };
+    const positions = rows.map(({ row }) => row);
+    const outcome = { positions, values, made, scores, hasLabels: !!classes };
     const dependence = dependences(spec, outcome, fitted.random, fitted.stop);
     if (classes) {
       const labels = design.categories.length ? design.categories : yesNoLabels(design);

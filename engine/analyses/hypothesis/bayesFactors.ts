@@ -1,45 +1,62 @@
 import type { BayesFactorMembers } from '../../../common/routes/hypothesisRouteTypes';
-import type { Belief } from './parameter';
+
+/** How likely a statement and its opposite are, each with its digits far out. */
+export interface Odds {
+  yes: number;
+  no: number;
+}
+
+export function oddsOf(share: number): Odds {
+  return { yes: share, no: 1 - share };
+}
 
 /** How much the data favour a statement over its opposite: its odds after them against those before. */
 export function oddsFactor<Key extends string>(
   key: Key,
-  after: number,
-  before: number | undefined,
+  { yes, no }: Odds,
+  before: Odds | undefined,
   draws: number,
 ): BayesFactorMembers<Key> {
-  return (
-    before !== undefined && before > 0 && before < 1 ? oddsMembers(key, after, before, draws) : {}
-  ) as BayesFactorMembers<Key>;
-}
-
-function oddsMembers(key: string, after: number, before: number, draws: number) {
-  const odds = before / (1 - before);
+  if (!before || !(before.yes > 0 && before.no > 0)) return {} as BayesFactorMembers<Key>;
+  const prior = { [`${key}Prior`]: before.yes };
+  const odds = before.yes / before.no;
+  // What fewer than half a draw would show is not known.
   const least = 1 / draws;
-  if (after >= 1 - least / 2)
-    return { [key]: (1 - least) / least / odds, [`${key}Bound`]: 'above', [`${key}Prior`]: before };
-  if (after <= least / 2)
-    return { [key]: least / (1 - least) / odds, [`${key}Bound`]: 'below', [`${key}Prior`]: before };
-  return { [key]: after / (1 - after) / odds, [`${key}Prior`]: before };
+  const limit = (1 - least) / least;
+  if (least > 0 && no <= least / 2) return members(key, Math.log(limit / odds), { ...prior, bound: 'above' });
+  if (least > 0 && yes <= least / 2)
+    return members(key, -Math.log(limit * odds), { ...prior, bound: 'below' });
+  return members(key, Math.log(yes) - Math.log(no) - Math.log(odds), prior);
 }
 
-/** How much the data favour that a quantity differs from a point over that it lies there. */
+/**
+ * How much the data favour that a quantity differs from a point over that it lies there, from the logarithms of its
+ * density there.
+ */
 export function pointFactor<Key extends string>(
   key: Key,
-  after: Belief,
-  before: Belief | undefined,
-  point = 0,
+  after: number,
+  before: number | undefined,
+  { exact = false } = {},
 ): BayesFactorMembers<Key> {
-  return (before ? pointMembers(key, after, before, point) : {}) as BayesFactorMembers<Key>;
+  if (before === undefined || !Number.isFinite(before) || Number.isNaN(after))
+    return {} as BayesFactorMembers<Key>;
+  return members(key, before - after, exact ? {} : { [`${key}Approx`]: true });
 }
 
-function pointMembers(key: string, after: Belief, before: Belief, point: number) {
-  const prior = before.density(point);
-  if (!(prior > 0 && Number.isFinite(prior))) return {};
-  const posterior = after.density(point);
-  // Where next to no draws lie, their density is only known to be small.
-  const { length } = after.draws;
-  const least = 1 / (length * Math.sqrt(after.law.variance));
-  if (!(posterior > least)) return { [key]: prior / least, [`${key}Bound`]: 'above' };
-  return { [key]: prior / posterior, [`${key}Approx`]: true };
+/** Numbers go no further. */
+const MOST = 1e300;
+
+function members<Key extends string>(
+  key: Key,
+  log: number,
+  { bound, ...others }: { bound?: 'above' | 'below'; [name: string]: unknown },
+): BayesFactorMembers<Key> {
+  const isBeyond = Math.abs(log) > Math.log(MOST);
+  const side = bound ?? (isBeyond ? (log > 0 ? 'above' : 'below') : undefined);
+  return {
+    [key]: isBeyond ? MOST ** Math.sign(log) : Math.exp(log),
+    ...(side && { [`${key}Bound`]: side }),
+    ...others,
+  } as BayesFactorMembers<Key>;
 }

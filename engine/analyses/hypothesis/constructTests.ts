@@ -48,9 +48,12 @@ async function coefficientTests(
   level: number,
   nameOf: (node: string) => string,
 ): Promise<Partial<ClassicalTests>> {
-  const { terms, failures, fitStats = {} } = (await kindRules(kind)).classical!(spec);
-  if (failures.length)
-    return { notes: failures.map((why) => `There is no classical estimate: ${why.replace(/\.$/, '')}.`) };
+  const { method, terms, failures, fitStats = {} } = (await kindRules(kind)).classical!(spec);
+  const isEstimated = !method.startsWith('posterior mode');
+  const notes = failures.map(
+    (why) => `${isEstimated ? '' : 'There is no classical estimate: '}${why.replace(/\.$/, '')}.`,
+  );
+  if (!isEstimated) return { notes };
   const freedom = Number(fitStats.dfResidual);
   const least = spec.family === 'gaussian';
   // On the scale of the network's own coefficients.
@@ -69,7 +72,7 @@ async function coefficientTests(
   const { deviance, nullDeviance, dfNull } = fitStats;
   const used = Number(dfNull) - freedom;
   const explained = Number(nullDeviance) - Number(deviance);
-  if (!(used > 0 && Number.isFinite(explained))) return { coefficients };
+  if (!(used > 0 && Number.isFinite(explained))) return { coefficients, notes };
   const test = least
     ? varianceRatio(explained / used / (Number(deviance) / freedom), used, freedom)
     : chiSquare('Likelihood ratio against the intercept alone', Math.max(0, explained), used);
@@ -77,7 +80,7 @@ async function coefficientTests(
     'The regressors together explain more than chance would.',
     'What the regressors explain could be chance.',
   ];
-  return { coefficients, overall: { ...test, reading: readingOf(test, level, readings) } };
+  return { coefficients, notes, overall: { ...test, reading: readingOf(test, level, readings) } };
 }
 
 function varianceRatio(statistic: number, df: number, second: number): TestResult {

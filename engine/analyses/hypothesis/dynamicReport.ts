@@ -25,7 +25,6 @@ export async function dynamicHypothesisReport(
       node,
       label: node,
       exact: false,
-      whole: false,
       effective: differentDraws(draws),
       prior: beliefFrom(before.get(node)!.numbers),
     };

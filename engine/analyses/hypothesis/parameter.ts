@@ -1,18 +1,18 @@
+import type { ExactForm } from '../../../common/document/resultTypes';
+import type { Distribution } from '../../../common/results/distribution';
 import type { DensityCurve, LawFigures, ParameterFigures } from '../../../common/routes/hypothesisRouteTypes';
 import type { ReadNode } from '../../calculation/calculatedCase';
 import { randomStream } from '../../numeric/random';
-import type { Distribution } from '../../results/distribution';
-import { drawnDensity } from '../../results/drawnDensity';
-import { evaluableForm } from '../../results/evaluate';
+import { densityCurve } from '../../results/drawnDensity';
 import { drawsDistribution, sortDraws } from '../../results/sortedDraws';
 import { isExact, lawOfNode } from '../nodeLaw';
 
-/** A law with what comparisons need of it. */
+/** A law with draws of equal weight, the same joint ones for all parameters. */
 export interface Belief {
   law: Distribution;
-  density(x: number): number;
-  /** Draws of equal weight, the same joint ones for all parameters. */
   draws: Float64Array;
+  /** The exact law, written out. */
+  form?: ExactForm;
 }
 
 /** A quantity that tests ask about, as the data leave it and as it was before. */
@@ -21,8 +21,6 @@ export interface Parameter extends Belief {
   node: string;
   label: string;
   exact: boolean;
-  /** It takes whole numbers only. */
-  whole: boolean;
   /** So many draws of equal weight would tell as much. */
   effective: number;
   prior?: Belief;
@@ -36,25 +34,20 @@ export function parameterOf(
   prior?: Belief,
 ): Parameter {
   const law = lawOfNode(node);
-  const { exactForm } = node.result.summaryStatistics ?? {};
-  const shape = exactForm && evaluableForm(exactForm).shape;
-  const { effective } = node.block;
   const exact = isExact(node);
   return {
     ...named,
     law,
     draws: draws(law),
     exact,
-    whole: node.type === 'IntegerInterval',
-    effective: exact ? Infinity : effective,
-    density: shape?.kind === 'density' ? shape.at : drawnDensity(law, effective),
+    effective: exact ? Infinity : node.block.effective,
+    form: node.result.summaryStatistics?.exactForm,
     prior,
   };
 }
 
 export function beliefFrom(draws: Float64Array): Belief {
-  const law = drawsDistribution(sortDraws(draws));
-  return { law, draws, density: drawnDensity(law, draws.length) };
+  return { law: drawsDistribution(sortDraws(draws)), draws };
 }
 
 /** A law by itself is told by so many even shares of it. */
@@ -85,14 +78,14 @@ export function parameterFigures(parameter: Parameter, level: number): Parameter
   return {
     node,
     label,
-    ...lawFigures(parameter, level),
+    ...lawFigures(law, level),
     ...(exact ? { exact } : { meanSe: sd / Math.sqrt(effective) }),
     ...(share !== undefined &&
       Number.isFinite(share) && { sdShareOfPrior: share, notLearned: share > HARDLY_LEARNED }),
   };
 }
 
-export function lawFigures({ law, density }: Pick<Belief, 'law' | 'density'>, level: number): LawFigures {
+export function lawFigures(law: Distribution, level: number): LawFigures {
   const { mean, variance, quantile } = law;
   const tail = (1 - level) / 2;
   return {
@@ -103,17 +96,19 @@ export function lawFigures({ law, density }: Pick<Belief, 'law' | 'density'>, le
     q25: quantile(0.25),
     median: quantile(0.5),
     q75: quantile(0.75),
-    density: curveOf(law, density),
+    density: curveOf(law),
   };
 }
 
-export function curveOf({ quantile }: Distribution, density: (x: number) => number): DensityCurve {
+export function curveOf(law: Distribution): DensityCurve {
+  const { quantile } = law;
   const [from, to] = [quantile(0.001), quantile(0.999)];
   const margin = 0.05 * (to - from);
   // What cannot be negative is not drawn below 0 either.
   const first = Math.max(quantile(0) >= 0 ? 0 : -Infinity, from - margin);
   const last = to + margin;
   const x = Array.from({ length: CURVE_POINTS }, (_, i) => first + (i * (last - first)) / (CURVE_POINTS - 1));
+  const density = densityCurve(law);
   return { x, y: x.map((each) => finite(density(each))) };
 }
 

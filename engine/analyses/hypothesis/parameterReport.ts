@@ -6,7 +6,7 @@ import type {
 } from '../../../common/routes/hypothesisRouteTypes';
 import type { SummaryLine } from '../../../common/routes/learningRouteTypes';
 import { records } from '../../document/foreignRecords';
-import { oddsFactor, pointFactor } from './bayesFactors';
+import { type Odds, oddsFactor, oddsOf, pointFactor } from './bayesFactors';
 import { comparisonSummary } from './comparisonSummary';
 import { largestOf, pairwiseComparisons } from './comparisons';
 import { type Belief, type Parameter, parameterFigures } from './parameter';
@@ -19,6 +19,8 @@ interface ParameterQuestions extends Pick<HypothesisConfig, 'thresholds' | 'equi
   independent?: boolean;
   /** They are coefficients, which are also held against 0. */
   signTest?: boolean;
+  /** The logarithm of the factor for a coefficient that is not 0, where its law does not reach so far. */
+  farFactor?(parameter: Parameter): number | undefined;
   /** How likely each coefficient was to belong, for those that may be left out; by node. */
   inclusion?: ReadonlyMap<string, number>;
 }
@@ -30,7 +32,7 @@ type ParameterReport = Required<
 /** What can be asked of any quantities: their figures, how they compare, and where they lie. */
 export function parameterReport(
   parameters: readonly Parameter[],
-  { credibleLevel, thresholds, equivalence, signTest, inclusion, ...how }: ParameterQuestions,
+  { credibleLevel, thresholds, equivalence, signTest, farFactor, inclusion, ...how }: ParameterQuestions,
 ): ParameterReport {
   const delta = equivalence?.delta;
   const pairwise = pairwiseComparisons(parameters, {
@@ -38,11 +40,12 @@ export function parameterReport(
     credibleLevel,
     ...(delta !== undefined && delta > 0 && { margin: delta }),
   });
-  const largest = parameters.length > 1 ? largestOf(parameters) : [];
+  const largest = parameters.length > 1 ? largestOf(parameters, pairwise, how.independent) : [];
   const told = parameters.map(
     (parameter): ParameterPosterior => ({
       ...parameterFigures(parameter, credibleLevel),
-      ...(signTest && signFigures(parameter, credibleLevel, inclusion?.get(parameter.node))),
+      ...(signTest &&
+        signFigures(parameter, credibleLevel, inclusion?.get(parameter.node), farFactor?.(parameter))),
     }),
   );
   return {
@@ -58,12 +61,20 @@ export function parameterReport(
 }
 
 /** A coefficient against 0. One that may be left out is exactly 0 where it is, and has a sign where it is in. */
-function signFigures(parameter: Parameter, level: number, inclusion?: number) {
-  const { law, draws, effective, prior } = parameter;
+function signFigures(parameter: Parameter, level: number, inclusion?: number, farFactor?: number) {
+  const { law, draws, effective, exact, prior } = parameter;
   const tail = (1 - level) / 2;
   const excludesZero = law.quantile(tail) > 0 || law.quantile(1 - tail) < 0;
   if (inclusion === undefined)
-    return { pPositive: 1 - law.cdf(0), excludesZero, ...pointFactor('bfNonzero', parameter, prior) };
+    return {
+      pPositive: law.above(0),
+      excludesZero,
+      ...(farFactor === undefined
+        ? pointFactor('bfNonzero', law.logDensity(0), prior?.law.logDensity(0), {
+            exact: exact && prior?.law.source === 'exact',
+          })
+        : pointFactor('bfNonzero', -farFactor, 0, { exact })),
+    };
   const [inside, positive] = [(value: number) => value !== 0, (value: number) => value > 0].map(
     (holds) => draws.filter(holds).length / draws.length,
   );
@@ -71,7 +82,7 @@ function signFigures(parameter: Parameter, level: number, inclusion?: number) {
     ...(inside > 0 && { pPositive: positive / inside }),
     excludesZero,
     pIncluded: inside,
-    ...oddsFactor('inclusionBf', inside, inclusion, Math.min(effective, draws.length)),
+    ...oddsFactor('inclusionBf', oddsOf(inside), oddsOf(inclusion), Math.min(effective, draws.length)),
   };
 }
 
@@ -105,10 +116,11 @@ function thresholdAnswer(
   const parameter = parameters.find((each) => each.node === node);
   if (!parameter || !Number.isFinite(value)) return [];
   const { label, exact, effective, prior } = parameter;
-  const share = ({ cdf }: Belief['law']) => (op === '<' ? cdf(value) : 1 - cdf(value));
-  const p = share(parameter.law);
-  const count = Math.min(effective, 1e12);
-  const beyond = !exact && (p < 0.5 / count || p > 1 - 0.5 / count);
+  const oddsIn = ({ law: { cdf, above } }: Belief): Odds =>
+    op === '<' ? { yes: cdf(value), no: above(value) } : { yes: above(value), no: cdf(value) };
+  const odds = oddsIn(parameter);
+  const p = odds.yes;
+  const beyond = !exact && (p < 0.5 / effective || p > 1 - 0.5 / effective);
   return [
     {
       node,
@@ -120,9 +132,9 @@ function thresholdAnswer(
       ...(beyond && {
         pBeyond: true,
         pBound: p < 0.5 ? 'below' : 'above',
-        pWhy: `No particle of ${Math.round(count).toLocaleString('en')} lies ${p < 0.5 ? 'there' : 'on the other side'}.`,
+        pWhy: `No particle of ${Math.round(effective).toLocaleString('en')} lies ${p < 0.5 ? 'there' : 'on the other side'}.`,
       }),
-      ...oddsFactor('bf', p, prior && share(prior.law), count),
+      ...oddsFactor('bf', odds, prior && oddsIn(prior), effective),
     },
   ];
 }

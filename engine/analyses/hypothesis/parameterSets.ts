@@ -66,6 +66,7 @@ const LABELS: Record<string, string> = {
   b0: 'Intercepts',
   b: 'Effects',
   sigma: 'Residual spreads',
+  weight: 'Shares of the classes',
 };
 
 /** How likely each regressor was to belong before the data, by node; nothing where all of them do. */

@@ -37,6 +37,9 @@ test('chances of groups that were learned apart', async () => {
   expect(found.pairwise[0].pGreater).toBeCloseTo(0.014, 2);
   expect(found.pairwise[0].bfGreater).toBeCloseTo(0.0145, 2);
   expect(found.pairwise[0].difference.mean).toBeCloseTo(-15 / 102, 6);
+  // One integral over both laws, without an error.
+  expect(found.pairwise[0].bfDiffer).toBeCloseTo(1.84334, 4);
+  expect(found.pairwise[0]).not.toHaveProperty('bfDifferApprox');
   expect(found.pairwise[0].ratio.median).toBeCloseTo(0.6723, 2);
   expect(found.pairwise[0].oddsRatio.median).toBeCloseTo(0.5286, 2);
   expect(found.thresholds[0]).toMatchObject({ exact: true, p: expect.closeTo(0.977, 2) });
@@ -116,6 +119,26 @@ test('coefficients are held against 0', async () => {
   expect(found.parameterSets).toEqual([
     { id: 'coefficients', label: 'Coefficients', signTest: true, interceptZero: true },
   ]);
+});
+
+test('the clearer a coefficient differs from 0, the greater its factor: that of both networks', async () => {
+  const rows = (slope: number, from = 0) =>
+    Array.from({ length: 40 }, (_, i) => {
+      const [x, z] = [i / 10, (i * 7) % 5];
+      return { x: [x, z].slice(from), y: 1 + slope * x + 0.5 * Math.sin(12.9 * i) };
+    });
+  const spec = { family: 'gaussian', intercept: true, outcome: 'y' };
+  const evidence = async (covariates: string[], of: object[]) => {
+    const { diagnostics } = await learnedNetwork(engine, 'glm', { ...spec, covariates, rows: of });
+    return diagnostics.logEvidence!;
+  };
+  for (const slope of [0.1, 0.5, 2]) {
+    const both = { ...spec, covariates: ['x', 'z'], rows: rows(slope) };
+    const [x] = (await tested('glm', both)).parameters;
+    const right = (await evidence(['x', 'z'], both.rows)) - (await evidence(['z'], rows(slope, 1)));
+    expect(Math.log(x.bfNonzero)).toBeCloseTo(right, 1);
+    expect(x).not.toHaveProperty('bfNonzeroBound');
+  }
 });
 
 test('regressors that may be left out tell whether they belong', async () => {

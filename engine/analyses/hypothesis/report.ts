@@ -15,12 +15,14 @@ import { record, texts } from '../../document/foreignRecords';
 import type { ModelNetwork, ModelNode } from '../../document/networkModel';
 import { isLearned, isShared } from '../../learning/kinds/groups';
 import { kindRules } from '../../learning/kinds/kindTable';
+import { heldSearch } from '../../learning/solveFromSpec';
 import { Refusal } from '../../work/refusal';
 import type { RouteContext } from '../../work/routeContext';
 import { numbersOf } from '../columns';
 import { isExact } from '../nodeLaw';
 import { seriesReport } from '../seriesReport';
-import { oddsFactor } from './bayesFactors';
+import { oddsFactor, oddsOf } from './bayesFactors';
+import { coefficientFactor } from './coefficientFactor';
 import { furtherLines } from './comparisonSummary';
 import { shareOf } from './comparisons';
 import { constructTests } from './constructTests';
@@ -36,7 +38,7 @@ import {
 import { parameterReport } from './parameterReport';
 import { inclusionChances, type ParameterSet, parameterSetsOf } from './parameterSets';
 import { type Population, populationForm } from './population';
-import { priorDraws } from './priorDraws';
+import { priorBeliefs } from './priorBeliefs';
 import { structureFactor } from './structureFactor';
 
 /** Questions about the parameters of one network. */
@@ -56,7 +58,8 @@ export async function hypothesisReport(
       (each) => each.network === network.id && each.kind === 'timeSeries',
     );
     if (!series) throw new Refusal(`“${network.name}” was not learned from a time series.`);
-    return seriesReport(series, settings, context.stop);
+    const search = await heldSearch(String(model.id), series, context);
+    return seriesReport(series, settings, { stop: context.stop, workers: context, search });
   }
   const construct = settings.set ? undefined : model.constructs?.find((each) => each.network === network.id);
   const { set, sets } = chosenSet(network, construct, settings);
@@ -83,7 +86,7 @@ export async function hypothesisReport(
   };
   if (!read.length) return { error: 'None of the parameters has particles in this case.', ...reasons };
 
-  const before = construct && priorDraws(model, [...read.map((node) => node.model), ...others], EVEN_DRAWS);
+  const before = construct && priorBeliefs(model, [...read.map((node) => node.model), ...others]);
   // Groups that were learned apart, each in closed form, can be compared without any sampling.
   const independent =
     !!construct && !isShared(construct.spec) && !isLearned(construct.spec) && read.every(isExact);
@@ -92,7 +95,7 @@ export async function hypothesisReport(
       node,
       { node: node.node, label: set.labels?.get(node.node) ?? node.name },
       (law) => (independent ? evenDraws(law, i) : jointDraws(node)),
-      before && beliefFrom(before[i]),
+      before?.[i],
     ),
   );
   const common = population && readPopulation(population, byNode, before, read.length);
@@ -103,6 +106,7 @@ export async function hypothesisReport(
     chances: settings.set ? settings.set.scale === 'probability' : construct?.kind === 'betaBinomial',
     independent,
     signTest: set.signTest,
+    farFactor: construct && coefficientFactor(construct, context.stop),
     inclusion: construct?.kind === 'glm' ? inclusionChances(construct.spec as GlmSpec) : undefined,
   });
   const classical =
@@ -180,14 +184,16 @@ interface Common {
 function readPopulation(
   form: NonNullable<ReturnType<typeof populationForm>>,
   byNode: ReadonlyMap<string, ReadNode>,
-  before: Float64Array[] | undefined,
+  before: Belief[] | undefined,
   first: number,
 ): Common | undefined {
   const nodes = form.nodes.flatMap((id) => byNode.get(id) ?? []);
   if (nodes.length < form.nodes.length) return undefined;
   return {
     after: form.read(nodes.map(jointDraws)),
-    ...(before && { before: form.read(before.slice(first, first + nodes.length)) }),
+    ...(before && {
+      before: form.read(before.slice(first, first + nodes.length).map(({ draws }) => draws)),
+    }),
   };
 }
 
@@ -201,7 +207,15 @@ function populationFigures({ draws, prior, effective }: Parameter, { after, befo
   const share = above(draws, after);
   const earlier = before && prior && above(prior.draws, before);
   const count = Math.min(effective, draws.length);
-  return { pAbovePopulation: share, ...oddsFactor('bfAbovePopulation', share, earlier, count) };
+  return {
+    pAbovePopulation: share,
+    ...oddsFactor(
+      'bfAbovePopulation',
+      oddsOf(share),
+      earlier === undefined ? undefined : oddsOf(earlier),
+      count,
+    ),
+  };
 }
 
 /** How much each group counts for the population's average. */
@@ -225,7 +239,7 @@ async function groupWeights(construct: LearningConstruct, parameters: Parameter[
 
 function populationSummary(population: Population, level: number) {
   const figures = (draws: Float64Array) => {
-    const { median, lo, hi } = lawFigures(beliefFrom(draws), level);
+    const { median, lo, hi } = lawFigures(beliefFrom(draws).law, level);
     return { median, lo, hi };
   };
   const { average, spread, strength } = population;
@@ -243,14 +257,14 @@ function overallLaws(
   population: Population | undefined,
   level: number,
 ) {
-  const law = (id: string, label: string, belief: Pick<Belief, 'law' | 'density'>) => ({
+  const law = (id: string, label: string, draws: Float64Array) => ({
     id,
     label,
-    ...lawFigures(belief, level),
+    ...lawFigures(beliefFrom(draws).law, level),
   });
   const fresh = network.nodes.filter((node: ModelNode) => isNewGroupParameter(node) && byNode.has(node.id));
   return [
-    ...(population ? [law('population', 'Population average', beliefFrom(population.average))] : []),
-    ...fresh.map(({ id }) => law(id, 'A new group', beliefFrom(jointDraws(byNode.get(id)!)))),
+    ...(population ? [law('population', 'Population average', population.average)] : []),
+    ...fresh.map(({ id }) => law(id, 'A new group', jointDraws(byNode.get(id)!))),
   ];
 }

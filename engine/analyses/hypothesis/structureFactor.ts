@@ -20,9 +20,8 @@ export async function structureFactor(
   if (kind === 'multinomial') return sharesFactor(spec as MultinomialSpec);
   if (kind === 'multivariateNormal') {
     const { posterior } = await kindRules(kind);
-    const evidence = (independent: boolean) =>
-      posterior!({ ...spec, independent }, randomStream({ seed: 0 }), stop, new Map(), new Map())!
-        .logEvidence!;
+    const asked = { random: randomStream({ seed: 0 }), stop, found: new Map(), inputs: new Map() };
+    const evidence = (independent: boolean) => posterior!({ ...spec, independent }, asked)!.logEvidence!;
     return { question: 'related', available: true, ...factor(evidence(false) - evidence(true)) };
   }
   const groups = groupDataOf(construct);

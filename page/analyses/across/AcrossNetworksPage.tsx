@@ -1,4 +1,4 @@
-import { Checkbox, Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
+import { Checkbox, Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
@@ -6,6 +6,7 @@ import type { AcrossReport } from '../../../common/routes/hypothesisRouteTypes';
 import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { Banner } from '../../kit/blocks/Banner';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
@@ -122,16 +123,14 @@ export function AcrossNetworksPage({ analysis }: { analysis: AcrossAnalysis }) {
             content="Optional: two values closer than this count as practically the same, and the chance of that is reported. Leave blank not to ask."
             relationship="description"
           >
-            <Input
-              size="small"
-              inputMode="decimal"
+            <NumberTextInput
               className={styles.margin}
               placeholder="—"
               aria-label="The same if within"
               aria-invalid={margin.isWrong || undefined}
               disabled={disabled}
               value={margin.text}
-              onChange={(_, { value }) => choice.setMargin(value)}
+              onText={choice.setMargin}
             />
           </AppTooltip>
         </Chooser>

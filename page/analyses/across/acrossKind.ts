@@ -21,6 +21,7 @@ export const acrossKind = defineAnalysis({
     const [first] = nodeRefList(settings.nodes);
     return (data as AcrossReport | undefined)?.label ?? (first && nodeRefName(model, first));
   },
+  obstacle: (model) => (sharedNodeIds(model).length ? undefined : 'No node appears in two networks yet'),
   add() {
     const { model, activeCaseId: dataSetId, addAnalysis, showNotice } = useModelStore.getState();
     const [quantity] = sharedNodeIds(model);

@@ -61,7 +61,13 @@ export function Chooser({ label, children }: { label: string; children: ReactNod
 
 const useLineStyles = makeStyles({
   // Below the choosers, however long it is: so the run bar keeps its place.
-  line: { order: 1, flex: '1 1 100%', minWidth: 0, color: 'var(--colorNeutralForeground3)' },
+  line: {
+    order: 1,
+    flex: '1 1 100%',
+    minWidth: 0,
+    color: 'var(--colorNeutralForeground3)',
+    '::first-letter': { textTransform: 'uppercase' },
+  },
   warn: { color: 'var(--colorStatusWarningForeground1)' },
 });
 

@@ -1,6 +1,7 @@
 import { Input } from '@fluentui/react-components';
-import { useState } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { RefusedNumber } from '../../kit/controls/RefusedNumber';
+import { useNumberInput } from '../../kit/controls/useNumberInput';
 import { typedNumber } from '../../kit/text/typedNumber';
 
 interface DecimalInputProps {
@@ -16,33 +17,30 @@ interface DecimalInputProps {
 
 export function DecimalInput(props: DecimalInputProps) {
   const { value, ok, onCommit, width = 70, disabled, ariaLabel, placeholder } = props;
-  /** What the user types; nothing while the field has no focus. */
-  const [typed, setTyped] = useState<string>();
   const shown = value !== undefined && Number.isFinite(value) ? formatSignificant(value, 6) : '';
-  const text = typed ?? shown;
   const read = (from: string) => {
     const number = typedNumber(from);
     return number !== undefined && ok(number) ? number : undefined;
   };
+  const { refused, typed, field } = useNumberInput({ value, shown, read, onCommit });
   const invalid = typed !== undefined && !!typed.trim() && read(typed) === undefined;
   return (
-    <Input
-      size="small"
-      inputMode="decimal"
-      style={{ width, minWidth: 0, ...(invalid && { borderColor: 'var(--colorStatusDangerBorderActive)' }) }}
-      input={{ style: { textAlign: 'right', fontVariantNumeric: 'tabular-nums' } }}
-      disabled={disabled}
-      placeholder={placeholder}
-      aria-label={ariaLabel}
-      aria-invalid={invalid || undefined}
-      value={text}
-      onFocus={() => setTyped(shown)}
-      onBlur={() => setTyped(undefined)}
-      onChange={(_, data) => {
-        setTyped(data.value);
-        const number = read(data.value);
-        if (number !== undefined) onCommit(number);
-      }}
-    />
+    <RefusedNumber text={refused}>
+      <Input
+        size="small"
+        inputMode="decimal"
+        style={{
+          width,
+          minWidth: 0,
+          ...(invalid && { borderColor: 'var(--colorStatusDangerBorderActive)' }),
+        }}
+        input={{ style: { textAlign: 'right', fontVariantNumeric: 'tabular-nums' } }}
+        disabled={disabled}
+        placeholder={placeholder}
+        aria-label={ariaLabel}
+        aria-invalid={invalid || undefined}
+        {...field}
+      />
+    </RefusedNumber>
   );
 }

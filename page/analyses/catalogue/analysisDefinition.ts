@@ -46,6 +46,8 @@ export interface AnalysisDefinition<A extends Analysis = Analysis> {
   networks?: AnalysedNetworks;
   /** It is about one node: a new one takes the node selected. */
   hasTarget?: boolean;
+  /** Why no new one can be added to this model now, in a few words. */
+  obstacle?(model: Model): string | undefined;
   /** Adds a new one, where that takes more than the active network and case. Answers its id when it did. */
   add?(): string | undefined;
 

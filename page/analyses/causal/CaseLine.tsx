@@ -14,7 +14,14 @@ const useStyles = makeStyles({
     background: 'var(--colorStatusSuccessBackground1)',
     color: 'var(--colorStatusSuccessForeground1)',
   },
-  toggle: { minWidth: 0, padding: '0 4px', fontWeight: 400, textDecorationLine: 'underline' },
+  toggle: {
+    minWidth: 0,
+    height: '24px',
+    margin: '-3px 0',
+    padding: '0 4px',
+    fontWeight: 400,
+    textDecorationLine: 'underline',
+  },
 });
 
 interface CaseLineProps {

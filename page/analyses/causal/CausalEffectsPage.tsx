@@ -29,7 +29,7 @@ import { type CausalEffectsData, calculateEffects, effectsIn, hasEffectsIn } fro
 import { EFFECTS_GLOSSARY } from './causalGlossaries';
 import { heldInterventions } from './causalRequests';
 import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from './causalScope';
-import { notIdentifiableText } from './causalTexts';
+import { notIdentifiableText, SAMPLED_RUN } from './causalTexts';
 import { BeyondTheMean, LargestEffect, OutcomeLawsTable } from './EffectsResult';
 import { endPolicies, leverPolicies, type Policy } from './effectPolicies';
 import {
@@ -68,7 +68,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
     levers.length && outcome !== undefined ? scope.refOf(outcome) : undefined,
   );
   const answer = effectsIn(analysis, question, caseId);
-  const { contrasts, outcomeLaws, overridden = [] } = answer ?? {};
+  const { contrasts, outcomeLaws, drawn, overridden = [] } = answer ?? {};
   const figures = contrasts
     ? policyFigures(contrasts, referenceIndex)
     : outcomeLaws && eventFigures(question, outcomeLaws);
@@ -177,6 +177,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
       )}
       {contrasts && !isSummary && <BeyondTheMean {...{ question, contrasts }} />}
       {outcomeLaws && <OutcomeLawsTable {...{ question, caseId }} laws={outcomeLaws} />}
+      {drawn && <MutedText>{SAMPLED_RUN}</MutedText>}
       {contrasts && (
         <MutedText>
           The engine's between-world contrasts: world A under the reference policy, world B under each policy;
@@ -186,7 +187,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
       {generated && (
         <OpenNetworkButton
           label="Open the generated network"
-          tip="The figures above are read from this analysis's generated network: the reference and a world per policy, sharing one background, each policy's do()s baked in. Open it to see every world laid out side by side — arrange or calculate it yourself; what it is changes only here — change the query and Run again."
+          tip="The figures above are read from this analysis's generated network: the reference and a world per policy, sharing one background, each policy's do()s baked in. Open it to see every world laid out side by side; Add to my model gives you a copy to arrange and calculate. What it is changes only here — change the query and Run again."
           onOpen={() => showCausalNetwork(generated.id, caseId)}
         />
       )}

@@ -89,7 +89,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
       label="Open the counterfactual network"
       tip={
         network
-          ? `The figures above are read from this analysis's twin network: the factual world carrying the case's observations and the counterfactual world under ${doText(record!.interventions!, scope.nameOf)}, sharing one background. Arrange it as you like; what it is changes only here - change the query and Run again.`
+          ? `The figures above are read from this analysis's twin network: the factual world carrying the case's observations and the counterfactual world under ${doText(record!.interventions!, scope.nameOf)}, sharing one background. Add to my model gives you a copy to arrange and calculate; what it is changes only here - change the query and Run again.`
           : `The counterfactual is computed on this analysis's twin network: the factual world (carrying the case's observations) and the counterfactual world under ${forcedText}, its incoming links cut, sharing one background. Opening it runs the analysis, which generates the twin, and shows it on the canvas.`
       }
       disabled={runs.running || (!network && locked)}

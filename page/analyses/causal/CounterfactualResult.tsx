@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ArrowRightRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
+import type { Node } from '../../../common/document/documentTypes';
 import { grouped } from '../../../common/text/countTexts';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
@@ -11,17 +12,18 @@ import {
   causalFigure,
   doText,
   percentText,
+  SAMPLED_RUN,
   signedPoints,
   spokenChange,
   spokenFigure,
   twinRoutingTexts,
 } from './causalTexts';
-import { type CounterfactualRead, distributionContrasts } from './counterfactualEffects';
+import type { CounterfactualRead } from './counterfactualEffects';
 import { defaultOutcomeEvent } from './counterfactualQuery';
-import { type CounterfactualCaseData, isInteger, type TwinFigures } from './counterfactualRun';
+import type { CounterfactualCaseData, TwinFigures } from './counterfactualRun';
 import { DistributionContrasts } from './DistributionContrasts';
 import { GENERATED_FIGURES_NOTE } from './generatedCausalNetworks';
-import { isExactLaw } from './outcomeLaws';
+import { distributionOf, isExactLaw } from './outcomeLaws';
 import { WorldsDistributionChart, worldSeries } from './WorldsDistributionChart';
 
 const useStyles = makeStyles({
@@ -48,7 +50,6 @@ export function CounterfactualResult({ record, scope, event, isOld, children }: 
   const styles = useStyles();
   const { read, twin = {}, interventions = [], generated } = record;
   const node = scope.node(read.outcome);
-  const integer = !!node && isInteger(node);
   const isNumber = read.meanEffect !== null && read.meanEffect !== undefined;
   const name = scope.nameOf(read.outcome);
   const asked = event ?? defaultOutcomeEvent(node);
@@ -64,7 +65,7 @@ export function CounterfactualResult({ record, scope, event, isOld, children }: 
   return (
     <>
       {isNumber ? (
-        <NumberAnswer {...{ read, integer, sentence }} />
+        <NumberAnswer {...{ read, node, sentence }} />
       ) : (
         shift && (
           <CausalAnswer sentence={sentence} figure={`${spokenFigure(100 * shift.counterfactual)}%`}>
@@ -91,9 +92,9 @@ export function CounterfactualResult({ record, scope, event, isOld, children }: 
           </MutedText>
           {children}
         </div>
-        {isNumber && (
+        {isNumber && node && (
           <div className={styles.side}>
-            <DistributionContrasts read={read} integer={integer} />
+            <DistributionContrasts read={read} node={node} />
           </div>
         )}
       </div>
@@ -103,16 +104,19 @@ export function CounterfactualResult({ record, scope, event, isOld, children }: 
 
 interface AnswerProps {
   read: CounterfactualRead;
+  node: Node | undefined;
   sentence: ReactNode;
 }
 
-function NumberAnswer({ read, integer, sentence }: AnswerProps & { integer: boolean }) {
-  const { medianEffect } = distributionContrasts(read, integer);
+function NumberAnswer({ read, node, sentence }: AnswerProps) {
+  const [before, after] = [read.factualOutcome, read.counterfactualOutcome].map(
+    (law) => (node && distributionOf(law, node)?.quantile(0.5)) ?? Number.NaN,
+  );
   return (
     <CausalAnswer sentence={sentence} figure={spokenChange(read.meanEffect)}>
       counterfactual mean <b>{spokenFigure(read.meanCounterfactual)}</b> vs factual{' '}
       <b>{spokenFigure(read.meanFactual)}</b>
-      {Number.isFinite(medianEffect ?? Number.NaN) && ` · median effect ${spokenChange(medianEffect)}`}
+      {Number.isFinite(after - before) && ` · median effect ${spokenChange(after - before)}`}
     </CausalAnswer>
   );
 }
@@ -177,7 +181,7 @@ function methodText(
       ? `The two distributions are exact; the individual effect is sampled: ${drawn}`
       : exact
         ? 'This run is exact (closed form).'
-        : `This run is sampled: its figures carry sampling error.${drawn && ` Sampled: ${drawn}`}`,
+        : SAMPLED_RUN + (drawn && ` Sampled: ${drawn}`),
     ...(routes.length ? [`How the twin was calculated: ${routes.join('; ')}.`] : []),
   ].join(' ');
 }

@@ -1,14 +1,19 @@
-import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
+import type { Node } from '../../../common/document/documentTypes';
 import { NEEDS_CURRENT_ENGINE } from '../../engine/routes/routeClient';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
-import { causalFigure, percentText, signedFigure, signedPoints } from './causalTexts';
+import { useModelStore } from '../../model/store/modelStore';
+import type { EvaluationState } from '../../tables/laws/engineEvaluation';
+import { causalFigure, chanceText, signedFigure, signedPoints } from './causalTexts';
 import type { CounterfactualRead, QuantileEffect } from './counterfactualEffects';
-import { summariseMarginal } from './outcomeLaws';
+import { distributionOf } from './outcomeLaws';
 import { useCounterfactualContrasts } from './useCounterfactualContrasts';
 
 const useStyles = makeStyles({
@@ -23,23 +28,24 @@ const NOTE =
 
 interface DistributionContrastsProps {
   read: CounterfactualRead;
-  integer: boolean;
+  node: Node;
 }
 
 /** How the distributions of both worlds differ beyond their means. */
-export function DistributionContrasts({ read, integer }: DistributionContrastsProps) {
+export function DistributionContrasts({ read, node }: DistributionContrastsProps) {
   const styles = useStyles();
   const [typed, setTyped] = useState('');
-  const { contrasts, threshold, ...exceedance } = useCounterfactualContrasts(read, integer, typed);
-  const { quantiles, tail, spread } = contrasts;
+  const { contrasts, pending, threshold, chances } = useCounterfactualContrasts(read, node, typed);
+  const { quantiles, tail, iqr } = contrasts;
+  const [before, after] = [read.factualOutcome, read.counterfactualOutcome].map((law) =>
+    Math.sqrt(Math.max(0, distributionOf(law, node)?.variance ?? 0)),
+  );
   // Two numbers that are known for sure differ by their difference alone.
-  if (!spread || (!spread.sd.factual && !spread.sd.counterfactual)) return null;
-  const scale = summariseMarginal(read.factualOutcome, integer)?.std || 1;
-  const figure = (value: number) =>
-    exceedance.pending && !Number.isFinite(value) ? '…' : causalFigure(value, scale);
-  const change = (value: number) =>
-    exceedance.pending && !Number.isFinite(value) ? '…' : signedFigure(value, scale);
-  const { sd, iqr } = spread;
+  if (!before && !after) return null;
+  const scale = before || 1;
+  const waiting = (text: string, value: number) => (pending && !Number.isFinite(value) ? '…' : text);
+  const figure = (value: number) => waiting(causalFigure(value, scale), value);
+  const change = (value: number) => waiting(signedFigure(value, scale), value);
   const widens = iqr.counterfactual > iqr.factual ? ' (widens)' : '';
   const rows = [...quantiles, ...tail.slice(1)].map((each) => [
     quantileName(each),
@@ -69,51 +75,47 @@ export function DistributionContrasts({ read, integer }: DistributionContrastsPr
         {...{ figure, change }}
       />
       <div>
-        Spread — SD {figure(sd.factual)} → {figure(sd.counterfactual)}; IQR {figure(iqr.factual)} →{' '}
+        Spread — SD {figure(before)} → {figure(after)}; IQR {figure(iqr.factual)} →{' '}
         {figure(iqr.counterfactual)}
         {iqr.counterfactual < iqr.factual ? ' (tightens)' : widens}
       </div>
       <div className={styles.line}>
         Chance the outcome exceeds
-        <Input
-          size="small"
+        <NumberTextInput
           className={styles.threshold}
           aria-label="Chance the outcome exceeds"
-          inputMode="decimal"
           placeholder={threshold === undefined ? 'value' : causalFigure(threshold, scale)}
           value={typed}
-          onChange={(_, { value }) => setTyped(value)}
+          onText={setTyped}
         />
       </div>
       {threshold !== undefined && (
         <div>
-          P(&gt; {causalFigure(threshold, scale)}) <Exceedance {...exceedance} />
+          P(&gt; {causalFigure(threshold, scale)}) <Exceedance chances={chances} />
         </div>
       )}
     </AnalysisSection>
   );
 }
 
-function Exceedance({
-  exceedance,
-  pending,
-  unavailable,
-  error,
-}: Omit<ReturnType<typeof useCounterfactualContrasts>, 'contrasts' | 'threshold'>) {
-  if (exceedance && Number.isFinite(exceedance.delta))
+/** How likely the outcome is greater, in both worlds. */
+function Exceedance({ chances }: { chances: readonly EvaluationState[] }) {
+  const display = useModelStore((state) => state.accuracyDisplay);
+  const found = chances.map((state) => (state.status === 'done' ? state.results.exceed?.[0] : undefined));
+  const [before, after] = found.map((chance) => chance?.value);
+  if (typeof before === 'number' && typeof after === 'number')
     return (
       <>
-        <b>
-          {percentText(exceedance.factual)} → {percentText(exceedance.counterfactual)}
-        </b>{' '}
-        ({signedPoints(exceedance.delta)} pts)
+        <b>{found.map((chance) => chanceText(chance!, display)).join(' → ')}</b> (
+        {signedPoints(after - before)} pts)
       </>
     );
-  if (pending) return 'asking the engine…';
-  const [text, tip] = unavailable
+  if (chances.some(({ status }) => status === 'pending')) return 'asking the engine…';
+  const failed = chances.find((state) => state.status === 'error');
+  const [text, tip] = chances.some(({ status }) => status === 'unavailable')
     ? [`${NO_FIGURE} (needs the current engine)`, NEEDS_CURRENT_ENGINE]
-    : error
-      ? ['the engine could not read it', error]
+    : failed
+      ? ['the engine could not read it', failed.message]
       : [NO_FIGURE];
   return (
     <AppTooltip content={tip} relationship="description">
@@ -122,8 +124,8 @@ function Exceedance({
   );
 }
 
-function quantileName({ tau }: Pick<QuantileEffect, 'tau'>) {
-  return tau === 0.5 ? 'Median' : `P${Math.round(100 * tau)}`;
+function quantileName({ percent }: Pick<QuantileEffect, 'percent'>) {
+  return percent === 50 ? 'Median' : `P${percent}`;
 }
 
 interface QuantileTableProps {
@@ -140,7 +142,7 @@ function QuantileTable({ title, heads: [first, last], rows, figure, change }: Qu
   return (
     <>
       <div className={styles.caption}>{title}</div>
-      <table className={mergeClasses(table.table, styles.table)} aria-label={title}>
+      <table ref={alignFigures} className={mergeClasses(table.table, styles.table)} aria-label={title}>
         <thead>
           <tr>
             <th>{first}</th>
@@ -151,7 +153,7 @@ function QuantileTable({ title, heads: [first, last], rows, figure, change }: Qu
         </thead>
         <tbody>
           {rows.map((each) => (
-            <tr key={each.tau}>
+            <tr key={each.percent}>
               <td>{quantileName(each)}</td>
               <td align="right">{figure(each.factual)}</td>
               <td align="right">{figure(each.counterfactual)}</td>

@@ -1,5 +1,6 @@
 import type { Contrast } from '../../../common/document/resultTypes';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { CausalAnswer } from './CausalAnswer';
@@ -11,7 +12,10 @@ import { outcomeEvent, type PolicyFigures } from './PoliciesTable';
 
 /** "do( Dose = High )" */
 function policyLabel({ scope, levers, policies }: EffectsQuestion, i: number): string {
-  return doText(policySettings(policies[i] ?? [], levers), scope.nameOf);
+  const policy = policies[i] ?? [];
+  // A variable that was deleted since still belongs to the answer.
+  const variables = new Set([...levers, ...policy.map(({ node }) => node)]);
+  return doText(policySettings(policy, [...variables]), scope.nameOf);
 }
 
 interface AnswerProps {
@@ -99,7 +103,12 @@ export function BeyondTheMean({
       }}
     >
       <div className={table.frame}>
-        <table className={table.table} style={{ width: '100%' }} aria-label="Beyond the mean">
+        <table
+          ref={alignFigures}
+          className={table.table}
+          style={{ width: '100%' }}
+          aria-label="Beyond the mean"
+        >
           <thead>
             <tr>
               {heads.map((head, i) => (
@@ -147,7 +156,7 @@ export function OutcomeLawsTable({ question, caseId, laws }: AnswerProps & { law
       }}
     >
       <div className={table.frame} style={{ alignSelf: 'flex-start' }}>
-        <table className={table.table} aria-label="Outcome distributions">
+        <table ref={alignFigures} className={table.table} aria-label="Outcome distributions">
           <thead>
             <tr>
               {heads.map((head, i) => (

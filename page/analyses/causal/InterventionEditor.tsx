@@ -1,7 +1,6 @@
 import {
   Button,
   Dropdown,
-  Input,
   makeStyles,
   Option,
   Popover,
@@ -10,6 +9,7 @@ import {
 } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { Chooser } from '../blocks/Choosers';
@@ -33,7 +33,14 @@ const useStyles = makeStyles({
     fontWeight: 600,
   },
   ofCase: { fontWeight: 400 },
-  remove: { minWidth: 0, width: '16px', height: '16px', padding: 0, color: 'inherit' },
+  remove: {
+    minWidth: 0,
+    width: '24px',
+    height: '24px',
+    margin: '-1px -8px -1px -4px',
+    padding: 0,
+    color: 'inherit',
+  },
   form: { display: 'flex', alignItems: 'flex-end', gap: '10px', padding: '12px' },
   value: { minWidth: '110px', width: '130px' },
 });
@@ -142,15 +149,13 @@ function AddIntervention({ scope, disabled, onAdd }: AddInterventionProps) {
               ))}
             </Dropdown>
           ) : (
-            <Input
-              size="small"
+            <NumberTextInput
               className={styles.value}
               aria-label="set to"
-              inputMode="decimal"
               placeholder="value"
               disabled={node === undefined}
               value={value}
-              onChange={(_, { value: typed }) => setValue(typed)}
+              onText={setValue}
               onKeyDown={({ key }) => key === 'Enter' && add()}
             />
           )}

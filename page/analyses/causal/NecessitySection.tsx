@@ -23,10 +23,13 @@ import {
   defaultTreatment,
   necessityConfig,
   possibleCauses,
+  storedTreatment,
   type Treatment,
   treatmentOf,
 } from './counterfactualQuery';
 import type { CounterfactualCaseData } from './counterfactualRun';
+import { withEngineProgress } from './engineProgress';
+import { IdentifiabilityNotice } from './IdentifiabilityNotice';
 import { storeCaseData } from './storeCaseData';
 import { useCaseRuns } from './useCaseRuns';
 
@@ -60,10 +63,13 @@ export function NecessitySection({
   const [chosen, setChosen] = useState<Treatment>();
   const runs = useCaseRuns('necessity');
   const causes = possibleCauses(scope, outcome);
-  const treatment = chosen && causes.includes(chosen.node) ? chosen : defaultTreatment(question, facts);
+  const stored = record?.necessity;
+  const treatment =
+    chosen && causes.includes(chosen.node)
+      ? chosen
+      : (storedTreatment(stored?.config, scope) ?? defaultTreatment(question, facts));
   if (outcome === undefined) return null;
   const config = treatment && necessityConfig(model, question, treatment);
-  const stored = record?.necessity;
   const isSame = !!config && questionText(stored?.config) === questionText(config);
   const shown = isSame ? stored?.results : undefined;
   const isOld =
@@ -92,8 +98,12 @@ export function NecessitySection({
   );
 
   const run = () =>
-    runs.run([caseId], async ({ model: asked, signal, calcId }) => {
-      const results = await causalCounterfactual<NecessityReport>(asked, config!, { signal, calcId });
+    runs.run([caseId], async (current) => {
+      const { model: asked, signal, calcId } = current;
+      const results = await withEngineProgress(
+        current,
+        causalCounterfactual<NecessityReport>(asked, config!, { signal, calcId }),
+      );
       const provenance = analysisProvenance(asked, { scope: analysis.scope, engine: 'tpx' }, [caseId]);
       const necessity = { caseId, config: config!, results, provenance };
       await storeCaseData<CounterfactualCaseData>(
@@ -153,7 +163,16 @@ export function NecessitySection({
           Out of date: the case or the network has changed since these were calculated. Calculate to update.
         </Caveat>
       )}
-      {shown && treatment && <NecessityFigures {...{ question, treatment }} results={shown} />}
+      {shown && treatment && (
+        <>
+          <IdentifiabilityNotice
+            model={model}
+            treatments={[scope.refOf(treatment.node)]}
+            outcome={scope.refOf(outcome)}
+          />
+          <NecessityFigures {...{ question, treatment }} results={shown} />
+        </>
+      )}
     </AnalysisSection>
   );
 }

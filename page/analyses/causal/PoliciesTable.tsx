@@ -1,10 +1,11 @@
-import { Button, Dropdown, Input, makeStyles, mergeClasses, Option, Radio } from '@fluentui/react-components';
+import { Button, Dropdown, makeStyles, mergeClasses, Option, Radio } from '@fluentui/react-components';
 import { DismissRegular } from '@fluentui/react-icons';
 import type { Contrast, ResultValue } from '../../../common/document/resultTypes';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { boundedNiceTicks } from '../../kit/charts/axisTicks';
 import { intervalAxisRange } from '../../kit/charts/intervalCharts';
 import { linearScale, type Scale } from '../../kit/charts/scales';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
 import { useInk } from '../../widgets/charts/useInk';
 import type { CausalEffectsSettings } from './causalEffectsKind';
@@ -95,9 +96,11 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
   const event = outcomeEvent(question);
   const head = event ? `P(${name} = ${event})` : isSummary ? name : `E[${name}]`;
   const [unit, points] = event ? ['%', ' pts'] : ['', ''];
-  const ranges = figures?.flatMap(({ range }) => (range ? [{ lo: range[0], hi: range[1] }] : [])) ?? [];
+  const ranges = (figures ?? []).flatMap(({ range, mean = Number.NaN }) =>
+    range ? [{ lo: range[0], hi: range[1] }, ...(Number.isFinite(mean) ? [{ lo: mean, hi: mean }] : [])] : [],
+  );
   const ends = ranges.length ? intervalAxisRange(ranges) : undefined;
-  const axis = ends && linearScale(ends, boundedNiceTicks(...ends));
+  const axis = ends && linearScale(ends, boundedNiceTicks(...ends), (tick) => causalFigure(tick));
   const reference = figures?.[referenceIndex]?.mean;
   const set = (i: number, lever: string, value: string) =>
     onChange({
@@ -199,15 +202,13 @@ function PolicyValue({ label, states, value, disabled, onChange }: PolicyValuePr
   const styles = useStyles();
   if (!states.length)
     return (
-      <Input
-        size="small"
+      <NumberTextInput
         className={styles.field}
         aria-label={label}
-        inputMode="decimal"
         placeholder="value"
         value={value}
         disabled={disabled}
-        onChange={(_, { value: typed }) => onChange(typed)}
+        onText={onChange}
       />
     );
   return (

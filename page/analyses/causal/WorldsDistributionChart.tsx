@@ -1,8 +1,9 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
+import type { NodeResult } from '../../../common/document/resultTypes';
 import { focusRange } from '../../../common/results/binShapes';
 import { validatedDensityCurve } from '../../../common/results/densityCurves';
-import { binsInRange, marginalBins } from '../../../common/results/marginalBins';
+import { binsInRange, type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
 import { displayCurve } from '../../../common/results/resultCurves';
 import { truncateText } from '../../kit/charts/chartText';
 import { MutedText } from '../../kit/text/MutedText';
@@ -51,12 +52,18 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
     const result = { node: node.id, resultValues: [], ...lawOf(each.law) };
     return { ...each, result, bins: marginalBins(result.resultValues, integer) };
   });
-  // Words have no place on an axis.
-  if (read.every(({ bins }) => !bins))
+  const values = valuesToList(read);
+  if (values)
     return (
       <div className={styles.chart} style={{ width }}>
         <StateProbabilityBars
-          cases={read.map(({ id, color, result }) => ({ id, color, marginals: result.resultValues }))}
+          cases={read.map(({ id, color, result }) => ({
+            id,
+            color,
+            marginals: values.map(
+              (label) => result.resultValues.find((each) => each.label === label) ?? { label, value: 0 },
+            ),
+          }))}
           maxLabelWidth={140}
           fontSize={12}
           showValues
@@ -66,7 +73,7 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
     );
 
   const drawn = read.flatMap(({ id, color, result, bins }) => {
-    if (!bins || bins.bins.every(({ point, mass }) => point || !(mass > 0))) return [];
+    if (!bins || isKnown(bins)) return [];
     return {
       key: id,
       label: id,
@@ -79,8 +86,9 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
       }),
     };
   });
-  const points = read.filter(({ id, bins }) => bins && !drawn.some(({ key }) => key === id));
-  const values = points.map(({ bins, color }) => ({ value: bins!.vmin, color }));
+  const known = read.flatMap(({ id, color, bins }) =>
+    bins && isKnown(bins) ? [{ id, color, value: heldBins(bins)[0].x }] : [],
+  );
   const [main, ...others] = drawn;
   const greatest = (pick: (each: (typeof drawn)[number]) => number) => Math.max(...drawn.map(pick));
   return (
@@ -91,14 +99,14 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
           {...chartLook(node.chart)}
           series={others}
           focusLabel={others.length ? main.label : undefined}
-          vmin={Math.min(...drawn.map(({ vmin }) => vmin), ...values.map(({ value }) => value))}
+          vmin={Math.min(...drawn.map(({ vmin }) => vmin), ...known.map(({ value }) => value))}
           vmax={Math.max(
             greatest(({ vmax }) => vmax),
-            ...values.map(({ value }) => value),
+            ...known.map(({ value }) => value),
           )}
           maxMass={greatest(({ maxMass }) => maxMass)}
           maxDensity={greatest(({ maxDensity }) => maxDensity)}
-          observed={values}
+          observed={known}
           integer={integer}
           width={width}
           height={height}
@@ -107,14 +115,38 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
       )}
       {main && <div className={styles.title}>{truncateText(node.name || node.id, 70)}</div>}
       <div className={styles.known}>
-        {points.map(({ id, color, bins }) => (
+        {known.map(({ id, color, value }) => (
           <span key={id}>
-            <span style={{ color: ink(color) }}>◆</span> {id}: {causalFigure(bins!.vmin)}
+            <span style={{ color: ink(color) }}>◆</span> {id}: {causalFigure(value)}
           </span>
         ))}
       </div>
     </div>
   );
+}
+
+const heldBins = ({ bins }: MarginalBins) => bins.filter(({ mass }) => mass > 0);
+
+/** One value is certain. */
+function isKnown(bins: MarginalBins): boolean {
+  const [only, ...others] = heldBins(bins);
+  return !others.length && (only.point || (!!only.whole && only.hi - only.lo <= 1));
+}
+
+/** More single values than these are drawn on an axis. */
+const MOST_LISTED = 12;
+
+/** What is told value by value: words have no place on an axis, and a few numbers are better read from a list. */
+function valuesToList(
+  worlds: readonly { result: NodeResult; bins: MarginalBins | null }[],
+): string[] | undefined {
+  const labels = [
+    ...new Set(worlds.flatMap(({ result }) => result.resultValues.map(({ label }) => String(label)))),
+  ];
+  if (worlds.every(({ bins }) => !bins)) return labels;
+  const areSingle = worlds.every(({ bins }) => bins && heldBins(bins).every(({ point }) => point));
+  const isListed = areSingle && labels.length <= MOST_LISTED && !worlds.every(({ bins }) => isKnown(bins!));
+  return isListed ? labels.sort((a, b) => Number(a) - Number(b)) : undefined;
 }
 
 function Names({ series }: { series: readonly WorldSeries[] }) {

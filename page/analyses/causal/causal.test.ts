@@ -11,7 +11,8 @@ import { useModelStore } from '../../model/store/modelStore';
 import { recomputeAnalysis } from '../recompute/recomputeAnalysis';
 import { recomputeStaleAnalyses } from '../recompute/recomputeBatch';
 import { caseDataOf, caseFacts } from './causalCases';
-import { type CausalEffectsData, calculateEffects } from './causalEffectsRun';
+import { effectsQuestion } from './causalEffectsQuery';
+import { type CausalEffectsData, calculateEffects, effectsIn } from './causalEffectsRun';
 import { causalNodeEntries } from './causalScope';
 import { counterfactualQuestion, defaultTreatment } from './counterfactualQuery';
 import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
@@ -252,23 +253,23 @@ test('the stories of the library tell what its causal analyses answer', async ()
 }, 60_000);
 
 test.each([
-  { happened: 'Yes', treated: 'No', control: 'Yes' },
-  { happened: 'No', treated: 'Yes', control: 'No' },
-])('with the event $happened, being $treated is held to be its cause', ({ happened, treated, control }) => {
+  { known: { help: 'No', cure: 'Yes' }, forced: 'Yes', treated: 'No', control: 'Yes' },
+  { known: { help: 'No', cure: 'No' }, forced: 'Yes', treated: 'Yes', control: 'No' },
+  { known: {}, forced: 'No', treated: 'Yes', control: 'No' },
+])('with $known known and $forced forced, $treated is the cause', ({ known, forced, treated, control }) => {
   const yesNo = (id: string): Node => ({
     id,
     name: id,
     configuration: { type: 'Boolean', states: ['No', 'Yes'] },
   });
-  const known = [seen('help', { value: 'No' }), seen('cure', { value: happened })];
-  const model = pipes(caseOf('a', ...known));
+  const model = pipes(caseOf('a', ...Object.entries(known).map(([node, value]) => seen(node, { value }))));
   const [network] = model.networks;
   const links = [{ parent: 'help', child: 'cure' }];
   model.networks = [{ ...network, nodes: ['help', 'cure'].map(yesNo), links }];
   const question = counterfactualQuestion(
     model,
     'pipes',
-    { outcomeNode: 'cure', interventions: [{ node: 'help', state: 'Yes' }] },
+    { outcomeNode: 'cure', interventions: [{ node: 'help', state: forced }] },
     'a',
   );
   const asked = defaultTreatment(question, caseFacts(model, 'a', 'pipes'));
@@ -330,4 +331,21 @@ test('a question about joined networks names a node once, and only those of caus
   expect(refOf(entryKey(entries[2]))).toEqual({ network: 'b', node: 'y' });
   expect(otherNetworks.map(({ id }) => id)).toEqual(['c']);
   expect(causalNodeEntries(model, 'a').entries).toHaveLength(2);
+});
+
+test('answers stay with their questions when the identifiers of their nodes change', async () => {
+  store().setModel(pipes(caseOf('a')));
+  await effects('a');
+  await counterfactual('a');
+  const { changeNodeId } = store();
+  changeNodeId('bursts', 'leaks', 'pipes');
+  changeNodeId('pressure', 'load', 'pipes');
+  const { model } = store();
+  const asked = effectsQuestion(model, 'pipes', analysis('ef').settings);
+  expect(effectsIn(analysis('ef'), asked, 'a')?.contrasts?.[1]).toBeTruthy();
+  expect(caseDataOf<CounterfactualCaseData>(analysis('cf'), 'a')).toMatchObject({
+    read: { outcome: 'leaks' },
+    interventions: [{ node: 'load' }],
+  });
+  expect(['ef', 'cf'].map((id) => isAnalysisStale(model, analysis(id)))).toEqual([false, false]);
 });

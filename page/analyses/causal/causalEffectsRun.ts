@@ -20,6 +20,7 @@ import {
 import type { CausalSetting } from './causalScope';
 import { calculateGenerated, onOutcomeNetwork } from './counterfactualRun';
 import { type Policy, policySettings } from './effectPolicies';
+import { withEngineProgress } from './engineProgress';
 import { putGeneratedCausalNetwork } from './generatedCausalNetworks';
 import { storeCaseResult } from './storeCaseData';
 import type { CaseRun } from './useCaseRuns';
@@ -28,6 +29,8 @@ import type { CaseRun } from './useCaseRuns';
 export interface CaseEffects {
   contrasts?: (Contrast[] | null)[];
   outcomeLaws?: (ResultValue[] | null)[];
+  /** They are known from draws. */
+  drawn?: boolean;
   /** Observed nodes that policies set. */
   overridden: CausalReference[];
   /** The generated network from which the figures are. */
@@ -42,6 +45,7 @@ interface AnswersByCase<Row> {
   caseIds: string[];
   byCase: Record<string, (Row | null)[]>;
   overriddenByCase: Record<string, CausalReference[]>;
+  drawnByCase?: Record<string, boolean>;
 }
 
 export interface CausalEffectsData {
@@ -92,39 +96,47 @@ export async function runEffects(
   );
   // Such a network says nothing that the engine could not tell without it.
   if (contrasts.some((each, i) => !each && i !== referenceIndex)) return askEffects(run, question);
-  return { contrasts, overridden: generated.effects.overridden ?? [], networkId };
+  const drawn = told?.some((each) => each.drawn);
+  return { contrasts, drawn, overridden: generated.effects.overridden ?? [], networkId };
 }
 
 /** The same from the engine alone: the model gets no network. */
-async function askEffects(
-  { model, signal, calcId, caseId }: CaseRun,
-  question: EffectsQuestion,
-): Promise<CaseEffects> {
+async function askEffects(run: CaseRun, question: EffectsQuestion): Promise<CaseEffects> {
+  const { model, signal, calcId, caseId } = run;
   const { config, policies } = requestsIn(model, question, caseId);
   const { referenceIndex, isNumeric } = question;
   const options = { signal, calcId };
   if (isNumeric) {
-    const answers = await Promise.all(
-      policies.map((policy, i) =>
-        i === referenceIndex
-          ? null
-          : causalEffects(model, worldContrastRequest(config, policies[referenceIndex], policy), options),
+    const answers = await withEngineProgress(
+      run,
+      Promise.all(
+        policies.map((policy, i) =>
+          i === referenceIndex
+            ? null
+            : causalEffects(model, worldContrastRequest(config, policies[referenceIndex], policy), options),
+        ),
       ),
     );
     throwIfCancelled(signal);
     return {
       contrasts: answers.map((answer) => answer?.contrasts ?? null),
+      drawn: answers.some((answer) => answer?.drawn),
       overridden: answers.find(Boolean)?.overridden ?? [],
     };
   }
   const request = { ...policyEffectsRequest(config, policies, referenceIndex), outcomeLaws: true as const };
-  const { outcomeLaws, overridden = [] } = await causalEffects(model, request, options);
+  const {
+    outcomeLaws,
+    drawn,
+    overridden = [],
+  } = await withEngineProgress(run, causalEffects(model, request, options));
   throwIfCancelled(signal);
   if (!outcomeLaws) throw new Error(NEEDS_CURRENT_ENGINE);
   return {
     outcomeLaws: policies.map(
       (_, i) => outcomeLaws.find(({ policyIndex }) => policyIndex === i)?.result.resultValues ?? null,
     ),
+    drawn,
     overridden,
   };
 }
@@ -162,7 +174,7 @@ export function withEffects(
   data: CausalEffectsData,
   question: EffectsQuestion,
   caseId: string,
-  { contrasts, outcomeLaws, overridden, networkId }: CaseEffects,
+  { contrasts, outcomeLaws, drawn = false, overridden, networkId }: CaseEffects,
 ): CausalEffectsData {
   const beside = <Row>(before: AnswersByCase<Row> | undefined, rows: (Row | null)[]): AnswersByCase<Row> => {
     const kept = before && isSameQuestion(before, question) ? before : undefined;
@@ -174,6 +186,7 @@ export function withEffects(
       caseIds: Object.keys(byCase),
       byCase,
       overriddenByCase: { ...kept?.overriddenByCase, [caseId]: overridden },
+      drawnByCase: { ...kept?.drawnByCase, [caseId]: drawn },
     };
   };
   if (outcomeLaws) return { outcomeLaws: beside(data.outcomeLaws, outcomeLaws) };
@@ -200,6 +213,7 @@ export function effectsIn(
     ...(question.isNumeric
       ? { contrasts: contrasts!.byCase[caseId] }
       : { outcomeLaws: outcomeLaws!.byCase[caseId] }),
+    drawn: answers.drawnByCase?.[caseId],
     overridden: answers.overriddenByCase?.[caseId] ?? [],
     networkId: generated?.networkIds?.[caseId],
   };

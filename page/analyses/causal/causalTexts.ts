@@ -1,10 +1,13 @@
 import type { Contrast, RoutingRecord } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import type { EvaluationResults } from '../../../common/routes/analysisRouteTypes';
 import type { NodeSetting } from '../../../common/routes/causalRouteTypes';
 import { counted } from '../../../common/text/countTexts';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { kindTexts } from '../../calculation/routing/computationKinds';
+import { type AccuracyDisplay, ownErrorForDisplay } from '../../engine/figures/figureAccuracy';
 import { numberFormatter } from '../../engine/figures/figureTexts';
-import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
+import { isFiniteNumber, NO_FIGURE, threeSignificant } from '../../kit/text/displayNumbers';
 import type { CaseFacts } from './causalCases';
 
 /** Charts of an outcome on the causal pages. */
@@ -23,7 +26,7 @@ export function doText(
 
 export function settingText({ state, value = '' }: Pick<Named, 'state' | 'value'>): string {
   if (state !== undefined) return state;
-  return typeof value === 'number' ? formatSignificant(value, 5) : value;
+  return typeof value === 'number' ? withMinusSign(formatSignificant(value, 5)) : value;
 }
 
 interface FactualWorld extends Pick<CaseFacts, 'caseId' | 'leftOut'> {
@@ -59,14 +62,14 @@ export function contrastLabel({ name, level }: Pick<Contrast, 'name' | 'level'>)
 /** How each part of a twin was calculated: "exact law for 3 nodes". */
 export function twinRoutingTexts(routing: Pick<RoutingRecord, 'components'> | undefined): string[] {
   return (routing?.components ?? []).map(({ kind, nodes, note }) => {
-    const how = `${kind ? kindTexts(kind).short : 'a route'} for ${counted(nodes.length, 'node')}`;
+    const how = `${(kind && kindTexts(kind).short) || 'a route'} for ${counted(nodes.length, 'node')}`;
     return note ? `${how} (${note})` : how;
   });
 }
 
 /** A figure in the digits of others of its size. */
 export function causalFigure(value: number | null | undefined, scale = 1): string {
-  return isFiniteNumber(value) ? numberFormatter(scale)(value).replace('-', '−') : NO_FIGURE;
+  return isFiniteNumber(value) ? numberFormatter(scale)(value) : NO_FIGURE;
 }
 
 /** "+4.2", "−0.004" */
@@ -78,6 +81,8 @@ function withPlus(text: string): string {
   return [NO_FIGURE, '0'].includes(text) || text.startsWith('−') ? text : `+${text}`;
 }
 
+export const SAMPLED_RUN = 'This run is sampled: its figures carry sampling error.';
+
 /** Above figures of an effect that the observed data cannot tell. */
 export function notIdentifiableText(reason: string | undefined): string {
   return `Not identifiable by the back-door criterion: ${reason?.replace(/\.$/, '') || 'an unmeasured common cause'}. These figures take the tables as cause and effect and leave that common cause out.`;
@@ -85,7 +90,7 @@ export function notIdentifiableText(reason: string | undefined): string {
 
 /** As one would say it: three digits. */
 export function spokenFigure(value: number | null | undefined): string {
-  return isFiniteNumber(value) ? formatSignificant(value, 3).replace('-', '−') : NO_FIGURE;
+  return isFiniteNumber(value) ? threeSignificant(value) : NO_FIGURE;
 }
 
 export function spokenChange(value: number | null | undefined): string {
@@ -95,6 +100,17 @@ export function spokenChange(value: number | null | undefined): string {
 /** "74%" */
 export function percentText(share: number | null | undefined): string {
   return isFiniteNumber(share) ? `${causalFigure(100 * share, 100)}%` : NO_FIGURE;
+}
+
+/** A chance with its sampling error; "< 0.3%" where no draw lies. */
+export function chanceText(
+  { value, error = 0 }: NonNullable<EvaluationResults['exceed']>[number],
+  display: AccuracyDisplay,
+): string {
+  if (value === 0 && error) return `< ${percentText(error)}`;
+  if (value === 1 && error) return `> ${percentText(1 - error)}`;
+  const text = percentText(Number(value));
+  return error ? `${text} ± ${spokenFigure(100 * ownErrorForDisplay(error, display))}` : text;
 }
 
 /** A change between two shares, in percentage points: "−70". */

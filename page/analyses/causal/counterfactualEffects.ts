@@ -1,15 +1,8 @@
+import type { Node } from '../../../common/document/documentTypes';
 import type { ResultValue } from '../../../common/document/resultTypes';
-import { binsPercentile, marginalBins } from '../../../common/results/marginalBins';
-import { exactPercentile, hasPercentileGrid } from '../../../common/results/percentileReading';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import type { EvaluationState } from '../../tables/laws/engineEvaluation';
-import {
-  lawOf,
-  marginalMean,
-  type PercentFigures,
-  percentOf,
-  type StoredLaw,
-  summariseMarginal,
-} from './outcomeLaws';
+import { distributionOf, lawOf, type StoredLaw } from './outcomeLaws';
 
 /** What became of the outcome in the real world and in the other one. */
 export interface CounterfactualRead {
@@ -35,8 +28,7 @@ interface StateShift extends InBothWorlds {
 }
 
 export interface QuantileEffect extends InBothWorlds {
-  /** A share from 0 to 1. */
-  tau: number;
+  percent: number;
   effect: number;
 }
 
@@ -44,10 +36,12 @@ export function counterfactualRead(
   outcome: string,
   factualOutcome: StoredLaw,
   counterfactualOutcome: StoredLaw,
-  integer = false,
+  node: Node,
 ): CounterfactualRead {
-  const meanFactual = marginalMean(factualOutcome, integer);
-  const meanCounterfactual = marginalMean(counterfactualOutcome, integer);
+  const [meanFactual, meanCounterfactual] = [factualOutcome, counterfactualOutcome].map((law) => {
+    const mean = distributionOf(law, node)?.mean;
+    return isFiniteNumber(mean) ? mean : null;
+  });
   return {
     outcome,
     factualOutcome,
@@ -73,92 +67,39 @@ function stateShift(
   });
 }
 
-const QUANTILES = [0.1, 0.25, 0.5, 0.75, 0.9];
-const TAIL = [0.9, 0.95, 0.99];
+const QUANTILES = [10, 25, 50, 75, 90];
+const TAIL = [90, 95, 99];
 /** All of them in per cent. */
-const PERCENTS = [...new Set([...QUANTILES, ...TAIL])].map(percentOf);
-
-interface EngineFigures {
-  quantiles: PercentFigures;
-  exceed?: number;
-}
+export const CONTRASTED = [...new Set([...QUANTILES, ...TAIL])];
 
 export interface DistributionContrasts {
   quantiles: QuantileEffect[];
   tail: QuantileEffect[];
-  spread: { sd: InBothWorlds; iqr: InBothWorlds } | null;
-  medianEffect: number | null;
+  iqr: InBothWorlds;
 }
 
-type FiguresOfWorlds = Partial<Record<keyof InBothWorlds, EngineFigures>>;
-
-/** How the whole distributions differ; `more` holds what the laws do not tell by themselves. */
+/** How the whole distributions differ, from the percentiles of both. */
 export function distributionContrasts(
-  { factualOutcome, counterfactualOutcome }: CounterfactualRead,
-  integer = false,
-  more: FiguresOfWorlds = {},
+  factual: EvaluationState,
+  counterfactual: EvaluationState,
 ): DistributionContrasts {
-  const before = summariseMarginal(factualOutcome, integer, more.factual?.quantiles);
-  const after = summariseMarginal(counterfactualOutcome, integer, more.counterfactual?.quantiles);
-  if (!before || !after) return { quantiles: [], tail: [], spread: null, medianEffect: null };
-  const at = (tau: number): QuantileEffect => {
-    const [factual, counterfactual] = [before.quantile(tau), after.quantile(tau)];
-    return { tau, factual, counterfactual, effect: counterfactual - factual };
+  const at = (percent: number): QuantileEffect => {
+    const [before, after] = [factual, counterfactual].map((state) => percentileIn(state, percent));
+    return { percent, factual: before, counterfactual: after, effect: after - before };
   };
-  const iqrOf = ({ quantile }: typeof before) => quantile(0.75) - quantile(0.25);
+  const [low, high] = [25, 75].map(at);
   return {
     quantiles: QUANTILES.map(at),
     tail: TAIL.map(at),
-    spread: {
-      sd: { factual: before.std, counterfactual: after.std },
-      iqr: { factual: iqrOf(before), counterfactual: iqrOf(after) },
-    },
-    medianEffect: at(0.5).effect,
-  };
-}
-
-/** How likely the outcome exceeds a number in each world, in so far as that is known. */
-export function exceedanceContrast(
-  { factualOutcome, counterfactualOutcome }: CounterfactualRead,
-  threshold: number,
-  integer = false,
-  more: FiguresOfWorlds = {},
-): InBothWorlds & { delta: number } {
-  const factual = exceedance(factualOutcome, threshold, integer) ?? more.factual?.exceed ?? Number.NaN;
-  const counterfactual =
-    exceedance(counterfactualOutcome, threshold, integer) ?? more.counterfactual?.exceed ?? Number.NaN;
-  return { factual, counterfactual, delta: counterfactual - factual };
-}
-
-function exceedance(stored: StoredLaw, threshold: number, integer: boolean): number | undefined {
-  const law = lawOf(stored);
-  const bins = marginalBins(law?.resultValues, integer);
-  return !bins || hasPercentileGrid(law?.summaryStatistics)
-    ? undefined
-    : 1 - binsPercentile(bins, threshold) / 100;
-}
-
-/** What the engine has to be asked of a law, as its own percentiles do not tell it. */
-export function evaluateRequests(stored: StoredLaw, threshold: number | undefined) {
-  const statistics = lawOf(stored)?.summaryStatistics;
-  if (!statistics || !hasPercentileGrid(statistics)) return undefined;
-  return {
-    subject: { summaryStatistics: statistics },
-    requests: {
-      quantiles: PERCENTS.filter((percent) => exactPercentile(statistics, percent) === null),
-      exceed: threshold === undefined ? [] : [threshold],
+    iqr: {
+      factual: high.factual - low.factual,
+      counterfactual: high.counterfactual - low.counterfactual,
     },
   };
 }
 
-export function readEvaluateAnswer(state: EvaluationState): EngineFigures {
-  if (state.status !== 'done') return { quantiles: {} };
-  const { quantiles = [], exceed = [] } = state.results;
-  const value = exceed[0]?.value;
-  return {
-    quantiles: Object.fromEntries(
-      quantiles.flatMap((each) => (typeof each.value === 'number' ? [[each.p, each.value]] : [])),
-    ),
-    ...(typeof value === 'number' && { exceed: value }),
-  };
+/** NaN as long as it is not known. */
+function percentileIn(state: EvaluationState, percent: number): number {
+  const found = state.status === 'done' && state.results.quantiles?.find(({ p }) => p === percent);
+  return found ? (found.value ?? Number.NaN) : Number.NaN;
 }

@@ -92,8 +92,8 @@ export interface Treatment {
 
 /**
  * Holds what happened against what is forced instead, as the cause of the event; where the event did not happen, what
- * is forced would be its cause. Where the case does not tell, what is forced is held against another state, and else
- * the last state of some node against the first.
+ * is forced would be its cause. Where the case does not tell, the node's first state is no cause, and the last or the
+ * forced one is.
  */
 export function defaultTreatment(
   { scope, forced, outcome, event }: CounterfactualQuestion,
@@ -109,13 +109,29 @@ export function defaultTreatment(
     const other = states.find((state) => state !== each.state);
     if (each.state === undefined || other === undefined || node === outcome || !scope.offers(node)) continue;
     const seen = seenAt(node);
-    if (seen === undefined || seen === each.state) return { node, treated: each.state, control: other };
+    if (seen === undefined) {
+      const usual = treatmentOf(node, scope);
+      return each.state === usual.control ? usual : { ...usual, treated: each.state };
+    }
+    if (seen === each.state) return { node, treated: each.state, control: other };
     return isMissing
       ? { node, treated: each.state, control: seen }
       : { node, treated: seen, control: each.state };
   }
   const first = possibleCauses(scope, outcome)[0];
   return first === undefined ? undefined : treatmentOf(first, scope);
+}
+
+/** The cause that was asked about, where it can still be asked about so. */
+export function storedTreatment(
+  { treatment }: Partial<CounterfactualConfig> = {},
+  scope: CausalScope,
+): Treatment | undefined {
+  const { node, network = scope.networkId, treated, control } = treatment ?? {};
+  const key = node && scope.keyOf(network, node);
+  const states = (key && scope.offers(key) && scope.node(key)?.configuration.states) || [];
+  const isState = (setting: unknown): setting is string => states.includes(setting as string);
+  return key && isState(treated) && isState(control) ? { node: key, treated, control } : undefined;
 }
 
 export function possibleCauses(scope: CausalScope, outcome: string | undefined): string[] {

@@ -29,6 +29,7 @@ import {
   counterfactualQuestion,
   forcedByKey,
 } from './counterfactualQuery';
+import { caseLabel, withEngineProgress } from './engineProgress';
 import { putGeneratedCausalNetwork, restoreCausalNetwork } from './generatedCausalNetworks';
 import {
   caseResultOf,
@@ -117,9 +118,10 @@ export async function runCounterfactual(
 
 /** The same from the engine alone: the model gets no network. */
 async function askCounterfactual(
-  { model, signal, calcId }: CaseRun,
+  run: CaseRun,
   question: CounterfactualQuestion,
 ): Promise<CounterfactualCaseData> {
+  const { model, signal, calcId } = run;
   const config = counterfactualConfig(model, question);
   if (!config) throw new Error(NOTHING_ASKED);
   const outcome = question.outcome!;
@@ -129,7 +131,10 @@ async function askCounterfactual(
     question.scope.node(outcome)!,
     caseById(model, question.caseId),
   );
-  const report = await causalCounterfactual<CounterfactualReport>(model, config, { signal, calcId });
+  const report = await withEngineProgress(
+    run,
+    causalCounterfactual<CounterfactualReport>(model, config, { signal, calcId }),
+  );
   throwIfCancelled(signal);
   const { factualOutcome, counterfactualOutcome, sampling, ite } = report;
   if (!factualOutcome || !counterfactualOutcome)
@@ -139,7 +144,7 @@ async function askCounterfactual(
   const laws = [factualOutcome, counterfactualOutcome].map((law) => keptLaw(law, node));
   return {
     ...recordOf(question),
-    read: counterfactualRead(outcome, laws[0], laws[1], isInteger(node)),
+    read: counterfactualRead(outcome, laws[0], laws[1], node),
     twin: { sampling, ite },
   };
 }
@@ -165,6 +170,7 @@ export async function calculateGenerated(run: CaseRun, networkId: string): Promi
     await calculateForAnalysis([caseId], {
       ...{ signal, calcId },
       source: networkById(model, networkId)!.name,
+      label: caseLabel(caseId),
       networkIds: [...upstreamNetworks(model, networkId), networkId],
       particle: modelDefaultEngine(model) === 'particle',
     });
@@ -182,14 +188,13 @@ async function readTwin(
   outcome: string,
   read: GeneratedNetwork['read'],
 ): Promise<Pick<CounterfactualCaseData, 'read' | 'twin'> | undefined> {
-  const network = networkById(model, networkId);
+  const node = networkById(model, networkId)?.nodes.find(({ id }) => id === read.factualOutcome);
   const [there, effect] = [read.counterfactualOutcome, read.effect].map((ids) => [ids].flat()[0]);
   const laws = await smoothLaws(model, caseId, networkId, [read.factualOutcome, there!]);
-  if (!network || !laws.every(Boolean)) return undefined;
+  if (!node || !laws.every(Boolean)) return undefined;
   const { sampling, routing } = twinDiagnostics(model, caseId, networkId);
-  const node = network.nodes.find(({ id }) => id === read.factualOutcome);
   return {
-    read: counterfactualRead(outcome, laws[0], laws[1], !!node && isInteger(node)),
+    read: counterfactualRead(outcome, laws[0], laws[1], node),
     twin: {
       // Drawn only where some figure is not exact.
       ...(sampling && { sampling: laws.every(isExactLaw) ? { ...sampling, exact: true } : sampling }),
@@ -229,5 +234,3 @@ function keptLaw({ samples, ...law }: LawRecord, node: Node): OutcomeLaw {
     );
   return { ...law, ...(curve || {}) };
 }
-
-export const isInteger = ({ configuration }: Node) => configuration.type === 'IntegerInterval';

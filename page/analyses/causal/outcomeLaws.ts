@@ -1,7 +1,6 @@
-import type { Model } from '../../../common/document/documentTypes';
-import type { NodeResult, ResultValue, SummaryStatistics } from '../../../common/document/resultTypes';
-import { binsQuantile, marginalBins } from '../../../common/results/marginalBins';
-import { exactPercentile, hasPercentileGrid } from '../../../common/results/percentileReading';
+import type { Model, Node } from '../../../common/document/documentTypes';
+import type { NodeResult, ResultValue } from '../../../common/document/resultTypes';
+import { type Distribution, storedDistribution } from '../../../common/results/distribution';
 import type { CausalSampling, IndividualEffect } from '../../../common/routes/causalRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -13,62 +12,14 @@ export type OutcomeLaw = Pick<
 >;
 export type StoredLaw = OutcomeLaw | ResultValue[] | null | undefined;
 
-interface MarginalSummary {
-  mean: number;
-  std: number;
-  /** At a share from 0 to 1; NaN where the engine has to be asked. */
-  quantile(share: number): number;
-}
-
-/** By per cent. */
-export type PercentFigures = Readonly<Record<string, number>>;
-
 export function lawOf(stored: StoredLaw): OutcomeLaw | undefined {
   return Array.isArray(stored) ? { resultValues: stored } : (stored ?? undefined);
 }
 
-/** The figures of a law on the number line; null when it has none. `more` adds percentiles that it does not hold. */
-export function summariseMarginal(
-  stored: StoredLaw,
-  integer = false,
-  more: PercentFigures = {},
-): MarginalSummary | null {
+/** A law on the number line; nothing for an outcome whose states are names. */
+export function distributionOf(stored: StoredLaw, { configuration }: Node): Distribution | undefined {
   const law = lawOf(stored);
-  const bins = marginalBins(law?.resultValues, integer);
-  if (!law || !bins) return null;
-  const statistics = law.summaryStatistics;
-  const mean = isFiniteNumber(statistics?.mean) ? statistics.mean : massMean(bins.bins);
-  return {
-    mean,
-    std:
-      spreadOf(statistics) ??
-      Math.sqrt(bins.bins.reduce((sum, { x, mass }) => sum + mass * (x - mean) ** 2, 0)),
-    quantile(share) {
-      const percent = percentOf(share);
-      return hasPercentileGrid(statistics)
-        ? (exactPercentile(statistics, percent) ?? more[percent] ?? Number.NaN)
-        : binsQuantile(bins, percent);
-    },
-  };
-}
-
-/** Without the noise of the multiplication: 0.07 is 7. */
-export function percentOf(share: number): number {
-  return Math.round(share * 1e11) / 1e9;
-}
-
-function massMean(bins: readonly { x: number; mass: number }[]) {
-  return bins.reduce((sum, { x, mass }) => sum + x * mass, 0);
-}
-
-function spreadOf({ variance, standardDeviation }: SummaryStatistics = {}): number | undefined {
-  if (isFiniteNumber(variance)) return Math.sqrt(Math.max(0, variance));
-  return isFiniteNumber(standardDeviation) ? Math.abs(standardDeviation) : undefined;
-}
-
-export function marginalMean(law: StoredLaw, integer = false): number | null {
-  const mean = summariseMarginal(law, integer)?.mean;
-  return isFiniteNumber(mean) ? mean : null;
+  return law && storedDistribution(law, configuration);
 }
 
 export function caseResultOf(
@@ -98,7 +49,7 @@ export function individualEffect(result: NodeResult | null): (IndividualEffect &
   if (!isFiniteNumber(statistics?.mean)) return null;
   return {
     mean: statistics.mean,
-    sd: spreadOf(statistics) ?? 0,
+    sd: Math.sqrt(Math.max(0, statistics.variance ?? 0)),
     quantiles: statistics.percentiles ?? {},
     exact: !!statistics.exact,
   };

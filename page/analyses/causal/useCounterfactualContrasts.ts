@@ -1,30 +1,28 @@
+import type { Node } from '../../../common/document/documentTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { useEngineEvaluate } from '../../tables/laws/engineEvaluation';
-import {
-  type CounterfactualRead,
-  distributionContrasts,
-  evaluateRequests,
-  exceedanceContrast,
-  readEvaluateAnswer,
-} from './counterfactualEffects';
+import { typedNumber } from '../../kit/text/typedNumber';
+import { useDistribution } from '../../tables/laws/useDistribution';
+import { CONTRASTED, type CounterfactualRead, distributionContrasts } from './counterfactualEffects';
+import { distributionOf, lawOf } from './outcomeLaws';
 
-/** The contrasts of both worlds, with the figures that only the engine can read of their laws. */
-export function useCounterfactualContrasts(read: CounterfactualRead, integer: boolean, typed: string) {
-  const first = distributionContrasts(read, integer).quantiles.find(({ tau }) => tau === 0.5)?.factual;
-  const threshold = [typed.trim() ? Number(typed) : undefined, first].find(isFiniteNumber);
-  const [before, after] = [read.factualOutcome, read.counterfactualOutcome].map((law) =>
-    evaluateRequests(law, threshold),
-  );
-  const factual = useEngineEvaluate(before?.subject, before?.requests);
-  const counterfactual = useEngineEvaluate(after?.subject, after?.requests);
-  const states = [factual, counterfactual];
-  const more = { factual: readEvaluateAnswer(factual), counterfactual: readEvaluateAnswer(counterfactual) };
+const PERCENTILES = { quantiles: CONTRASTED };
+
+/** How the outcome's distributions differ, and how likely it is greater than a number that is typed. */
+export function useCounterfactualContrasts(read: CounterfactualRead, node: Node, typed: string) {
+  const [before, after] = [read.factualOutcome, read.counterfactualOutcome].map(lawOf);
+  const median = distributionOf(before, node)?.quantile(0.5);
+  const threshold = [typedNumber(typed), median].find(isFiniteNumber);
+  const factual = useDistribution(before, node.configuration, PERCENTILES);
+  const counterfactual = useDistribution(after, node.configuration, PERCENTILES);
+  const asked = { exceed: threshold === undefined ? [] : [threshold] };
+  const chances = [
+    useDistribution(before, node.configuration, asked),
+    useDistribution(after, node.configuration, asked),
+  ];
   return {
-    contrasts: distributionContrasts(read, integer, more),
+    contrasts: distributionContrasts(factual, counterfactual),
+    pending: [factual, counterfactual].some(({ status }) => status === 'pending'),
     threshold,
-    exceedance: threshold === undefined ? null : exceedanceContrast(read, threshold, integer, more),
-    pending: states.some(({ status }) => status === 'pending'),
-    unavailable: states.some(({ status }) => status === 'unavailable'),
-    error: states.flatMap((state) => (state.status === 'error' ? [state.message] : []))[0],
+    chances,
   };
 }

@@ -77,6 +77,7 @@ const BOLD = { fontWeight: 600 };
 const SHARE = {
   display: 'inline-block',
   minWidth: 52,
+  marginLeft: 8,
   fontSize: 11,
   color: 'var(--colorNeutralForeground3)',
 } as const;

@@ -13,7 +13,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { figureText } from '../../widgets/charts/figureFormats';
 import type { ComparedNetwork, ComparisonReport } from './comparisonReport';
 import { distinguishCandidates } from './comparisonRequest';
-import { bayesFactorText } from './comparisonTexts';
+import { bayesFactorText, plausibilityErrorText, posteriorError } from './comparisonTexts';
 import { NetworkProbabilities } from './NetworkProbabilities';
 
 interface ComparisonResultProps {
@@ -128,13 +128,24 @@ function BayesFactors({ candidates, nameOf }: BayesFactorsProps) {
                     )
                   )}
                 </td>
-                <td align="right">{bayesFactorText(logBfBestOverThis)}</td>
+                <td align="right">
+                  {bayesFactorText(logBfBestOverThis)}
+                  {!best && (
+                    <MutedText>{plausibilityErrorText(logBfBestOverThis, each.logBfSe, true)}</MutedText>
+                  )}
+                </td>
                 <td>
                   <EvidenceAgainst of={each} />
                 </td>
                 <td align="right">{formatProbabilityAsPercent(prior)}</td>
                 <td align="right" style={{ fontWeight: weight }}>
                   {formatProbabilityAsPercent(posterior)}
+                  <MutedText>
+                    {plausibilityErrorText(
+                      Math.log(posterior),
+                      posteriorError(candidates, each, (row) => row.logEvidenceSe),
+                    )}
+                  </MutedText>
                 </td>
                 <td align="right">{each.particles?.toLocaleString('en-GB') ?? '—'}</td>
               </tr>

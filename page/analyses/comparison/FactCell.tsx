@@ -2,6 +2,7 @@ import { makeStyles } from '@fluentui/react-components';
 import { ArrowSplitRegular, ArrowUndoRegular } from '@fluentui/react-icons';
 import type { Network } from '../../../common/document/documentTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
@@ -151,8 +152,9 @@ function IgnoredFact({ fact, network, disabled, onChange }: FactCellProps) {
 /** A number in four digits, with the whole of it as a tip. */
 function ShortValue({ v, beyond = '—' }: { v: number | undefined; beyond?: string }) {
   if (!isFiniteNumber(v)) return beyond;
-  const text = formatSignificant(v, 4);
-  if (Number(text) === v) return text;
+  const digits = formatSignificant(v, 4);
+  const text = withMinusSign(digits);
+  if (Number(digits) === v) return text;
   return (
     <AppTooltip content={String(v)} relationship="description">
       <span>{text}</span>

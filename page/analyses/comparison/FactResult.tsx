@@ -8,7 +8,13 @@ import { tsvFromRows } from '../../kit/text/clipboardText';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { AveragedAnswer, averageFinding } from './AveragedAnswer';
-import { bayesFactorText, plausibilityText, userProbabilities } from './comparisonTexts';
+import {
+  bayesFactorText,
+  plausibilityErrorText,
+  plausibilityText,
+  posteriorError,
+  userProbabilities,
+} from './comparisonTexts';
 import { FactChain } from './FactChain';
 import type { ComparedByFacts, FactReport } from './factComparison';
 import { type FactQuestion, factMap, hasDensity, nodeName } from './factQuestion';
@@ -90,6 +96,7 @@ interface PlausibilitiesProps {
 
 function Plausibilities({ candidates, nameOf, isDensity }: PlausibilitiesProps) {
   const styles = useTableStyles();
+  const top = candidates.find(({ best }) => best);
   return (
     <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
       <table className={styles.table}>
@@ -115,16 +122,29 @@ function Plausibilities({ candidates, nameOf, isDensity }: PlausibilitiesProps) 
                   {exact ? (
                     <ExactMark tip="Exact: the probability of these observations without any sampling error" />
                   ) : (
-                    !!se && <MutedText> ± {(100 * se).toFixed(1)}%</MutedText>
+                    <MutedText>{plausibilityErrorText(each.logPlausibility, se, isDensity)}</MutedText>
                   )}
                 </td>
-                <td align="right">{impossible ? '—' : bayesFactorText(each.logBfBestOverThis)}</td>
+                <td align="right">
+                  {impossible ? '—' : bayesFactorText(each.logBfBestOverThis)}
+                  {!impossible && !best && (
+                    <MutedText>
+                      {plausibilityErrorText(each.logBfBestOverThis, Math.hypot(se ?? 0, top?.se ?? 0), true)}
+                    </MutedText>
+                  )}
+                </td>
                 <td>
                   {best ? 'best' : impossible ? 'cannot explain the observations' : each.strengthAgainst}
                 </td>
                 <td align="right">{formatProbabilityAsPercent(prior)}</td>
                 <td align="right" style={{ fontWeight: weight }}>
                   {formatProbabilityAsPercent(posterior)}
+                  <MutedText>
+                    {plausibilityErrorText(
+                      Math.log(posterior),
+                      posteriorError(candidates, each, (row) => row.se),
+                    )}
+                  </MutedText>
                 </td>
               </tr>
             );

@@ -1,4 +1,8 @@
-import { formatExpOfLog, formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
+import {
+  formatExpOfLog,
+  formatProbabilityAsPercent,
+  formatTwoSignificant,
+} from '../../engine/figures/figureTexts';
 import { isFiniteNumber, NO_FIGURE, threeSignificant } from '../../kit/text/displayNumbers';
 import type { ComparisonFact } from './comparisonFacts';
 
@@ -16,6 +20,34 @@ export function plausibilityText(log: number | null | undefined, isDensity = fal
   return probability > 1
     ? `${threeSignificant(100 * probability)}%`
     : formatProbabilityAsPercent(probability);
+}
+
+/** " ± 1.3%": the error of such a probability in its own unit, from the error of its logarithm. */
+export function plausibilityErrorText(
+  log: number | null | undefined,
+  se: number | null | undefined,
+  isDensity = false,
+): string {
+  if (!isFiniteNumber(log) || !se) return '';
+  const error = Math.exp(log) * se;
+  if (isDensity) return isOnlyPower(log) ? '' : ` ± ${formatTwoSignificant(error)}`;
+  // As the probability itself is shown.
+  return ` ± ${Math.exp(log) < 0.001 ? formatTwoSignificant(error) : `${formatTwoSignificant(100 * error)}%`}`;
+}
+
+function isOnlyPower(log: number) {
+  return Math.abs(log) >= Math.log(1e6);
+}
+
+/** The relative error of one network's probability, from the errors of what each explains. */
+export function posteriorError<Row extends { posterior: number }>(
+  all: readonly Row[],
+  own: Row,
+  seOf: (row: Row) => number | null | undefined,
+): number {
+  return Math.hypot(
+    ...all.map((each) => (each === own ? 1 - own.posterior : each.posterior) * (seOf(each) ?? 0)),
+  );
 }
 
 /** How many times better one network explains something, from the natural logarithm. */

@@ -1,6 +1,7 @@
 import { Button } from '@fluentui/react-components';
 import type { DependenceBand, FitDependence } from '../../../common/routes/learningRouteTypes';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip, TipOnDemand } from '../../kit/controls/Tooltips';
 import { tsvFromRows } from '../../kit/text/clipboardText';
@@ -27,7 +28,7 @@ export function DependenceSection({ rows, onCompareWith }: DependenceSectionProp
       copy={{ what: 'data versus model', tsv: () => dependenceTsv(rows) }}
     >
       <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-        <table className={styles.table}>
+        <table ref={alignFigures} className={styles.table}>
           <thead>
             <tr>
               <th>Regressor</th>

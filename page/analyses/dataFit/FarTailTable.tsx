@@ -1,4 +1,5 @@
 import type { TailValue } from '../../../common/routes/learningRouteTypes';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { RowPager, usePagedRows } from '../../kit/blocks/RowPager';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { figureText, fitPValueText } from '../../widgets/charts/figureFormats';
@@ -23,7 +24,7 @@ export function FarTailTable({ values, place }: FarTailTableProps) {
   return (
     <>
       <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-        <table className={styles.table}>
+        <table ref={alignFigures} className={styles.table}>
           <thead>
             <tr>
               <th align={end}>{place}</th>

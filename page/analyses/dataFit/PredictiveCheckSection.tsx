@@ -1,5 +1,6 @@
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { ExactMark } from '../../kit/blocks/ExactnessTags';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { tsvFromRows } from '../../kit/text/clipboardText';
@@ -38,7 +39,7 @@ export function PredictiveCheckSection({ checks, isDynamic }: PredictiveCheckSec
       }}
     >
       <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-        <table className={styles.table}>
+        <table ref={alignFigures} className={styles.table}>
           <thead>
             <tr>
               <th>Statistic</th>

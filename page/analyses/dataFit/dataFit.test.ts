@@ -1,11 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
-import type { LearningKind } from '../../../common/document/learningTypes';
-import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
+import type { LearningConstruct, LearningKind } from '../../../common/document/learningTypes';
+import type { FitCheckReport, PairwiseDataReport } from '../../../common/routes/learningRouteTypes';
 import { runFitCheck } from '../../engine/routes/analysisRoutes';
 import { memberRows } from './ClassMembershipSection';
 import { type DataFitData, readDataFit } from './dataFitRead';
 import { labelFitChecks } from './labelFitChecks';
+import { withDataRows } from './placedRows';
 import { survivalVerdict } from './survivalVerdict';
 
 const pairwise = { variables: [], cells: [], collinear: [], notes: [] };
@@ -94,4 +95,40 @@ test('the check of a dynamic network names nodes and times', () => {
   expect(labelled.qq!.panels[0].label).toBe('Level');
   expect(labelled.checks.map(({ statistic }) => statistic)).toEqual(['mean of Level', 'mean of it']);
   expect(labelled.values![0].group).toBe('Level · June');
+});
+
+test('rows are named by their place in the data, of which blanks are not learned from', () => {
+  const model = modelOf('glm');
+  const rows = [
+    ['1', '2'],
+    ['', '9'],
+    ['3', '4'],
+    ['5', ''],
+  ];
+  model.dataTables = [{ id: 't', name: 'T', columns: ['x', 'y'], rows }];
+  const spec = {
+    family: 'gaussian',
+    covariates: ['x'],
+    outcome: 'y',
+    rows: [
+      { x: [1], y: 2 },
+      { x: [3], y: 4 },
+    ],
+  };
+  model.constructs = [
+    {
+      ...model.constructs![0],
+      spec,
+      dataTable: { id: 't', map: { y: 'y', 'x:x': 'x' } },
+    } as LearningConstruct,
+  ];
+  const values = [{ row: 1, value: 4 }] as FitCheckReport['values'];
+  const variables = [{ name: 'x', values: [1, 3] }] as unknown as PairwiseDataReport['variables'];
+  const placed = withDataRows(
+    { fit: { ...fit, values }, pairwise: { ...pairwise, variables } },
+    model,
+    'net',
+  );
+  expect(placed.fit!.values![0].row).toBe(2);
+  expect(placed.pairwise!.variables[0].values).toEqual([1, null, 3]);
 });

@@ -11,6 +11,7 @@ import { stripErrorPrefix } from '../../kit/charts/chartText';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { particleTrouble } from '../particles/particleReadiness';
 import { labelFitChecks } from './labelFitChecks';
+import { withDataRows } from './placedRows';
 
 /** The result that the analysis stores. */
 export interface DataFitData {
@@ -55,6 +56,6 @@ export async function readDataFit(
     if (!isRegression || before?.fit || signal.aborted || particleTrouble(message)) throw error;
     found.fitError = stripErrorPrefix(message);
   }
-  if (!isRegression) return found;
-  return { ...found, pairwise: await fetchPairwise(request.construct, request.spec, { signal }) };
+  if (isRegression) found.pairwise = await fetchPairwise(request.construct, request.spec, { signal });
+  return withDataRows(found, model, networkId);
 }

@@ -11,9 +11,9 @@ export function DependencyHelp({ coefficient }: { coefficient: DependencyCoeffic
       values, so they are defined only for continuous or ranked nodes. <b>Mutual information</b>, in bits, is
       defined for any pair of types and shown as a symmetric normalised value in [0, 1], with the raw bits on
       hover. For a continuous × discrete pair it is the bin-free k-nearest-neighbour estimator (Ross 2014),
-      more accurate than binning, which falls back to a histogram only when there are too few points. Cells
-      across a separate particle population (a forward-pass boundary, or networks that the calculation did not
-      join) have no joint particles and are greyed out.
+      more accurate than binning, which falls back to a histogram only when there are too few points. Nodes of
+      networks that nothing connects are independent. Cells across a separate particle population (a
+      forward-pass boundary) have no joint particles and are greyed out.
       {coefficient === 'mi' && ' Colour runs pale→deep with the normalised MI.'}
     </HelpText>
   );

@@ -205,7 +205,7 @@ function DependencyResult(props: DependencyResultProps) {
 /** How much of the matrix is exact, and which nodes it leaves out. */
 export function exactnessNote({ nodes, cells, reportSummary }: DependencyReport): string {
   const marginals = nodes.filter(({ exactMarginal }) => exactMarginal).length;
-  const together = cells.filter(({ sameBlock }) => sameBlock);
+  const together = cells.filter(({ sameBlock, independent }) => sameBlock || independent);
   const exact = together.filter((cell) => cell.exact).length;
   const independent = together.filter((cell) => cell.independent).length;
   const pearson = together.filter((cell) => cell.pearsonExact && !cell.exact).length;

@@ -45,7 +45,7 @@ export function ClassicalSection({ of, tests, isOpen, onToggle, ...beside }: Cla
         <Button
           size="small"
           appearance="subtle"
-          aria-label="Classical tests"
+          aria-label={`${isOpen ? 'Hide' : 'Show'} classical tests`}
           aria-expanded={isOpen}
           onClick={() => onToggle(!isOpen)}
         >
@@ -110,7 +110,7 @@ function OverallTest({ test: { test, statistic, df, p, reading }, children }: Ov
   return (
     <div>
       <b>{test}</b>: statistic {figureText(statistic)}
-      {df !== undefined && `, ${figureText(df)} degrees of freedom`}, p {pText(p)}
+      {df !== undefined && `, ${figureText(df)} ${df === 1 ? 'degree' : 'degrees'} of freedom`}, p {pText(p)}
       <div>{reading}</div>
       {children}
     </div>

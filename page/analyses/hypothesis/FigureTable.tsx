@@ -1,4 +1,5 @@
 import type { CSSProperties, ReactNode } from 'react';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 
@@ -27,7 +28,7 @@ export function FigureTable<Row>({ columns, rows, rowStyle }: FigureTableProps<R
   const alignOf = ({ isText }: FigureColumn<Row>) => (isText ? undefined : 'right');
   return (
     <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-      <table className={styles.table}>
+      <table ref={alignFigures} className={styles.table}>
         <thead>
           <tr>
             {shown.map((column, i) => (
@@ -46,7 +47,8 @@ export function FigureTable<Row>({ columns, rows, rowStyle }: FigureTableProps<R
                   align={alignOf(column)}
                   style={{
                     fontWeight: column.isAnswer ? 600 : undefined,
-                    whiteSpace: column.isText ? undefined : 'nowrap',
+                    // Long names take some lines, but never one for each word.
+                    ...(column.isText ? { minWidth: 90 } : { whiteSpace: 'nowrap' }),
                   }}
                 >
                   {column.cell!(row)}

@@ -1,9 +1,10 @@
-import { Button, Checkbox, Dropdown, Input, makeStyles, Option, Switch } from '@fluentui/react-components';
+import { Button, Checkbox, Dropdown, makeStyles, Option, Switch } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import { IconButton } from '../../kit/controls/IconButton';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber } from '../../kit/text/typedNumber';
@@ -272,9 +273,7 @@ interface NumberTextProps {
 /** A number that is kept as it is typed. */
 function NumberText({ value, onChange, isWrong, disabled, ariaLabel }: NumberTextProps) {
   return (
-    <Input
-      size="small"
-      inputMode="decimal"
+    <NumberTextInput
       placeholder="—"
       style={{
         width: 52,
@@ -286,7 +285,7 @@ function NumberText({ value, onChange, isWrong, disabled, ariaLabel }: NumberTex
       aria-invalid={isWrong || undefined}
       disabled={disabled}
       value={value}
-      onChange={(_, { value: text }) => onChange(text)}
+      onText={onChange}
     />
   );
 }

@@ -114,7 +114,7 @@ export function HypothesisResult({ analysis, networkId, data, classical }: Hypot
         pairs={pairwise}
         particles={data.particles}
         factorBasis={
-          pairwise.every(({ exact }) => exact)
+          pairwise.every(({ exact, bfDifferApprox }) => exact && !bfDifferApprox)
             ? 'All exact, from the closed-form posteriors and the network’s prior.'
             : `“>” or “<”: the particles reach their limit; “≈”: approximate. From ${(data.priorDraws ?? 0).toLocaleString('en-GB')} prior draws.`
         }

@@ -4,6 +4,7 @@ import { hasBayesFactor } from '../../engine/figures/bayesFactors';
 import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { figureText } from '../../widgets/charts/figureFormats';
+import { exactnessMark } from '../blocks/FigureMarks';
 import { bayesColumn } from './BayesFigure';
 import { type FigureColumn, FigureTable, figureTableTsv } from './FigureTable';
 import type { ComparedThing } from './ParametersSection';
@@ -26,12 +27,22 @@ export function LargestSection({ of, largest, note }: LargestSectionProps) {
     {
       head: 'P(largest)',
       isAnswer: true,
-      cell: ({ p }) => formatProbabilityAsPercent(p),
+      cell: ({ p, exact }) => (
+        <>
+          {formatProbabilityAsPercent(p)}
+          {exactnessMark(exact)}
+        </>
+      ),
       copied: [['P(largest)', ({ p }) => p]],
     },
     {
       head: 'expected rank',
-      cell: ({ expectedRank }) => figureText(expectedRank),
+      cell: ({ expectedRank, exact }) => (
+        <>
+          {figureText(expectedRank)}
+          {exactnessMark(exact)}
+        </>
+      ),
       copied: [['expected rank', ({ expectedRank }) => expectedRank]],
     },
     ...bayesColumn(

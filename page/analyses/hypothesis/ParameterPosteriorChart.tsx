@@ -1,5 +1,6 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { OverallPosterior, ParameterPosterior } from '../../../common/routes/hypothesisRouteTypes';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
 import { boundedNiceTicks } from '../../kit/charts/axisTicks';
 import { intervalAxisRange } from '../../kit/charts/intervalCharts';
@@ -57,7 +58,7 @@ export function ParameterPosteriorChart({
   const hasWeights = showWeights && parameters.some(({ weight }) => weight !== undefined);
   const digits = neededDigits(rows);
   const valueText = ({ mean, lo, hi }: ChartRow) => {
-    const [middle, from, to] = [mean, lo, hi].map((value) => formatSignificant(value, digits));
+    const [middle, from, to] = [mean, lo, hi].map((value) => withMinusSign(formatSignificant(value, digits)));
     return `${middle} [${from}, ${to}]`;
   };
   const fontOf = ({ kind }: ChartRow) => `${LABEL_FONT[kind]} 12px ${family}`;

@@ -1,6 +1,6 @@
 import type { SVGProps } from 'react';
 import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
-import { chartFontFamily, wrapWords } from '../../kit/charts/textMeasure';
+import { chartFontFamily, textWidth, wrapWords } from '../../kit/charts/textMeasure';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { threeSignificant } from '../../kit/text/displayNumbers';
 import { useInk } from '../../widgets/charts/useInk';
@@ -29,7 +29,18 @@ export function ProbabilityGreaterMatrix({ parameters, pairs, levelLabel }: Prob
   const labels = parameters.map(({ label }) => label);
   const longest = (items: readonly { length: number }[]) => Math.max(...items.map(({ length }) => length));
   const left = Math.max(118, longest(labels) * LETTER + 18);
-  const column = Math.max(66, longest(labels.flatMap((label) => label.split(/\s+/))) * LETTER + 10);
+  const chances = parameters.flatMap((row) =>
+    parameters.flatMap((other) => {
+      const pair = row === other ? undefined : differenceOf(pairs, row.node, other.node);
+      return pair ? formatProbabilityAsPercent(pair.pGreater) : [];
+    }),
+  );
+  const words = labels.flatMap((label) => label.split(/\s+/));
+  const column = Math.max(
+    66,
+    longest(words) * LETTER + 10,
+    ...chances.map((text) => textWidth(text, `700 11px ${family}`) + 18),
+  );
   const heads = labels.map((label) => wrapWords(label, column - 8, `600 12px ${family}`));
   const top = Math.max(ROW, 12 + LINE * longest(heads));
   const width = left + Math.max(LEGEND_WIDTH, column * labels.length + 8);

@@ -1,10 +1,14 @@
 import { useEffect, useRef, useState } from 'react';
+import type { Model } from '../../../common/document/documentTypes';
+import { calculateCommand } from '../../calculation/run/calculateCommand';
 import { calculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { networkExactnessTexts } from '../../engine/constructs/posteriorSummary';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import { seriesViewNetworkOf } from '../../model/dynamic/derivedViews';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { networkCalcState } from '../../rules/networks/networkStatus';
 import { hasDependentWork, refreshNetworkWithCancel } from '../recompute/refreshNetworkAnalyses';
 
 const store = useModelStore.getState;
@@ -21,8 +25,9 @@ export function LearnedRunBar({ networkId, isSecond }: LearnedRunBarProps) {
   // What hangs off the network is computed after it, also when the page was closed meanwhile.
   const calculating = useModelStore((state) => state.calculating || !!state.calcCancel);
   const { running, run, cancel } = useLearnedRun(networkId);
-  const isUncalculated = networkUncalculated(model, networkId);
   const caseId = useModelStore((state) => state.activeCaseId);
+  const isUncalculated =
+    networkUncalculated(model, networkId) || !!uncalculatedView(model, networkId, caseId);
   const isUpToDate = !isUncalculated && !hasDependentWork(model, networkId, caseId);
   const hasResult = model.dataSets.some(({ results }) =>
     results.some(({ network }) => network === networkId),
@@ -41,10 +46,18 @@ export function LearnedRunBar({ networkId, isSecond }: LearnedRunBarProps) {
   );
 }
 
+/** The dynamic network as which a series is shown too, when it has no answer of its own yet. */
+function uncalculatedView(model: Model, networkId: string, caseId: string) {
+  const view = seriesViewNetworkOf(model, networkId);
+  const shown = model.dataSets.find(({ id }) => id === caseId);
+  return view && shown && networkCalcState(model, view, shown) === 'needs' ? view : undefined;
+}
+
 function useLearnedRun(networkId: string) {
   const [running, setRunning] = useState(false);
   const isCancelled = useRef(false);
-  const run = async () => {
+  /** `after`: the model before the user's step that it follows on by itself. */
+  const run = async (after?: Model) => {
     if (running) return;
     isCancelled.current = false;
     setRunning(true);
@@ -52,7 +65,10 @@ function useLearnedRun(networkId: string) {
       store().setCalcError(null);
       await calculateWithAncestors(networkId, networkById(store().model, networkId)?.name);
       if (isCancelled.current || store().calcError || networkUncalculated(store().model, networkId)) return;
-      await refreshNetworkWithCancel(networkId, () => isCancelled.current);
+      const view = uncalculatedView(store().model, networkId, store().activeCaseId);
+      if (view) await calculateCommand({ only: [view.id] });
+      if (isCancelled.current || store().calcError) return;
+      await refreshNetworkWithCancel(networkId, () => isCancelled.current, after);
     } finally {
       setRunning(false);
     }
@@ -67,7 +83,7 @@ function useLearnedRun(networkId: string) {
     // A window may show the same network and have taken the request already.
     if (!isAsked || running || store().analyseRequest !== networkId) return;
     store().clearAnalyseRequest();
-    run();
+    run(store().past.at(-1));
   }, [isAsked, running]);
-  return { running, run, cancel };
+  return { running, run: () => run(), cancel };
 }

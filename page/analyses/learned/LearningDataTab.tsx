@@ -5,6 +5,7 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { describeConstructData } from '../../engine/constructs/constructLabels';
 import {
   networkNameOf,
+  saveDataTableAndRebuild,
   saveDataTableExcept,
   setConstructTableAndRebuild,
 } from '../../engine/constructs/rebuildFromTables';
@@ -15,11 +16,14 @@ import { MutedText } from '../../kit/text/MutedText';
 import type { DataSetChoice } from '../../learning/data/ColumnRolesTable';
 import { DataSetChooser } from '../../learning/data/DataSetChooser';
 import { mapColumnsToRoles } from '../../learning/data/mapColumnsToRoles';
+import { useTypedData } from '../../learning/data/useTypedData';
 import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
 import { listMappingProblems } from '../../model/dataTables/dataChecks';
 import { hasDataRoles } from '../../model/dataTables/dataRoles';
 import { filterRows } from '../../model/dataTables/dataTables';
+import { draftAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
+import { useDraft } from '../../widgets/useDraft';
 
 const useStyles = makeStyles({
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },
@@ -64,6 +68,14 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
   const others = constructsReadingTable(model, table.id).filter(({ id }) => id !== construct.id);
   const { map = {}, rows } = construct.dataTable ?? {};
   const isOther = pending?.table.id !== table.id;
+  // Its edits that are not stored yet are a draft of the model's table; a new one is kept when the page is left.
+  const pendingTable = model.dataTables?.find(({ id }) => id === pending?.table.id);
+  const [draft] = useDraft<DataTable>({ table: pending?.table.id });
+  useTypedData(pendingTable ? undefined : (draft ?? pending?.table));
+  // Edits that were in the way may be discarded by now.
+  const unread = pending
+    ? readingProblems(construct, { ...pending, table: draft ?? pendingTable ?? pending.table })
+    : [];
 
   const whileBusy = async (work: () => unknown) => {
     setBusy(true);
@@ -103,7 +115,7 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
             <Button
               size="small"
               disabled={busy || calculating}
-              onClick={() => whileBusy(() => copyConstructDataTable(construct.id))}
+              onClick={() => whileBusy(() => readOwnCopy(construct.id, table.id))}
             >
               Make a separate copy
             </Button>
@@ -114,7 +126,7 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
         <h2 className={styles.heading}>As this analysis reads it</h2>
         <MutedText>{describeConstructData(construct)}</MutedText>
       </div>
-      {pending && (
+      {pending && unread.length > 0 && (
         <Banner
           intent="warning"
           actions={
@@ -124,7 +136,7 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
           }
         >
           {networkName || 'This network'} can’t read “{pending.table.name}” {isOther ? 'yet' : 'like this'}:{' '}
-          {readingProblems(construct, pending).join(' ')}{' '}
+          {unread.join(' ')}{' '}
           {isOther
             ? `Choose its columns below; until then it keeps reading “${table.name}”.`
             : 'Until it can, it keeps reading it as before.'}
@@ -132,7 +144,7 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
       )}
       <DataSetChooser
         construct={construct}
-        value={pending ?? { table, map, rows }}
+        value={pending ? { ...pending, table: pendingTable ?? pending.table } : { table, map, rows }}
         onChange={change}
         networkName={networkName || 'Analysis'}
         // Those of the data set that it reads stand above.
@@ -149,9 +161,27 @@ function readingProblems(construct: LearningConstruct, { table, map, rows }: Dat
   return problems;
 }
 
+/** What was typed here and is not saved yet was meant for this network: it goes with the copy. */
+function readOwnCopy(constructId: string, tableId: string): void {
+  const copyId = copyConstructDataTable(constructId);
+  const { drafts, model, setDraft } = useModelStore.getState();
+  const edited = draftAt(drafts, { table: tableId }) as DataTable | undefined;
+  const copy = model.dataTables?.find(({ id }) => id === copyId);
+  if (!edited || !copy) return;
+  setDraft({ table: copy.id }, { ...edited, id: copy.id, name: copy.name });
+  setDraft({ table: tableId });
+}
+
 /** Lets the network read the data, which are stored first when the model does not have them like this. */
 async function readDataSet(construct: LearningConstruct, { table, map, rows }: DataSetChoice): Promise<void> {
   const { dataTables = [] } = useModelStore.getState().model;
-  if (!dataTables.includes(table)) await saveDataTableExcept(table, construct.id);
-  await setConstructTableAndRebuild(construct.id, { id: table.id, map, ...(rows && { rows }) });
+  const isStored = dataTables.includes(table);
+  const binding = { id: table.id, map, ...(rows && { rows }) };
+  // Other cells alone are one step with all that is built from them.
+  if (!isStored && JSON.stringify(binding) === JSON.stringify(construct.dataTable)) {
+    await saveDataTableAndRebuild(table, table);
+    return;
+  }
+  if (!isStored) await saveDataTableExcept(table, construct.id);
+  await setConstructTableAndRebuild(construct.id, binding);
 }

@@ -168,7 +168,10 @@ function Cards({ groups }: { groups: AnalysisGroup[] }) {
     if (networkId) openAnalysePage(networkId);
     else openAnalysis(id);
   };
-  return groups.map(({ key, label, items }) => (
+  // A heading over each card would only say what the card says.
+  const single = groups.length > 1 && groups.every(({ items }) => items.length === 1);
+  const shown = single ? [{ key: 'all', label: '', items: groups.flatMap(({ items }) => items) }] : groups;
+  return shown.map(({ key, label, items }) => (
     <section key={key} className={styles.group} aria-label={label || 'Analyses'}>
       {label && (
         <h2 className={styles.groupHead}>

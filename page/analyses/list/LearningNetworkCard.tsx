@@ -6,9 +6,9 @@ import { learningKindTitle, learningPreset } from '../../../common/learning/lear
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { formatParameterNumber } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { hasLearningForm } from '../../learning/dialog/learningForms';
-import { signedNumber } from '../../learning/results/fittedModelText';
 import { learningNetworkHeadline } from '../../learning/results/parameterRows';
 import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
 import { isSpecFromTable } from '../../model/document/constructSpecs';
@@ -32,7 +32,7 @@ export function LearningNetworkCard(props: Omit<AnalysisCardProps, 'onDuplicated
   const kind = learningKindTitle(construct.kind, learningPreset(construct));
   const uncalculated = networkUncalculated(model, networkId);
   const table = dataTableOfConstruct(model, construct);
-  const headline = learningNetworkHeadline(model, construct, signedNumber);
+  const headline = learningNetworkHeadline(model, construct, formatParameterNumber);
   const others = table ? constructsReadingTable(model, table.id).length - 1 : 0;
   return (
     <CardFrame

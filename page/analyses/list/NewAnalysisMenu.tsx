@@ -24,17 +24,7 @@ export function NewAnalysisMenu() {
   const network = useModelStore(({ model, activeNetworkId }) => networkById(model, activeNetworkId));
   const causal = network?.kind === 'causal' ? CAUSAL : [];
   const item = (definition: AnalysisDefinition) => (
-    <MenuItem
-      key={definition.kind}
-      icon={<definition.icon />}
-      disabled={!network}
-      onClick={() => {
-        const id = newAnalysisOfKind(definition);
-        if (id) useModelStore.getState().openAnalysis(id);
-      }}
-    >
-      {definition.title}
-    </MenuItem>
+    <NewOfKind key={definition.kind} definition={definition} disabled={!network} />
   );
   return (
     <Menu positioning="below-end">
@@ -58,5 +48,22 @@ export function NewAnalysisMenu() {
         </MenuList>
       </MenuPopover>
     </Menu>
+  );
+}
+
+function NewOfKind({ definition, disabled }: { definition: AnalysisDefinition; disabled: boolean }) {
+  const obstacle = useModelStore(({ model }) => definition.obstacle?.(model));
+  return (
+    <MenuItem
+      icon={<definition.icon />}
+      disabled={disabled || !!obstacle}
+      subText={obstacle}
+      onClick={() => {
+        const id = newAnalysisOfKind(definition);
+        if (id) useModelStore.getState().openAnalysis(id);
+      }}
+    >
+      {definition.title}
+    </MenuItem>
   );
 }

@@ -2,13 +2,14 @@ import { Switch } from '@fluentui/react-components';
 import { engineTitle } from '../../../common/document/engineChoice';
 import { MISSING_NETWORK_PARTICLES_TEXT } from '../../calculation/results/resultLines';
 import { SAVED_RESULTS_NOTE } from '../../kit/blocks/AnalysisRunBar';
+import { MutedText } from '../../kit/text/MutedText';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
 import { Chooser, StatusLine } from '../blocks/Choosers';
 import { CasePicker } from '../pickers/CasePicker';
 import { describeParticleRecalc } from '../run/analysisRunStatus';
 import { calculationReason } from './particleReadiness';
-import { WHOLE_MODEL } from './particleScope';
+import { overTimeNote, WHOLE_MODEL } from './particleScope';
 import { firstNetworkId, type ParticlePage, type ParticlePageState } from './useParticlePage';
 
 interface ScopeChoosersProps {
@@ -72,6 +73,8 @@ interface ScopeNoteProps {
 /** Says which nodes can be chosen together; nothing in a model of one network. */
 export function ScopeNote({ page, combined, joined, offer }: ScopeNoteProps) {
   const { model, networkId, scope } = page;
+  const overTime = overTimeNote([scope.netById.get(networkId)]);
+  if (overTime) return <MutedText>{overTime}</MutedText>;
   if (userNetworks(model).length < 2) return null;
   const name = scope.netById.get(networkId)?.name || networkId;
   const text = scope.wholeModel
@@ -103,7 +106,10 @@ interface ParticleStatusProps {
 
 /** Says how it stands with the result, and what running again would do. */
 export function ParticleStatus({ page, state, texts }: ParticleStatusProps) {
-  return <StatusLine tone={state.status.tone}>{statusText(page, state, texts)}</StatusLine>;
+  const text = statusText(page, state, texts);
+  // Before the first run there is nothing to warn of, and the page itself says what to choose.
+  if (!state.hasReport && [texts.notReady, texts.nothingYet].includes(text)) return null;
+  return <StatusLine tone={state.hasReport ? state.status.tone : 'neutral'}>{text}</StatusLine>;
 }
 
 function statusText(

@@ -43,16 +43,49 @@ test('the whole model holds the networks that are calculated as one', () => {
   expect(resolveParticleScope(model, false, 'dam').canWholeModel).toBe(false);
 });
 
-test('a case fixes what it observes, in every network when none is named, and what follows from that', () => {
+test('a case fixes what it observes, in every network when none is named', () => {
   const scope = resolveParticleScope(model, true, WHOLE_MODEL);
   const key = scope.keyOf;
   expect(scope.observedKeys('wet', true)).toEqual(new Set([key('dam', 'rain'), key('river', 'rain')]));
-  expect(scope.observedKeys('wet').has(key('river', 'flow'))).toBe(true);
-  expect(scope.observedKeys('wet').has(key('dam', 'level'))).toBe(false);
   // One state only: nothing can vary but what another network feeds.
   const readable = readableEntries(scope, ['dam', 'river'], 'wet').map(({ n }) => n.id);
   expect(readable).toEqual(['level', 'flow', 'fed']);
 });
+
+interface Found {
+  results?: number[];
+  entries?: object[];
+  interventions?: object[];
+  unresolvedState?: object;
+}
+
+test.each<[what: string, found: Found, fixed: boolean]>([
+  ['a rare state', { results: [0.9999999, 1e-7] }, false],
+  ['one possible state', { results: [1, 0] }, true],
+  ['a state that draws did not reach', { results: [1, 0], unresolvedState: {} }, false],
+  ['a value', { entries: [{ value: 'a' }] }, true],
+  ['chances of several values', { entries: [{ value: 'a' }, { value: 'b' }] }, false],
+  ['a range', { entries: [{ value: '', censoring: { min: 1 } }] }, false],
+  ['do()', { interventions: [{ node: 'level', state: 'a' }] }, true],
+])(
+  '%s: the node is fixed, or not',
+  (_, { results = [], entries = [], interventions, ...statistics }, fixed) => {
+    const found = {
+      id: 'dry',
+      interventions,
+      observations: [{ network: 'dam', node: 'level', entries }],
+      results: [
+        {
+          ...{ network: 'dam', node: 'level', summaryStatistics: statistics },
+          resultValues: results.map((value, i) => ({ label: 'ab'[i], value })),
+        },
+      ],
+    };
+    if (!results.length) found.results = [];
+    const scope = resolveParticleScope({ ...model, dataSets: [found] } as unknown as Model, true, 'dam');
+    expect(scope.observedKeys('dry').has('level')).toBe(fixed);
+  },
+);
 
 test('a choice made in one network holds on the whole model where its id says which node is meant', () => {
   const scope = resolveParticleScope(model, true, WHOLE_MODEL);

@@ -1,8 +1,11 @@
 import { planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import { isCombineAll } from '../../../common/document/engineChoice';
+import { isCombineAll, isDynamicNetwork } from '../../../common/document/engineChoice';
+import { nodeKey } from '../../../common/document/ids';
 import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { storedDistribution } from '../../../common/results/distribution';
+import { knownInCase } from '../../model/cases/knownInCase';
 import { caseById } from '../../model/store/storeModelHelpers';
 
 /** The choice of all networks that are calculated as one. */
@@ -49,15 +52,15 @@ export function resolveParticleScope(model: Model, particle: boolean, networkId:
     combineAll ? allIds : groups.filter(({ joined }) => joined).flatMap(({ networkIds }) => networkIds),
   );
   const netById = new Map(model.networks.map((network) => [network.id, network]));
-  const networksWith = (nodeId: string) =>
-    model.networks.filter(({ nodes }) => nodes.some(({ id }) => id === nodeId)).map(({ id }) => id);
-  const netOfNode = (nodeId: string) => networksWith(nodeId)[0] ?? networkId;
+  const netOfNode = (nodeId: string) =>
+    model.networks.find(({ nodes }) => nodes.some(({ id }) => id === nodeId))?.id ?? networkId;
   const keyOf = (netId: string, nodeId: string) => (wholeModel ? netId + KEY_SEP + nodeId : nodeId);
-  const keysOf = ({ network, node }: { network?: string; node: string }) => {
-    if (network) return [keyOf(network, node)];
-    const found = networksWith(node);
-    return (found.length ? found : [netOfNode(node)]).map((id) => keyOf(id, node));
-  };
+  const entriesFor = (netIds: readonly string[]) =>
+    netIds.flatMap((netId) => {
+      const network = netById.get(netId);
+      // The engine holds no particles of a network over time.
+      return !network || isDynamicNetwork(network) ? [] : network.nodes.map((n) => ({ n, netId }));
+    });
   return {
     wholeModel,
     combineAll,
@@ -73,25 +76,49 @@ export function resolveParticleScope(model: Model, particle: boolean, networkId:
     netOfNode,
     keyOf,
     entryKey: ({ netId, n }) => keyOf(netId, n.id),
-    entriesFor: (netIds) =>
-      netIds.flatMap((netId) => (netById.get(netId)?.nodes ?? []).map((n) => ({ n, netId }))),
+    entriesFor,
     observedKeys(caseId, observationsOnly = false) {
-      const { observations = [], results = [] } = caseById(model, caseId) ?? {};
-      return new Set([
-        ...observations.filter(({ constantName }) => !constantName).flatMap(keysOf),
-        ...(observationsOnly ? [] : results.filter(isFixedResult).flatMap(keysOf)),
-      ]);
+      const data = caseById(model, caseId);
+      const { certain } = knownInCase(model, data);
+      const results = new Map(
+        (observationsOnly ? [] : (data?.results ?? [])).map((each) => [
+          nodeKey(each.network ?? netOfNode(each.node), each.node),
+          each,
+        ]),
+      );
+      // Where one network is read, a key is the node's id alone, which nodes of others may have too.
+      const read = wholeModel ? allIds : [networkId];
+      return new Set(
+        entriesFor(read)
+          .filter(({ n, netId }) => {
+            const key = nodeKey(netId, n.id);
+            const result = results.get(key);
+            return certain.has(key) || (result && isFixedResult(result, n));
+          })
+          .map(({ n, netId }) => keyOf(netId, n.id)),
+      );
     },
     KEY_SEP,
   };
 }
 
-/** Practically all probability lies in one state. */
-function isFixedResult({ resultValues = [] }: NodeResult) {
-  if (resultValues.length <= 1) return true;
-  const values = resultValues.map(({ value }) => (Number.isFinite(value) ? value : 0));
-  const sum = values.reduce((total, value) => total + value, 0);
-  return Math.max(...values) / (sum || 1) >= 0.999;
+/** Why an analysis has no nodes of these networks; nothing where none of them is dynamic. */
+export function overTimeNote(networks: readonly (Network | undefined)[]): string | undefined {
+  const names = networks.flatMap((each) => (each && isDynamicNetwork(each) ? each.name || each.id : []));
+  return names.length
+    ? `Not offered: ${names.join(', ')}. A node of a dynamic network has values at every step: link the step you mean to a node of an ordinary network, and choose that one here.`
+    : undefined;
+}
+
+/** Shares below it are rounding. */
+const NOTHING = 1e-15;
+
+/** Only one value is possible. Draws that are all alike don't say that: a rarer value may just be missing among them. */
+function isFixedResult(result: NodeResult, { configuration }: Node): boolean {
+  const { resultValues = [], summaryStatistics } = result;
+  if (summaryStatistics?.unresolvedState) return false;
+  const law = configuration.states?.length ? undefined : storedDistribution(result, configuration);
+  return law ? !(law.upper > law.lower) : resultValues.filter(({ value }) => value > NOTHING).length <= 1;
 }
 
 /** Nothing can depend on a node with a single state. */

@@ -2,6 +2,10 @@ import { Button, makeStyles } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import { Disclosure } from '../blocks/Disclosure';
 import { isOneNetwork, NodeList, type NodeListProps } from './NodeList';
+import { labelOf } from './nodeTip';
+
+/** So many nodes are told by name while the list is closed. */
+const NAMED = 3;
 
 const useStyles = makeStyles({
   panel: {
@@ -33,7 +37,9 @@ export function NodeMultiPicker(props: NodeMultiPickerProps) {
   const styles = useStyles();
   const direct = isOneNetwork(netById.values());
   // Others stay selected for the cases in which they can be read.
-  const count = eligible.filter((entry) => selected.has(entryKey(entry))).length;
+  const chosen = eligible.filter((entry) => selected.has(entryKey(entry)));
+  const count = chosen.length;
+  const names = chosen.length <= NAMED && chosen.map(({ n }) => labelOf(n)).join(', ');
   return (
     <div className={styles.panel}>
       <div className={styles.head}>
@@ -62,7 +68,8 @@ export function NodeMultiPicker(props: NodeMultiPickerProps) {
       {direct ? (
         <NodeList {...props} direct />
       ) : (
-        <Disclosure closed="Choose nodes…" open="Hide node selection">
+        // A run closes it: the answer then stands in view.
+        <Disclosure key={String(!!disabled)} closed="Choose nodes…" open="Hide node selection" aside={names}>
           <NodeList {...props} />
         </Disclosure>
       )}

@@ -1,7 +1,9 @@
 import { Badge, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { NodeSetting, PolicyCrossTab, PolicyRun } from '../../../common/routes/causalRouteTypes';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
@@ -152,7 +154,7 @@ function RankedRuns({ question, ranked, isBest, label }: RankedRunsProps) {
       }}
     >
       <div className={`${table.frame} ${styles.frame}`}>
-        <table className={table.table} aria-label="All runs">
+        <table ref={alignFigures} className={table.table} aria-label="All runs">
           <thead>
             <tr>
               {names.map((each) => (
@@ -225,7 +227,7 @@ function PolicyGrid({ question, crossTab, names: [row, column] }: PolicyGridProp
       }}
     >
       <div className={`${table.frame} ${styles.frame}`}>
-        <table className={table.table} aria-label="Policy grid">
+        <table ref={alignFigures} className={table.table} aria-label="Policy grid">
           <thead>
             <tr>
               {heads.map((head, i) => (
@@ -271,5 +273,5 @@ function PolicyGrid({ question, crossTab, names: [row, column] }: PolicyGridProp
 }
 
 function levelText(level: string | number | undefined): string {
-  return typeof level === 'number' ? formatSignificant(level, 5) : (level ?? '');
+  return typeof level === 'number' ? withMinusSign(formatSignificant(level, 5)) : (level ?? '');
 }

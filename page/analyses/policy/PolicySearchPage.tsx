@@ -1,9 +1,11 @@
-import { Dropdown, Input, makeStyles, Option } from '@fluentui/react-components';
+import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import { NumberTextInput, type NumberTextInputProps } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
+import { typedPercent } from '../../kit/text/typedNumber';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -230,18 +232,9 @@ function ObjectiveFields({ question, disabled, onChange }: ObjectiveFieldsProps)
       </Dropdown>
     </Chooser>
   );
-  const number = (label: string, value: string, change: (value: string) => void, placeholder?: string) => (
+  const number = (label: string, props: NumberTextInputProps) => (
     <Chooser label={label}>
-      <Input
-        size="small"
-        className={styles.number}
-        inputMode="decimal"
-        aria-label={label}
-        placeholder={placeholder}
-        value={value}
-        disabled={disabled}
-        onChange={(_, { value: typed }) => change(typed)}
-      />
+      <NumberTextInput className={styles.number} aria-label={label} disabled={disabled} {...props} />
     </Chooser>
   );
   const isUtility = statistic === 'utility';
@@ -249,8 +242,15 @@ function ObjectiveFields({ question, disabled, onChange }: ObjectiveFieldsProps)
     <>
       {choice('Objective', KINDS, kind, (objective) => onChange({ objective }))}
       {choice('Of', STATISTICS, statistic, (next) => onChange({ statistic: next }))}
-      {statistic === 'quantile' && number('Percentile (%)', percentile, (pct) => onChange({ pct }), '90')}
-      {statistic === 'exceedance' && number('Threshold', threshold, (t) => onChange({ t }))}
+      {statistic === 'quantile' &&
+        number('Percentile (%)', {
+          value: percentile,
+          placeholder: '90',
+          read: typedPercent,
+          onText: (pct) => onChange({ pct }),
+        })}
+      {statistic === 'exceedance' &&
+        number('Threshold', { value: threshold, onText: (t) => onChange({ t }) })}
       <CausalNodePicker
         label={isUtility ? 'Utility node' : 'Outcome'}
         scope={scope}

@@ -1,14 +1,15 @@
-import { Button, Input, makeStyles } from '@fluentui/react-components';
+import { Button, makeStyles } from '@fluentui/react-components';
 import { DismissRegular } from '@fluentui/react-icons';
 import type { Model } from '../../../common/document/documentTypes';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
 import { analysisCases } from '../causal/causalCases';
 import type { CausalScope } from '../causal/causalScope';
 import { causalFigure } from '../causal/causalTexts';
-import { caseResultOf, summariseMarginal } from '../causal/outcomeLaws';
+import { caseResultOf, distributionOf } from '../causal/outcomeLaws';
 import type { PolicyVariable } from './policyKind';
 import { DEFAULT_STEPS } from './policyQuestion';
 import { SEARCH_NOTE } from './policyTexts';
@@ -68,16 +69,12 @@ export function PolicyVariables({ model, caseId, scope, levers, disabled, onChan
                     <>
                       {FIELDS.map(([field, label]) => (
                         <td key={field}>
-                          <Input
-                            size="small"
+                          <NumberTextInput
                             className={styles.number}
-                            inputMode="decimal"
                             aria-label={`${name}: ${label}`}
                             value={lever[field] ?? (field === 'steps' ? DEFAULT_STEPS : '')}
                             disabled={disabled}
-                            onChange={(_, { value }) =>
-                              onChange(levers.with(i, { ...lever, [field]: value }))
-                            }
+                            onText={(text) => onChange(levers.with(i, { ...lever, [field]: text }))}
                           />
                         </td>
                       ))}
@@ -149,8 +146,7 @@ function rangeIn(
   if (statesOf(scope, key).length) return undefined;
   const { network } = scope.refOf(key);
   const result = caseResultOf(model, caseId, network, node.id);
-  const summary = summariseMarginal(result, node.configuration.type === 'IntegerInterval');
-  const [low, high] = [0.005, 0.995].map((share) => summary?.quantile(share));
+  const [low, high] = [0.005, 0.995].map((share) => distributionOf(result, node)?.quantile(share));
   return isFiniteNumber(low) && isFiniteNumber(high) && high > low ? [low, high] : undefined;
 }
 

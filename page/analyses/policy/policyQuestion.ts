@@ -1,7 +1,7 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { PolicyConfig, PolicyLever, PolicyObjective } from '../../../common/routes/causalRouteTypes';
-import { typedNumber } from '../../kit/text/typedNumber';
+import { typedNumber, typedPercent } from '../../kit/text/typedNumber';
 import { type CausalScope, causalNodeEntries } from '../causal/causalScope';
 import type { PolicySearchSettings, PolicyVariable } from './policyKind';
 
@@ -81,7 +81,7 @@ function whatIsMissing(question: PolicyQuestion): string | undefined {
 
 /** The field is in per cent, with or without the sign. */
 export function percentIn(text: string): number {
-  return typedNumber(text.replace('%', '')) ?? 0;
+  return typedPercent(text) ?? 0;
 }
 
 function requestOf({

@@ -6,6 +6,7 @@ import { causalPolicy } from '../../engine/routes/causalRoutes';
 import { caseFacts, caseInterventions } from '../causal/causalCases';
 import { heldInterventions, questionInCase } from '../causal/causalRequests';
 import type { CausalSetting } from '../causal/causalScope';
+import { withEngineProgress } from '../causal/engineProgress';
 import { storeCaseData } from '../causal/storeCaseData';
 import type { CaseRun } from '../causal/useCaseRuns';
 import { type PolicyQuestion, policyQuestion } from './policyQuestion';
@@ -27,10 +28,8 @@ export async function calculatePolicy(run: CaseRun, analysis: AnalysisOf<'policy
   await storeCaseData<PolicyCaseData>(run, analysis.id, () => answer);
 }
 
-export async function askPolicy(
-  { model, signal, calcId, caseId }: CaseRun,
-  question: PolicyQuestion,
-): Promise<PolicyCaseData> {
+export async function askPolicy(run: CaseRun, question: PolicyQuestion): Promise<PolicyCaseData> {
+  const { model, signal, calcId, caseId } = run;
   if (!question.request) throw new Error(question.incomplete);
   const { networkId } = question;
   const request: PolicyConfig = {
@@ -39,7 +38,7 @@ export async function askPolicy(
     dataSet: caseId || POLICY_DATASET,
     interventions: heldInCase(model, caseId, question),
   };
-  const results = await causalPolicy(model, request, { signal, calcId });
+  const results = await withEngineProgress(run, causalPolicy(model, request, { signal, calcId }));
   throwIfCancelled(signal);
   return { caseId, request, results };
 }

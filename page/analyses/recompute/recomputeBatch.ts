@@ -218,6 +218,7 @@ async function calculate(
   const { model: open, setCalcProgress } = useModelStore.getState();
   const model = hasSameBasis(given, open) ? open : given;
   const label = `Calculating (${engineTitle(engine)})…`;
+  const cases = caseIds.length || model.dataSets.length;
   try {
     const results = await calculatePerCase(model, {
       ...(engine === 'tpx' ? { particle: true } : { ownModel: true }),
@@ -226,7 +227,7 @@ async function calculate(
       source: 'Recompute analyses',
       ...(caseIds.length && { dataSetIds: caseIds }),
       ...analysedNetworks(model, networkIds),
-      onProgress: (current, total, message) => setCalcProgress({ label, current, total, message }),
+      onProgress: (current, total, message) => setCalcProgress({ label, current, total, message, cases }),
     });
     return applyResults(model, results, { merge: true });
   } finally {

@@ -11,6 +11,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { openOrCreateAnalysis } from '../../model/views/analysisOpeners';
 import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
 import { analysisDefinition } from '../catalogue/analysisKinds';
+import { followLastStep, inRunStep } from '../run/runStep';
 import { recomputeAnalyses } from './recomputeBatch';
 import { storeRecomputed } from './storeRecomputed';
 
@@ -22,6 +23,8 @@ const DEPENDENT_KINDS: Record<string, string> = {
   hypothesis: 'Tests: comparing groups…',
   timeSeries: 'Forecast: the series ahead…',
 };
+
+const RUN = 'learned network';
 
 /** The kinds of analyses that a learned network takes, of those that are computed with it. */
 function dependentAnalysisKinds(model: Model, networkId: string): AnalysisDefinition[] {
@@ -50,11 +53,17 @@ function analysedNetwork({ settings, scope }: Analysis) {
 
 /**
  * What follows on the calculation of a learned network: its classical fit and description, so that its page finds
- * them, and the analyses that hang off it. The application's Stop ends it.
+ * them, and the analyses that hang off it. The application's Stop ends it. All that it changes is one undo step, or
+ * belongs to the last one, when that was made from the model `after`.
  */
-export async function refreshNetworkWithCancel(networkId: string, isCancelled: () => boolean): Promise<void> {
+export async function refreshNetworkWithCancel(
+  networkId: string,
+  isCancelled: () => boolean,
+  after?: Model,
+): Promise<void> {
   const controller = new AbortController();
   const { signal } = controller;
+  if (after && store().past.at(-1) === after) followLastStep(RUN, signal);
   const run = { signal, calcId: newUuid() };
   const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
   const stop = () => {
@@ -88,7 +97,9 @@ async function refresh(networkId: string, run: AnalysisRun, isCancelled: () => b
   }
   const kinds = dependentAnalysisKinds(store().model, networkId);
   if (!kinds.length || isCancelled()) return;
-  const ids = kinds.map((definition) => openOrCreateAnalysis(definition, networkId));
+  const ids = kinds.map((definition) =>
+    inRunStep(RUN, run.signal, () => openOrCreateAnalysis(definition, networkId)),
+  );
   const { model } = store();
   const analyses = (model.analyses ?? []).filter(({ id }) => ids.includes(id));
   await recomputeAnalyses(model, analyses, {

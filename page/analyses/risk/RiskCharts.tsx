@@ -4,6 +4,7 @@ import type { PercentileGrid } from '../../../common/results/percentileReading';
 import { displayCurve } from '../../../common/results/resultCurves';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { paletteColor } from '../../kit/charts/seriesPalette';
 import { ColorPicker } from '../../kit/controls/ColorPicker';
 import { IconButton } from '../../kit/controls/IconButton';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -11,7 +12,7 @@ import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { MutedText } from '../../kit/text/MutedText';
 import { useInk } from '../../widgets/charts/useInk';
-import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { ColorSwatch, caseIndex } from '../../widgets/pickers/ColorSwatch';
 import { caseMarginal, storedMarginal } from './ddRiskFigures';
 import { ExceedanceChart, type ExceedanceSeries } from './ExceedanceChart';
 import { RiskCaseHead, RiskNodeName } from './RiskTables';
@@ -22,6 +23,10 @@ import { type RiskView, useRiskView } from './riskView';
 import { TailChart } from './TailChart';
 
 const CASE_DASHES = ['', '6 3', '2 3', '8 3 2 3'];
+/** More lines than this in one chart can't be told apart, so each node gets its own. */
+const MOST_LINES = 6;
+/** Three of them fill a row of the page. */
+const SMALL_WIDTH = 290;
 
 type CurvesView = 'tail' | 'full' | 'log';
 
@@ -51,9 +56,23 @@ export function ExceedanceSection({ shown, comparing, disabled }: ShownCases) {
   const ink = useInk();
   const [view, setView] = useState<CurvesView>('tail');
   const riskView = useRiskView();
-  const { cases, nodes } = riskView;
+  const { model, cases, nodes } = riskView;
   const counts = cases.map((each) => each.nodes[0]?.n);
   const axis = { logY: view === 'log', yMax: view === 'tail' ? 0.1 : 1, particleCount: counts.find(Boolean) };
+  const isByNode = nodes.size * (comparing ? cases.length : 1) > MOST_LINES;
+  const looks = cases.map(({ caseId }, i) => ({
+    caseId,
+    dash: CASE_DASHES[i % CASE_DASHES.length],
+    // A node's colour says nothing in a chart of its own.
+    color: isByNode ? paletteColor(caseIndex(model, caseId)) : undefined,
+  }));
+  const compared = cases.flatMap((each, i) =>
+    seriesOf(each, riskView).map((series) => ({
+      ...{ ...series, dash: looks[i].dash, color: looks[i].color ?? series.color },
+      key: `${series.key}|${each.caseId}`,
+      node: series.key,
+    })),
+  );
   return (
     <AnalysisSection title="Loss exceedance">
       <SegmentedChoice
@@ -63,66 +82,98 @@ export function ExceedanceSection({ shown, comparing, disabled }: ShownCases) {
         disabled={disabled}
         onChange={(chosen) => setView(chosen)}
       />
-      <div className={styles.legend}>
-        {[...nodes.values()].map((node) => (
-          <TipOnDemand key={node.key} content={<MultilineText text={node.tip} />}>
-            <span className={styles.entry}>
-              <span style={{ width: 14, height: 3, background: ink(node.color) }} />
-              {riskNodeLabel(node)}
-            </span>
-          </TipOnDemand>
-        ))}
-      </div>
-      {comparing ? (
-        <>
-          <div className={styles.legend}>
-            {cases.map(({ caseId }, i) => (
-              <span key={caseId} className={styles.entry}>
-                <svg width={22} height={4} aria-hidden>
-                  <line
-                    x2={22}
-                    y1={2}
-                    y2={2}
-                    stroke="var(--colorNeutralForeground1)"
-                    strokeWidth={2}
-                    strokeDasharray={dashOf(i) || undefined}
-                  />
-                </svg>
-                {caseId}
+      {!isByNode && (
+        <div className={styles.legend}>
+          {[...nodes.values()].map((node) => (
+            <TipOnDemand key={node.key} content={<MultilineText text={node.tip} />}>
+              <span className={styles.entry}>
+                <span style={{ width: 14, height: 3, background: ink(node.color) }} />
+                {riskNodeLabel(node)}
               </span>
-            ))}
-          </div>
-          <ChartImageMenu baseName="tail-risk-exceedance-compare" maxWidth={560}>
-            <ExceedanceChart
-              {...axis}
-              width={560}
-              series={cases.flatMap((each, i) =>
-                seriesOf(each, riskView).map((series) => ({
-                  ...series,
-                  key: `${series.key}|${each.caseId}`,
-                  dash: dashOf(i),
-                })),
-              )}
-            />
-          </ChartImageMenu>
-        </>
-      ) : (
-        <div className={styles.row}>
-          {shown.map((each) => (
-            <div key={each.caseId} className={styles.column}>
-              <RiskCaseHead of={each} />
-              <ChartImageMenu baseName={`tail-risk-exceedance-${each.caseId}`}>
-                <ExceedanceChart {...axis} series={seriesOf(each, riskView)} />
-              </ChartImageMenu>
-            </div>
+            </TipOnDemand>
           ))}
+        </div>
+      )}
+      {comparing && (
+        <div className={styles.legend}>
+          {looks.map(({ caseId, dash, color }) => (
+            <span key={caseId} className={styles.entry}>
+              <svg width={22} height={4} aria-hidden>
+                <line
+                  x2={22}
+                  y1={2}
+                  y2={2}
+                  stroke={color ? ink(color) : 'var(--colorNeutralForeground1)'}
+                  strokeWidth={2}
+                  strokeDasharray={dash || undefined}
+                />
+              </svg>
+              {caseId}
+            </span>
+          ))}
+        </div>
+      )}
+      {comparing && !isByNode && (
+        <ChartImageMenu baseName="tail-risk-exceedance-compare" maxWidth={560}>
+          <ExceedanceChart {...axis} width={560} series={compared} />
+        </ChartImageMenu>
+      )}
+      {comparing && isByNode && (
+        <NodeCurves baseName="tail-risk-exceedance-compare" axis={axis} series={compared} />
+      )}
+      {!comparing && (
+        <div className={styles.row}>
+          {shown.map((each) => {
+            const baseName = `tail-risk-exceedance-${each.caseId}`;
+            const series = seriesOf(each, riskView).map((own) => ({ ...own, node: own.key }));
+            return (
+              <div key={each.caseId} className={isByNode ? undefined : styles.column}>
+                <RiskCaseHead of={each} />
+                {isByNode ? (
+                  <NodeCurves {...{ baseName, axis, series }} />
+                ) : (
+                  <ChartImageMenu baseName={baseName}>
+                    <ExceedanceChart {...axis} series={series} />
+                  </ChartImageMenu>
+                )}
+              </div>
+            );
+          })}
         </div>
       )}
     </AnalysisSection>
   );
 }
 
-const dashOf = (i: number) => CASE_DASHES[i % CASE_DASHES.length];
+interface NodeCurvesProps {
+  /** Begins the names of the pictures. */
+  baseName: string;
+  axis: Pick<Parameters<typeof ExceedanceChart>[0], 'logY' | 'yMax' | 'particleCount'>;
+  series: readonly (ExceedanceSeries & { node: string })[];
+}
+
+/** A small chart for each node, each with a scale of its own. */
+function NodeCurves({ baseName, axis, series }: NodeCurvesProps) {
+  const styles = useStyles();
+  const { nodes } = useRiskView();
+  return (
+    <div className={styles.row}>
+      {[...nodes.values()].map((node) => {
+        const own = series.filter((each) => each.node === node.key);
+        return (
+          own.length > 0 && (
+            <div key={node.key} className={styles.column} style={{ width: SMALL_WIDTH }}>
+              <RiskNodeName node={node} color={node.color} />
+              <ChartImageMenu baseName={`${baseName}-${node.name}`}>
+                <ExceedanceChart {...axis} width={SMALL_WIDTH} series={own} />
+              </ChartImageMenu>
+            </div>
+          )
+        );
+      })}
+    </div>
+  );
+}
 
 function seriesOf({ caseId, nodes: own }: RiskCaseResult, { nodes, colors }: RiskView): ExceedanceSeries[] {
   return own.map((figures) => {

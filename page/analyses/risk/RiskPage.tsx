@@ -16,7 +16,7 @@ import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
 import type { AnalysisEngine } from '../catalogue/analysisDefinition';
-import { resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
+import { overTimeNote, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
 import { ParticleStatus, type ParticleStatusTexts } from '../particles/ScopeChoosers';
 import { isSameSet, nodeRefsOf, useChosenNodes } from '../particles/useParticlePage';
 import { type ParticleRead, useParticleRead } from '../particles/useParticleRead';
@@ -62,6 +62,7 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
     [analysis.data, settings.dataSetId, analysis.scope.dataSetId],
   );
 
+  const overTime = overTimeNote(model.networks);
   const hasReport = cases.length > 0;
   const ready = nodes.length > 0 && caseIds.length > 0;
   const stale = hasReport && isAnalysisStale(model, analysis);
@@ -153,6 +154,7 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
         netById={scope.netById}
         disabled={disabled}
       />
+      {overTime && <MutedText>{overTime}</MutedText>}
       {notShown.length > 0 && <NotShownNodes nodes={notShown} netById={scope.netById} />}
       {hasReport ? (
         <RiskResults analysis={analysis} cases={cases} level={startLevel(settings)} running={read.running} />

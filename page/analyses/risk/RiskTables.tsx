@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { engineTitle } from '../../../common/document/engineChoice';
 import { formatTwoSignificant } from '../../engine/figures/figureTexts';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
@@ -54,7 +55,7 @@ export function RiskCaseTable({ of }: { of: RiskCaseResult }) {
     <div>
       <RiskCaseHead of={of} />
       <div className={styles.frame} style={{ marginTop: 6, width: 'fit-content' }}>
-        <table className={styles.table}>
+        <table ref={alignFigures} className={styles.table}>
           <thead>
             <tr>
               <th>Node</th>
@@ -120,7 +121,7 @@ export function RiskCompareTable() {
   const columns = shownColumns(shown);
   return (
     <div className={styles.frame} style={{ width: 'fit-content' }}>
-      <table className={styles.table}>
+      <table ref={alignFigures} className={styles.table}>
         <thead>
           <tr>
             <th rowSpan={2}>Node</th>

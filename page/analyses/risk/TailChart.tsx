@@ -43,7 +43,9 @@ export function TailChart({
   const { value, text } = tailCursor({ bins, statistics, pctGrid, pct });
   const tail = `${formatPercentNumber(100 - pct)}%`;
   const low = Math.min(bins.vmin, value);
-  const high = value + 0.12 * Math.max(1e-9, value - low);
+  // Where all up to the level is one value, the rest is shown too.
+  const isOneValue = !(value > low);
+  const high = isOneValue ? bins.vmax : value + 0.12 * (value - low);
   // Where one value has a probability of its own, less than the whole tail lies above it.
   const relation = isHeldValue(bins, value) ? '≤' : '=';
   return (
@@ -52,7 +54,9 @@ export function TailChart({
         <MarginalChart
           {...bins}
           vmin={low}
-          vmax={high}
+          // So that the last number of the axis is the one that is marked.
+          vmax={isOneValue ? high : value}
+          axisMax={isOneValue ? undefined : high}
           mode="line"
           orientation="vertical"
           color={color}

@@ -1,17 +1,11 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
-import {
-  binsPercentile,
-  binsQuantile,
-  buildMarginalBins,
-  type MarginalBins,
-  marginalBins,
-} from '../../../common/results/marginalBins';
+import { type Distribution, storedDistribution } from '../../../common/results/distribution';
+import { buildMarginalBins, type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { NodeRef } from '../blocks/nodeRefs';
 import { DD_PERCENTILE_GRID, RISK_LEVELS } from './riskLevels';
 import type { RiskNodeFigures } from './riskReport';
-import { meanFromBins, tailMeanFromBins } from './tailFigures';
 
 const CURVE_POINTS = 48;
 
@@ -19,38 +13,36 @@ const CURVE_POINTS = 48;
 export function ddRiskFigures(model: Model, caseId: string, refs: readonly NodeRef[]): RiskNodeFigures[] {
   return refs.flatMap((ref) => {
     const found = caseMarginal(model, caseId, ref);
-    if (!found) return [];
-    const { node, result, marginal } = found;
-    const { vmin, vmax } = marginal;
-    const byLevel = (read: (marginal: MarginalBins, level: number) => number) =>
-      Object.fromEntries(RISK_LEVELS.map((level) => [String(level), read(marginal, level)]));
-    const mean = result.summaryStatistics?.mean;
+    const law = found && storedDistribution(found.result, found.node.configuration);
+    if (!law) return [];
+    const { id, name } = found.node;
+    const byLevel = (read: (share: number) => number) =>
+      Object.fromEntries(RISK_LEVELS.map((level) => [String(level), read(level / 100)]));
     return {
-      node: node.id,
+      node: id,
       network: ref.network,
-      name: node.name,
+      name,
       n: 0,
-      mean: typeof mean === 'number' && Number.isFinite(mean) ? mean : meanFromBins(marginal),
-      min: vmin,
-      max: vmax,
-      median: binsQuantile(marginal, 50),
-      var: byLevel(binsQuantile),
-      cvar: byLevel(tailMeanFromBins),
+      mean: Number.isFinite(law.mean) ? law.mean : null,
+      min: law.lower,
+      max: law.upper,
+      median: law.quantile(0.5),
+      var: byLevel(law.quantile),
+      cvar: byLevel(law.tailMean),
       percentiles: DD_PERCENTILE_GRID.map((percent): [number, number] => [
         percent,
-        binsQuantile(marginal, percent),
+        law.quantile(percent / 100),
       ]),
-      exceedance: exceedanceOf(marginal),
+      exceedance: exceedanceOf(law),
     };
   });
 }
 
-function exceedanceOf(marginal: MarginalBins): [number, number][] {
-  const { vmin, vmax } = marginal;
-  if (!(vmax > vmin)) return [];
+function exceedanceOf({ lower, upper, above }: Distribution): [number, number][] {
+  if (!(upper > lower)) return [];
   return Array.from({ length: CURVE_POINTS }, (_, i) => {
-    const x = vmin + ((vmax - vmin) * i) / (CURVE_POINTS - 1);
-    return [x, Math.min(1, Math.max(0, 1 - binsPercentile(marginal, x) / 100))];
+    const x = lower + ((upper - lower) * i) / (CURVE_POINTS - 1);
+    return [x, above(x)];
   });
 }
 

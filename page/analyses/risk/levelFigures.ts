@@ -1,8 +1,7 @@
-import { gridValueAt } from '../../../common/results/percentileReading';
 import { type AccuracyDisplay, ownErrorForDisplay } from '../../engine/figures/figureAccuracy';
-import { RISK_LEVELS, riskValueAt } from './riskLevels';
+import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { exactLawOf, percentilesLaw, RISK_LEVELS, riskValueAt } from './riskLevels';
 import type { FiguresByLevel, RiskCaseResult, RiskNodeFigures } from './riskReport';
-import { tailMeanFromGrid } from './tailFigures';
 import type { LevelFill } from './useRiskLevelFill';
 
 /** One figure at the chosen level. */
@@ -28,14 +27,14 @@ interface Level {
   fill?: LevelFill;
 }
 
-/** A node's figures at a level: as stored, else from its own grid, else as the engine filled them in. */
+/** A node's figures at a level: as stored, else from its own percentiles, else as the engine reads its exact law. */
 export function figuresAtLevel(
   node: RiskNodeFigures,
   { engine }: Pick<RiskCaseResult, 'engine'>,
   { level, display, fill }: Level,
 ): LevelFigures {
   const isDd = engine === 'dd';
-  const grid = (isDd && node.percentiles?.length && node.percentiles) || undefined;
+  const law = exactLawOf(node) ? undefined : percentilesLaw(node);
   const isStored = RISK_LEVELS.some((each) => each === level);
   const errorOf = (errors?: FiguresByLevel) => {
     const error = errors?.[String(level)];
@@ -49,20 +48,12 @@ export function figuresAtLevel(
     error?: number,
   ) => {
     const found: LevelFigure = { value: value ?? (typeof filled === 'string' ? undefined : filled), error };
-    if (typeof found.value === 'number') return found;
+    if (isFiniteNumber(found.value)) return found;
     if (typeof filled === 'string') found.text = filled;
     return { ...found, pending: fill?.pending, failure: fill?.error };
   };
   return {
-    var: figure(
-      riskValueAt(node, level) ?? (grid && gridValueAt(grid, level)),
-      fill?.var,
-      errorOf(node.varSe),
-    ),
-    cvar: figure(
-      node.cvar?.[String(level)] ?? (grid && tailMeanFromGrid(grid, level)),
-      fill?.cvar,
-      errorOf(node.cvarSe),
-    ),
+    var: figure(riskValueAt(node, level) ?? law?.quantile(level / 100), fill?.var, errorOf(node.varSe)),
+    cvar: figure(node.cvar?.[String(level)] ?? law?.tailMean(level / 100), fill?.cvar, errorOf(node.cvarSe)),
   };
 }

@@ -7,13 +7,12 @@ import { resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
 import { ddRiskFigures, storedMarginal } from './ddRiskFigures';
 import { figuresAtLevel } from './levelFigures';
 import { riskEligibleNodes } from './riskEligibleNodes';
-import { riskEvaluateSubject, riskValueAt } from './riskLevels';
+import { riskValueAt } from './riskLevels';
 import { riskNodeLabel, riskNodesOf } from './riskNodes';
 import { readRiskFigures } from './riskRead';
 import { type RiskNodeFigures, storedRiskCases } from './riskReport';
 import { formatCursorValue, formatRiskFigure } from './riskTexts';
 import { isHeldValue, tailCursor } from './TailChart';
-import { tailMeanFromBins, tailMeanFromGrid } from './tailFigures';
 
 /** Even on 0 to 10. */
 const EVEN = [{ label: '0 - 10', value: 1 }];
@@ -70,23 +69,6 @@ test('tails of a discretised result', () => {
   expect([atLevel.var.value, atLevel.cvar.value]).toEqual([expect.closeTo(9.75), expect.closeTo(9.875)]);
 });
 
-test('means beyond a level', () => {
-  const points = marginalBins([
-    { label: '1', value: 0.5 },
-    { label: '3', value: 0.5 },
-  ])!;
-  expect([tailMeanFromBins(points, 90), tailMeanFromBins(points, 100)]).toEqual([3, 3]);
-  // The worst 60 in 100 hold all of the 3 and a part of the 1.
-  expect(tailMeanFromBins(points, 40)).toBeCloseTo((50 * 3 + 10 * 1) / 60);
-  const grid = [
-    [0, 0],
-    [50, 2],
-    [100, 10],
-  ] as const;
-  expect([tailMeanFromGrid(grid, 50), tailMeanFromGrid(grid, 100)]).toEqual([6, 10]);
-  expect(tailMeanFromGrid([], 50)).toBeNaN();
-});
-
 test('a sampled figure shows its error at the levels that have one', () => {
   const node: RiskNodeFigures = {
     node: 'loss',
@@ -105,8 +87,6 @@ test('a sampled figure shows its error at the levels that have one', () => {
     var: { value: 5 },
     cvar: { text: 'no finite mean' },
   });
-  expect(riskEvaluateSubject({ percentiles: [[50, 2]] })).toEqual({ percentiles: { 50: 2 } });
-  expect(riskEvaluateSubject({})).toBeNull();
 });
 
 test('only what varies in a chosen case has a tail', () => {

@@ -1,4 +1,5 @@
-import type { SummaryStatistics } from '../../../common/document/resultTypes';
+import type { ExactForm } from '../../../common/document/resultTypes';
+import { storedDistribution } from '../../../common/results/distribution';
 import type { RiskNodeFigures } from './riskReport';
 
 /** The levels in per cent at which figures are stored. */
@@ -20,15 +21,13 @@ export function riskValueAt(
   return values?.[String(level)] ?? fromGrid();
 }
 
-/** What the engine can read further levels from. A normal law is left out: its grid tells as much. */
-export function riskEvaluateSubject({
-  exactForm,
-  percentiles,
-}: Pick<RiskNodeFigures, 'exactForm' | 'percentiles'>): SummaryStatistics | null {
-  const law = (exactForm?.kind as string) === 'normal' ? undefined : exactForm;
-  if (!law && !percentiles?.length) return null;
-  return {
-    ...(law && { exactForm: law }),
-    ...(percentiles?.length && { percentiles: Object.fromEntries(percentiles) }),
-  } as SummaryStatistics;
+/** The law that the engine reads further levels from. Older files name a normal one, of which the percentiles tell as much. */
+export function exactLawOf({ exactForm }: Pick<RiskNodeFigures, 'exactForm'>): ExactForm | undefined {
+  return (exactForm?.kind as string) === 'normal' ? undefined : exactForm;
+}
+
+/** What a node's percentiles tell of all other levels. */
+export function percentilesLaw({ percentiles = [] }: Pick<RiskNodeFigures, 'percentiles'>) {
+  const summaryStatistics = { percentiles: Object.fromEntries(percentiles) };
+  return storedDistribution({ summaryStatistics }, { type: 'ContinuousInterval' });
 }

@@ -1,4 +1,5 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
 
 type Maybe = number | null | undefined;
@@ -7,7 +8,9 @@ type Maybe = number | null | undefined;
 export function formatRiskFigure(x: Maybe): string {
   if (!isFiniteNumber(x)) return NO_FIGURE;
   const size = Math.abs(x);
-  return size >= 1e6 || (size !== 0 && size < 1e-4) ? x.toExponential(2) : formatSignificant(x, 5);
+  return withMinusSign(
+    size >= 1e6 || (size !== 0 && size < 1e-4) ? x.toExponential(2) : formatSignificant(x, 5),
+  );
 }
 
 /** A figure in full, for copies and tips. */
@@ -23,7 +26,8 @@ export function formatExceedancePercent(share: number): string {
 export function formatCursorValue(x: Maybe): string {
   if (!isFiniteNumber(x)) return NO_FIGURE;
   const size = Math.abs(x);
-  return size >= 1e5 || (size !== 0 && size < 0.01) ? x.toExponential(2) : String(Number(x.toFixed(3)) || 0);
+  const hasExponent = size >= 1e5 || (size !== 0 && size < 0.01);
+  return withMinusSign(hasExponent ? x.toExponential(2) : String(Number(x.toFixed(3)) || 0));
 }
 
 /** A level in per cent, without the sign and without rounding noise. */

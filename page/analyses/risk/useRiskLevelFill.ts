@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { evaluateLaw } from '../../engine/routes/evaluateRoute';
-import { riskEvaluateSubject, riskValueAt } from './riskLevels';
+import { exactLawOf, riskValueAt } from './riskLevels';
 import type { RiskCaseResult, RiskNodeFigures } from './riskReport';
 
 /** Figures at a level that the stored result lacks. */
@@ -14,7 +14,7 @@ export interface LevelFill {
 
 type Fills = ReadonlyMap<RiskNodeFigures, LevelFill>;
 
-/** Asks the engine for the figures at a level that it was not asked for before. */
+/** Asks the engine for the figures of exact laws at a level that it was not asked for before. */
 export function useRiskLevelFill(
   cases: readonly RiskCaseResult[],
   level: number,
@@ -41,16 +41,13 @@ function nodesToFill(cases: readonly RiskCaseResult[], level: number) {
   return cases
     .filter(({ engine }) => engine !== 'dd')
     .flatMap(({ nodes }) => nodes)
-    .filter(
-      (node) =>
-        (riskValueAt(node, level) === undefined || lacksCvar(node, level)) && riskEvaluateSubject(node),
-    );
+    .filter((node) => exactLawOf(node) && (riskValueAt(node, level) === undefined || lacksCvar(node, level)));
 }
 
 async function fillOf(node: RiskNodeFigures, level: number): Promise<LevelFill> {
   try {
     const { quantiles, tailMeans } = await evaluateLaw(
-      { summaryStatistics: riskEvaluateSubject(node)! },
+      { summaryStatistics: { exactForm: exactLawOf(node) } },
       {
         ...(riskValueAt(node, level) === undefined && { quantiles: [level] }),
         ...(lacksCvar(node, level) && { tailMeans: [level] }),

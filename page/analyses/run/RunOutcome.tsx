@@ -1,4 +1,5 @@
 import type { ReactNode } from 'react';
+import { plainEngineError } from '../../engine/client/plainEngineError';
 
 interface RunOutcomeProps {
   error?: string;
@@ -16,7 +17,7 @@ export function RunOutcome({
   if (error)
     return (
       <span role="alert" style={{ color: 'var(--colorStatusDangerForeground1)', whiteSpace: 'pre-line' }}>
-        {error}
+        {plainEngineError(error)}
       </span>
     );
   if (!cancelled) return null;

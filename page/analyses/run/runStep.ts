@@ -4,6 +4,12 @@ import { useModelStore } from '../../model/store/modelStore';
 /** The last run that changed the model, and the model before its first change. */
 let last: { runOf: string; signal?: AbortSignal; before: Model } | undefined;
 
+/** What the run changes belongs to the user's last step: the run began by itself after it. */
+export function followLastStep(runOf: string, signal: AbortSignal): void {
+  const before = useModelStore.getState().past.at(-1);
+  if (before) last = { runOf, signal, before };
+}
+
 /**
  * Makes a change of a run: that of an analysis, named by its id, or of several. The networks that it generates and all
  * its results are one undo step, unless the user changed something in between. Without a signal the change belongs to

@@ -9,7 +9,7 @@ import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
 import { Chooser, StatusLine } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
-import { WHOLE_MODEL } from '../particles/particleScope';
+import { overTimeNote, WHOLE_MODEL } from '../particles/particleScope';
 import { CasePicker } from '../pickers/CasePicker';
 import { NodeCombobox } from '../pickers/NodeCombobox';
 import { describeParticleRecalc } from '../run/analysisRunStatus';
@@ -60,7 +60,9 @@ export function SensitivityChoosers({ state }: StateProps) {
           <MutedText>
             {home?.nodes.every(({ configuration }) => configuration.input)
               ? '— no target here (only inputs from other networks) —'
-              : '— all nodes observed in this case —'}
+              : overTimeNote([home])
+                ? '— no target here —'
+                : '— all nodes observed in this case —'}
           </MutedText>
         )}
       </Chooser>
@@ -152,7 +154,7 @@ export function FurtherCases({ state: { model, choices, change, move, fixed } }:
 
 /** Says how it stands with the result, and what running again would do. */
 export function SensitivityStatus({ state }: StateProps) {
-  return <StatusLine tone={state.status.tone}>{statusText(state)}</StatusLine>;
+  return <StatusLine tone={state.report ? state.status.tone : 'neutral'}>{statusText(state)}</StatusLine>;
 }
 
 function statusText({
@@ -188,6 +190,8 @@ function statusText({
 /** Says which nodes can be chosen together; nothing in a model of one network. */
 export function ScopeText({ state: { model, choices, candidates } }: StateProps) {
   const { wholeModel, combineAll, joinedNetIds, canWholeModel } = candidates.scope;
+  const overTime = overTimeNote([networkById(model, choices.networkId)]);
+  if (overTime) return <MutedText>{overTime}</MutedText>;
   if (userNetworks(model).length < 2) return null;
   if (!wholeModel)
     return (

@@ -80,6 +80,8 @@ interface SensitivityCurveChartProps {
   percentiles: readonly number[];
   nameOf?(nodeId: string): string;
   color?: string;
+  /** That of all charts beside it. */
+  range?: CurveShape['range'];
 }
 
 /** How the distribution of the target shifts while one input goes through its values. */
@@ -88,15 +90,17 @@ export function SensitivityCurveChart({
   percentiles,
   nameOf,
   color = CURVE_COLOR,
+  range,
 }: SensitivityCurveChartProps) {
   const drawn = useInk()(color);
   const shape = curveShape(c, percentiles);
   if (!shape) return null;
-  const { points, bands, center, range } = shape;
+  const { points, bands, center } = shape;
   const input = c.sensitivityName || nameOf?.(c.sensitivityNode ?? '') || c.sensitivityNode || '';
   const target = c.targetName ?? '';
   const xAt = (i: number) => PLOT.left + (i / (points.length - 1)) * (PLOT.right - PLOT.left);
-  const up = linearScale(range, evenTicks(...range, 2));
+  const [low, high] = range ?? shape.range;
+  const up = linearScale([low, high], evenTicks(low, high, 2));
   const yAt = (value: number) => PLOT.bottom - up.to(value) * (PLOT.bottom - PLOT.top);
   const line = (values: Values): Point[] =>
     values.flatMap((value, i) => (isFiniteNumber(value) ? [[xAt(i), yAt(value)] as const] : []));
@@ -189,13 +193,13 @@ const useStyles = makeStyles({
   grid: { display: 'grid', gridTemplateColumns: 'repeat(auto-fill, minmax(250px, 1fr))', gap: '12px' },
 });
 
-interface SensitivityCurveGridProps extends Omit<SensitivityCurveChartProps, 'c'> {
+interface SensitivityCurveGridProps extends Omit<SensitivityCurveChartProps, 'c' | 'range'> {
   curves: readonly SensitivityCurve[];
   /** Begins the file names of the charts as pictures. */
   baseName: string;
 }
 
-/** One small chart for each input. */
+/** One small chart for each input, all on one scale: they show the same target. */
 export function SensitivityCurveGrid({ curves, percentiles, baseName, ...look }: SensitivityCurveGridProps) {
   const styles = useStyles();
   if (!curves.length)
@@ -205,15 +209,21 @@ export function SensitivityCurveGrid({ curves, percentiles, baseName, ...look }:
       </MutedText>
     );
   const used = percentiles.length ? percentiles : (curves[0].percentiles ?? USUAL_PERCENTILES);
+  const drawn = curves.flatMap((curve) => {
+    const shape = curveShape(curve, used);
+    return shape ? [{ curve, range: shape.range }] : [];
+  });
+  const range: CurveShape['range'] = [
+    Math.min(...drawn.map((each) => each.range[0])),
+    Math.max(...drawn.map((each) => each.range[1])),
+  ];
   return (
     <div className={styles.grid}>
-      {curves
-        .filter((curve) => curveShape(curve, used))
-        .map((curve) => (
-          <ChartImageMenu key={inputKey(curve)} baseName={`${baseName}-${curve.sensitivityNode}`}>
-            <SensitivityCurveChart c={curve} percentiles={used} {...look} />
-          </ChartImageMenu>
-        ))}
+      {drawn.map(({ curve }) => (
+        <ChartImageMenu key={inputKey(curve)} baseName={`${baseName}-${curve.sensitivityNode}`}>
+          <SensitivityCurveChart c={curve} percentiles={used} range={range} {...look} />
+        </ChartImageMenu>
+      ))}
     </div>
   );
 }

@@ -9,6 +9,7 @@ import { ddFallbackNote } from '../blocks/ddFallback';
 import { HelpText } from '../blocks/HelpText';
 import { sampledLabel } from '../particles/sampledLabel';
 import { describeLeftOutNodes } from '../pickers/leftOutNodes';
+import { withDistinctInputs } from './distinctInputs';
 import { MutualInformationChart } from './MutualInformationChart';
 import { SensitivityCurveGrid } from './SensitivityCurveChart';
 import { isNumericTarget } from './SensitivityOptions';
@@ -57,7 +58,9 @@ function asReported(state: SensitivityState): SensitivityState {
 
 export function SensitivityReportViews({ state: chosen }: StateProps) {
   const state = asReported(chosen);
-  const { report, shown, view, read } = state;
+  const { netName } = useNames(state);
+  const { report, view, read } = state;
+  const shown = state.shown && netName ? withDistinctInputs(state.shown, netName) : state.shown;
   if (report && shown)
     return (
       <>
@@ -154,6 +157,7 @@ function TornadoView({ state, report }: ReportProps) {
   const names = useNames(state);
   const colorUp = useModelStore((store) => store.tornadoColorUp);
   const colorDown = useModelStore((store) => store.tornadoColorDown);
+  const accuracy = useModelStore((store) => store.accuracyDisplay);
   const graphs = report.tornadoGraphs!;
   const index = Math.min(state.graphIndex, graphs.length - 1);
   const numeric = isNumericTarget(state);
@@ -203,6 +207,7 @@ function TornadoView({ state, report }: ReportProps) {
           label={titles[index]}
           colorUp={colorUp}
           colorDown={colorDown}
+          accuracy={accuracy}
           {...names}
         />
       </ChartImageMenu>
@@ -284,9 +289,11 @@ function InformationView({ state, report }: ReportProps) {
 function CompareCases({ state }: StateProps) {
   const styles = useStyles();
   const [comparing, setComparing] = useState(false);
-  const { nameOf, targetName } = useNames(state);
+  const { nameOf, targetName, netName } = useNames(state);
+  const accuracy = useModelStore((store) => store.accuracyDisplay);
   const compared = state.choices.selCases.flatMap((id) => {
-    const graphs = reportOfCase(state.analysis, id)?.tornadoGraphs;
+    const report = reportOfCase(state.analysis, id);
+    const graphs = (report && netName ? withDistinctInputs(report, netName) : report)?.tornadoGraphs;
     const graph = graphs?.[Math.min(state.graphIndex, graphs.length - 1)];
     return graph ? { id, graph } : [];
   });
@@ -309,6 +316,7 @@ function CompareCases({ state }: StateProps) {
                   label={graphTitle(graph)}
                   targetName={targetName}
                   nameOf={nameOf}
+                  accuracy={accuracy}
                 />
               </ChartImageMenu>
             </div>

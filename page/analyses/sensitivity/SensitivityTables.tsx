@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { ExactMark } from '../../kit/blocks/ExactnessTags';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
@@ -87,7 +88,7 @@ function TableCard({
       </div>
       {open && (
         <div className={styles.frame}>
-          <table className={mergeClasses(tableStyles.table, styles.table)}>
+          <table ref={alignFigures} className={mergeClasses(tableStyles.table, styles.table)}>
             <thead>
               <tr>
                 {header.map((head, i) => (

@@ -1,4 +1,6 @@
-import { type NumberText, numbersApart } from '../../kit/charts/axisNumber';
+import { type AccuracyDisplay, ownErrorForDisplay } from '../../engine/figures/figureAccuracy';
+import { formatTwoSignificant } from '../../engine/figures/figureTexts';
+import { numbersApart } from '../../kit/charts/axisNumber';
 import { niceTicks } from '../../kit/charts/axisTicks';
 import { CHART_FONT, labelWidthEstimate, rangeLabelMidpoint, truncateText } from '../../kit/charts/chartText';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
@@ -32,6 +34,7 @@ interface TornadoChartProps {
   netName?(networkId: string): string;
   colorUp?: string;
   colorDown?: string;
+  accuracy?: AccuracyDisplay;
 }
 
 interface DrawnBar extends TornadoBar {
@@ -48,6 +51,7 @@ export function TornadoChart({
   netName,
   colorUp = TORNADO_UP_COLOR,
   colorDown = TORNADO_DOWN_COLOR,
+  accuracy = 'interval',
 }: TornadoChartProps) {
   const ink = useInk();
   const bars = widestFirst(graph.graphBars).filter(
@@ -57,7 +61,15 @@ export function TornadoChart({
   const baseline = isFiniteNumber(graph.originalValue) ? graph.originalValue : 0;
   const ends = bars.flatMap(({ valueMin, valueMax }) => [valueMin, valueMax]);
   const number = numbersApart([baseline, ...ends], tornadoNumber);
-  const { x, ticks } = valueAxis(bars, baseline, number);
+  const endText = (value: number, error?: number | null) =>
+    isFiniteNumber(error) && error > 0
+      ? `${number(value)} ± ${formatTwoSignificant(ownErrorForDisplay(error, accuracy))}`
+      : number(value);
+  const rows = bars.map((bar) => ({
+    bar,
+    ends: [endText(bar.valueMin, bar.errorMin), endText(bar.valueMax, bar.errorMax)] as const,
+  }));
+  const { x, ticks } = valueAxis(rows, baseline);
   const top = targetName ? 48 : 24;
   const rowsEnd = top + ROW * bars.length;
   const height = rowsEnd + FOOT;
@@ -87,14 +99,14 @@ export function TornadoChart({
           </text>
         </g>
       ))}
-      {bars.map((bar, i) => (
+      {rows.map(({ bar, ends }, i) => (
         <Bar
           key={i}
           bar={bar}
+          ends={ends}
           center={top + ROW * i + ROW / 2}
           baseline={baseline}
           x={x}
-          number={number}
           name={bar.sensitivityName || nameOf?.(bar.sensitivityNode ?? '') || bar.sensitivityNode || ''}
           network={bar.sensitivityNetwork && netName?.(bar.sensitivityNetwork)}
           colors={[ink(colorDown), ink(colorUp)]}
@@ -121,14 +133,20 @@ export function TornadoChart({
   );
 }
 
+interface Row {
+  bar: DrawnBar;
+  /** What stands at its ends. */
+  ends: readonly [least: string, greatest: string];
+}
+
 /** The axis has room for the labels at both ends of the bars. */
-function valueAxis(bars: DrawnBar[], baseline: number, number: NumberText) {
-  const lo = Math.min(baseline, ...bars.flatMap(({ valueMin, valueMax }) => [valueMin, valueMax]));
-  const hi = Math.max(baseline, ...bars.flatMap(({ valueMin, valueMax }) => [valueMin, valueMax]));
+function valueAxis(rows: Row[], baseline: number) {
+  const values = [baseline, ...rows.flatMap(({ bar }) => [bar.valueMin, bar.valueMax])];
+  const [lo, hi] = [Math.min(...values), Math.max(...values)];
   const span = hi - lo || 0.2 * Math.abs(hi) || 1;
-  const roomFor = (end: 'valueMin' | 'valueMax') =>
-    Math.max(...bars.map((bar) => labelWidthEstimate(number(bar[end])))) + 6;
-  const [left, right] = [roomFor('valueMin'), roomFor('valueMax')];
+  const [left, right] = [0, 1].map(
+    (end) => Math.max(...rows.map(({ ends }) => labelWidthEstimate(ends[end]))) + 6,
+  );
   const usable = Math.max(60, PLOT.right - PLOT.left - left - right);
   const start = lo - (left / usable) * span;
   const end = hi + (right / usable) * span;
@@ -140,18 +158,16 @@ function valueAxis(bars: DrawnBar[], baseline: number, number: NumberText) {
   };
 }
 
-interface BarProps {
-  bar: DrawnBar;
+interface BarProps extends Row {
   center: number;
   baseline: number;
   x(value: number): number;
-  number: NumberText;
   name: string;
   network?: string;
   colors: [down: string, up: string];
 }
 
-function Bar({ bar, center, baseline, x, number, name, network, colors }: BarProps) {
+function Bar({ bar, ends, center, baseline, x, name, network, colors }: BarProps) {
   const { valueMin, valueMax, labelMin, labelMax, inputMin, inputMax, exact } = bar;
   const [start, end, middle] = [x(valueMin), x(valueMax), x(baseline)];
   const halves = [
@@ -198,8 +214,8 @@ function Bar({ bar, center, baseline, x, number, name, network, colors }: BarPro
           fill={colors[i]}
         />
       ))}
-      <EndLabel text={number(valueMin)} at={Math.min(start - 6, middle - 18)} y={center} anchor="end" />
-      <EndLabel text={number(valueMax)} at={Math.max(end + 6, middle + 18)} y={center} anchor="start" />
+      <EndLabel text={ends[0]} at={Math.min(start - 6, middle - 18)} y={center} anchor="end" />
+      <EndLabel text={ends[1]} at={Math.max(end + 6, middle + 18)} y={center} anchor="start" />
     </g>
   );
 }

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
 import { runSensitivity } from '../../engine/routes/analysisRoutes';
+import { withDistinctInputs } from './distinctInputs';
 import { explainSensitivityError } from './explainSensitivityError';
 import { keepTopInputs } from './keepTopInputs';
 import { curveShape } from './SensitivityCurveChart';
@@ -183,6 +184,22 @@ test('the strongest inputs are those with the widest bars, in all parts of the r
     'bc',
   ]);
   expect(keepTopInputs(report, 3)).toBe(report);
+});
+
+test('inputs of one name tell their network', () => {
+  const input = (name: string, network: string) => ({
+    sensitivityNode: name,
+    sensitivityName: name,
+    sensitivityNetwork: network,
+  });
+  const ranked = [input('Weeks', 'site'), input('Weeks', 'costs'), input('Rain', 'site')];
+  const report = { mutualInformation: ranked.map((each) => ({ ...each, mi: 1 })) };
+  const { mutualInformation } = withDistinctInputs(report, (id) => id.toUpperCase());
+  expect(mutualInformation!.map(({ sensitivityName }) => sensitivityName)).toEqual([
+    'Weeks · SITE',
+    'Weeks · COSTS',
+    'Rain',
+  ]);
 });
 
 test('percentiles pair into bands from the outside, and a curve that says nothing is not drawn', () => {

@@ -1,5 +1,7 @@
 import { activeTrails } from '../../../common/document/activeTrails';
 import type { Model } from '../../../common/document/documentTypes';
+import { networkOfKey, nodeOfKey } from '../../../common/document/ids';
+import { knownInCase } from '../../model/cases/knownInCase';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import {
@@ -88,15 +90,11 @@ function isLeftOut(entry: ScopeEntry, isFixed: boolean, isConnected: boolean) {
 function connectedNodes(model: Model, { networkId, target, caseId }: Place): Set<string> {
   const network = networkById(model, networkId);
   if (!network || !target) return new Set();
-  const found = (caseById(model, caseId)?.observations ?? []).filter(
-    (each) => !each.constantName && (!each.network || each.network === networkId) && each.entries.length,
+  const known = knownInCase(model, caseById(model, caseId));
+  const [certain, evidence, forced] = [known.certain, known.evidence, known.forced].map(
+    (keys) => new Set([...keys].filter((key) => networkOfKey(key) === networkId).map(nodeOfKey)),
   );
-  // A range leaves its node free to move.
-  const hard = found
-    .filter(({ entries }) => entries.length === 1 && !entries[0].censoring)
-    .map(({ node }) => node);
-  const evidence = found.map(({ node }) => node);
-  return new Set(activeTrails(network, target, new Set(hard), new Set(evidence)).nodes);
+  return new Set(activeTrails(network, target, certain, evidence, forced).nodes);
 }
 
 /** Why nothing can be run; empty when it can. */

@@ -1,5 +1,6 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { SWEPT_STATISTICS } from '../../../common/results/statistics';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { summaryStatLabel } from '../blocks/statisticLabels';
 import type { SensitivityView, TornadoGraph } from './sensitivityTypes';
 
@@ -54,7 +55,8 @@ export function sensitivityCellText(cell: string | number | null | undefined): s
   if (isMissingFigure(cell)) return NOTHING;
   if (typeof cell !== 'number') return cell as string;
   const size = Math.abs(cell);
-  return size >= 1e6 || (size !== 0 && size < 0.001) ? cell.toExponential(2) : formatSignificant(cell, 5);
+  const isExtreme = size >= 1e6 || (size !== 0 && size < 0.001);
+  return withMinusSign(isExtreme ? cell.toExponential(2) : formatSignificant(cell, 5));
 }
 
 /** "p(Rain | Wind)" gives "P(Rain | Wind)". */

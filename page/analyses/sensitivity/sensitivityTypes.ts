@@ -21,6 +21,9 @@ export interface TornadoBar extends ReportedInput {
   valueMin?: number | null;
   valueMax?: number | null;
   diff?: number;
+  /** Standard errors of the two ends, where they are drawn. */
+  errorMin?: number | null;
+  errorMax?: number | null;
   /** The states of the input that give the two ends. */
   labelMin?: string;
   labelMax?: string;

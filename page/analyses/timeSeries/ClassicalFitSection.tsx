@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { SeriesClassicalFit } from '../../../common/routes/seriesReportTypes';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
@@ -73,7 +74,7 @@ function ParameterEstimates({ params }: Pick<SeriesClassicalFit, 'params'>) {
   const isTested = params.some(({ p }) => isFiniteNumber(p));
   return (
     <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-      <table className={styles.table}>
+      <table ref={alignFigures} className={styles.table}>
         <thead>
           <tr>
             <th>parameter</th>
@@ -117,7 +118,7 @@ function Decomposition({ of }: { of: NonNullable<SeriesClassicalFit['decompositi
         {multiplicative ? 'factor (× the trend)' : 'effect (+ the trend)'}.
       </div>
       <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-        <table className={styles.table}>
+        <table ref={alignFigures} className={styles.table}>
           <thead>
             <tr>
               <th>position</th>

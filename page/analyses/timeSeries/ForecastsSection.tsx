@@ -1,8 +1,10 @@
-import { Button, Input, makeStyles } from '@fluentui/react-components';
+import { Button, makeStyles } from '@fluentui/react-components';
 import type { SeriesThreshold, TimeSeriesReport } from '../../../common/routes/seriesReportTypes';
 import { isFullBand } from '../../dynamic/charts/seriesChartFrame';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
@@ -68,15 +70,13 @@ function ChanceOfGoing({ text, onText, below, onBelow, disabled, onCompute }: Th
           [false, 'above'],
         ]}
       />
-      <Input
-        size="small"
-        inputMode="decimal"
+      <NumberTextInput
         aria-label="The value"
         aria-invalid={(!!text.trim() && !isNumber) || undefined}
         style={{ width: 72, minWidth: 0 }}
         input={{ style: { textAlign: 'right', fontVariantNumeric: 'tabular-nums' } }}
         value={text}
-        onChange={(_, { value }) => onText(value)}
+        onText={onText}
         onKeyDown={({ key }) => key === 'Enter' && canCompute && onCompute()}
       />
       <Button size="small" disabledFocusable={!canCompute} onClick={onCompute}>
@@ -107,7 +107,7 @@ function StepsAheadTable({ report: { forecast, threshold } }: { report: TimeSeri
   return (
     <>
       <div className={table.frame}>
-        <table className={`${table.table} ${styles.wide}`}>
+        <table ref={alignFigures} className={`${table.table} ${styles.wide}`}>
           <thead>
             <tr>
               <th>steps ahead</th>

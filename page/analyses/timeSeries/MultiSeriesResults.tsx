@@ -9,6 +9,7 @@ import { FanChart } from '../../dynamic/charts/FanChart';
 import { isFullBand } from '../../dynamic/charts/seriesChartFrame';
 import { seriesScalesDiffer } from '../../dynamic/charts/seriesCharts';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { tsvFromRows } from '../../kit/text/clipboardText';
@@ -139,7 +140,7 @@ function CrossEffects({ cross, granger }: CrossEffectsProps) {
       note="The effect of one series on another one step later (a rise of 1 in the first, the change in the second), with its 90% interval: an interval clear of 0 means the first series helps predict the second. The classical Granger test asks the same of all the lags together."
     >
       <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-        <table className={styles.table}>
+        <table ref={alignFigures} className={styles.table}>
           <thead>
             <tr>
               <th>from</th>
@@ -196,7 +197,7 @@ function ForecastsTogether({ series }: { series: readonly SingleSeries[] }) {
       note="Each series’ forecast at each step: its median and 90% interval, carrying the other series along, the parameters’ uncertainty and the shocks’ correlation."
     >
       <div className={styles.frame} style={{ alignSelf: 'flex-start' }}>
-        <table className={styles.table}>
+        <table ref={alignFigures} className={styles.table}>
           <thead>
             <tr>
               <th>steps ahead</th>

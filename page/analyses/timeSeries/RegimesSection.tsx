@@ -42,6 +42,7 @@ export function RegimesSection({ report: { times, regimesExact }, regimes, fileB
     >
       <AllSeriesChart
         times={times}
+        what="the probability of each regime"
         series={Array.from({ length: count }, (_, i) => ({
           name: `Regime ${i + 1}${i === 0 ? ' (lowest)' : i === count - 1 ? ' (highest)' : ''}`,
           observed: regimes.map((row) => row[i] ?? null),

@@ -1,0 +1,19 @@
+import { expect, test } from 'vitest';
+import type { Analysis } from '../../../common/document/analysisTypes';
+import { linkedModel } from '../../model/store/testing/storeFixture';
+import { withCurrentNames } from './currentNames';
+
+test('results name their nodes as they are called now, and those that are gone as they were', () => {
+  const { networks } = linkedModel();
+  const [{ nodes }, road] = networks;
+  const now = [{ ...networks[0], nodes: [{ ...nodes[0], name: 'Inundation' }, ...nodes.slice(1)] }, road];
+  const named = (name: string, gone: string) => ({
+    tornadoGraphs: [{ graphBars: [{ sensitivityNode: nodes[0].id, sensitivityName: name }] }],
+    nodes: [{ node: 'gone', network: 'weather', name: gone }],
+  });
+  const analysis: Analysis = {
+    ...{ id: 'a', kind: 'sensitivity', title: 'A', settings: {}, scope: { networkId: 'weather' } },
+    data: named('Flood', 'Old'),
+  };
+  expect(withCurrentNames(now, analysis).data).toEqual(named('Inundation', 'Old'));
+});
