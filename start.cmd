@@ -6,5 +6,10 @@ if errorlevel 1 (
   pause
   exit /b 1
 )
+if not exist "%~dp0scripts\start.mjs" (
+  echo Unpack the whole folder first, then start the modeller in it.
+  pause
+  exit /b 1
+)
 node "%~dp0scripts\start.mjs" --leave-terminal %*
 if errorlevel 1 pause

@@ -82,13 +82,20 @@ function dataPreview({ columns: head, rows }: DelimitedTable, columns: LibraryCo
   const preview = { head, rows: rows.slice(0, ROWS_SHOWN) };
   if (!column) return preview;
   const values = cells(column).map((cell) => (cell === '' ? null : Number(cell)));
-  // Categories have no place on an axis.
-  if (values.some(Number.isNaN)) return preview;
+  if (values.some(Number.isNaN))
+    return { ...preview, histogram: { column, ...categoryCounts(cells(column)) } };
   if (!time || time === column)
     return { ...preview, histogram: { column, ...histogram(values.filter((value) => value !== null)) } };
   const step = Math.ceil(rows.length / SERIES_VALUES);
   const isShown = (_: unknown, i: number) => i % step === 0;
   return { ...preview, series: { column, x: cells(time).filter(isShown), y: values.filter(isShown) } };
+}
+
+/** In the order in which they come, which is theirs where they have one. */
+function categoryCounts(values: string[]) {
+  const labels = [...new Set(values.filter((value) => value !== ''))];
+  const counts = labels.map((label) => values.filter((value) => value === label).length);
+  return { counts, labels, lo: 0, hi: labels.length };
 }
 
 /** Counts get a bin each. */

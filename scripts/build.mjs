@@ -56,10 +56,9 @@ export async function build({
     // Another process may have built them meanwhile.
     const stale = staleParts();
     const started = Date.now();
-    await Promise.all(stale.map((part) => buildPart(part, join(out, part.name))));
-    if (stale.length === 0) return;
-    const names = stale.map(({ name }) => name).join(', ');
-    log(`Built ${names} in ${((Date.now() - started) / 1000).toFixed(1)} s`);
+    const isBuilt = await Promise.all(stale.map((part) => buildPart(part, join(out, part.name))));
+    const names = stale.filter((_, i) => isBuilt[i]).map(({ name }) => name);
+    if (names.length) log(`Built ${names.join(', ')} in ${((Date.now() - started) / 1000).toFixed(1)} s`);
   } finally {
     endTurn();
   }
@@ -68,8 +67,10 @@ export async function build({
 async function buildPart(part, folder) {
   const newest = newestChange(part.sources);
   mkdirSync(folder, { recursive: true });
-  await part.build(folder);
+  // What was not made is tried again at the next start.
+  if ((await part.build(folder)) === false) return false;
   writeFileSync(join(folder, '.built'), String(newest));
+  return true;
 }
 
 function isStale(stamp, sources) {
@@ -141,7 +142,14 @@ async function buildRouter(folder) {
   const format = process.platform === 'win32' ? 'cjs' : 'esm';
   const oneFile = { codeSplitting: false, minify: true, sourcemap: false };
   await bundle({ input: { 'zorvik-mcp': 'host/mcp/main.ts' }, folder, format, output: oneFile });
-  makeStarter(folder, `zorvik-mcp${EXTENSIONS[format]}`);
+  try {
+    makeStarter(folder, `zorvik-mcp${EXTENSIONS[format]}`);
+  } catch (error) {
+    if (process.platform !== 'win32') throw error;
+    // A virus scanner may hold a new program, or take it away.
+    console.error(`AI apps cannot use the modeller yet: zorvik-mcp.exe was not made. ${error.message}`);
+    return false;
+  }
   const changed = newestChange(['host', 'common', 'package-lock.json']);
   writeFileSync(join(folder, 'build.json'), JSON.stringify({ version: packageVersion(), changed }));
 }

@@ -9,11 +9,22 @@ const root = join(dirname(fileURLToPath(import.meta.url)), '..');
 
 const OLDEST_NODE = 20;
 
+/**
+ * Companies that look into secure connections add a certificate to Windows, and name their way out in HTTPS_PROXY.
+ * Node follows both only when told, and older ones not at all.
+ */
+const TRUST = '--use-system-ca';
+export const networkFlags = [TRUST, '--use-env-proxy'].filter(
+  (flag) => process.platform === 'win32' && process.allowedNodeEnvironmentFlags.has(flag),
+);
+
 export function installPackages() {
   if (Number.parseInt(process.versions.node, 10) < OLDEST_NODE)
     fail(
       `The modeller needs Node.js ${OLDEST_NODE} or newer, and this is ${process.versions.node}. Get it from https://nodejs.org`,
     );
+  if (root.startsWith('\\\\'))
+    fail(`The modeller cannot be set up in a network folder. Copy it to a disk of this computer: ${root}`);
   if (isInstalled()) return;
   mkdirSync(join(root, 'dist'), { recursive: true });
   const endTurn = takeTurn(join(root, 'dist', '.installing'));
@@ -24,11 +35,13 @@ export function installPackages() {
 
 function runInstall() {
   console.log('Installing packages …');
-  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm';
-  const { status } = spawnSync(npm, ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+  const options = [process.env.NODE_OPTIONS, networkFlags.find((flag) => flag === TRUST)];
+  // On Windows npm is a script, which only a shell starts.
+  const { status } = spawnSync('npm ci --no-audit --no-fund --loglevel=error', {
     cwd: root,
     stdio: 'inherit',
-    shell: process.platform === 'win32',
+    shell: true,
+    env: { ...process.env, NODE_OPTIONS: options.filter(Boolean).join(' ') },
   });
   return status === 0;
 }
@@ -51,7 +64,8 @@ export async function installBrowser() {
   const { findBrowser } = await import(pathToFileURL(join(dist, 'host', 'findBrowser.mjs')).href);
   if (!problemOf(findBrowser)) return;
   const asRoot = process.getuid?.() === 0 ? [] : ['sudo', '-n'];
-  if (run([...asRoot, 'apt-get', '--version'], 'ignore')) {
+  // Elsewhere "sudo" may be another program.
+  if (process.platform === 'linux' && run([...asRoot, 'apt-get', '--version'], 'ignore')) {
     console.log('Installing Chromium …');
     run([...asRoot, 'apt-get', 'update', '-qq']);
     run([...asRoot, 'apt-get', 'install', '-y', '-qq', 'chromium']);

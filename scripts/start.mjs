@@ -3,7 +3,7 @@
 import { spawn } from 'node:child_process';
 import { closeSync, openSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { installBrowser, installPackages } from './setUp.mjs';
+import { installBrowser, installPackages, networkFlags } from './setUp.mjs';
 
 const LEAVE = '--leave-terminal';
 const args = process.argv.slice(2).filter((each) => each !== LEAVE);
@@ -13,13 +13,13 @@ const { build, dist } = await import('./build.mjs');
 await build();
 await installBrowser();
 
-const program = join(dist, 'host', 'main.mjs');
+const program = [...networkFlags, join(dist, 'host', 'main.mjs'), ...args];
 // Windows ends all programs of a terminal that is closed, and gives them no time to save.
 if (process.platform === 'win32' || process.argv.includes(LEAVE)) startApart();
 else startHere();
 
 function startHere() {
-  const host = spawn(process.execPath, [program, ...args], { stdio: 'inherit' });
+  const host = spawn(process.execPath, program, { stdio: 'inherit' });
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => host.kill(signal));
   host.on('exit', (code, signal) => process.exit(code ?? (signal ? 1 : 0)));
 }
@@ -28,7 +28,7 @@ function startHere() {
 function startApart() {
   const file = join(dist, 'modeller.log');
   const log = openSync(file, 'w');
-  const host = spawn(process.execPath, [program, ...args], {
+  const host = spawn(process.execPath, program, {
     stdio: ['ignore', log, log, 'ipc'],
     detached: true,
     windowsHide: true,

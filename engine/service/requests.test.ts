@@ -231,7 +231,7 @@ test('shared slots change only from the version that the writer knew, and every 
   }
   const folder = join(engine.home, 'shared');
   const [file] = readdirSync(folder);
-  expect(statSync(join(folder, file)).mode & 0o077).toBe(0);
+  if (process.platform !== 'win32') expect(statSync(join(folder, file)).mode & 0o077).toBe(0);
 
   // What is no longer to last must not come back with the next service.
   await engine.call('shared.put', { name: put.name, value: '{}', expectedVersion: 1, persist: false });

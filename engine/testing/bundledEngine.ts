@@ -4,12 +4,13 @@ import { connect } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
+import { fileURLToPath } from 'node:url';
 import { rolldown } from 'rolldown';
 import { SidecarError } from '../../common/protocol/errorCodes';
 import { frameMessage, MessageReader } from '../../common/protocol/framing';
 import { watPlugin } from '../../scripts/watPlugin.mjs';
 
-const ROOT = new URL('../../', import.meta.url).pathname;
+const ROOT = fileURLToPath(new URL('../../', import.meta.url));
 const CACHE = join(ROOT, 'node_modules/.cache');
 const DAY_MS = 24 * 3600_000;
 

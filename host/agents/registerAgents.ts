@@ -35,7 +35,10 @@ export function registerAgents(
   );
 
   const startable = !development || process.env.ZORVIK_VEDODIVE_MCP_MANIFEST === '1';
-  const launch = { command: process.execPath, args: [join(built, 'host', 'main.mjs'), AGENT_SWITCH] };
+  const launch = {
+    command: process.execPath,
+    args: [...process.execArgv, join(built, 'host', 'main.mjs'), AGENT_SWITCH],
+  };
   const tools = createAgentTools({
     platform,
     log,

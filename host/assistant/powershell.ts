@@ -8,6 +8,8 @@ export function powershell(script: string, input: string): Promise<string> {
   return new Promise((resolve, reject) => {
     const encoded = Buffer.from(script, 'utf16le').toString('base64');
     const child = spawn('powershell.exe', [...ARGUMENTS, encoded], {
+      // A newer PowerShell above this process names modules there that this one cannot load.
+      env: { ...process.env, PSModulePath: undefined },
       windowsHide: true,
       timeout: TIME_LIMIT,
     });

@@ -31,6 +31,9 @@ function file(name: string, content: string | Uint8Array = 'old') {
   return path;
 }
 
+/** On Windows few users may make them. */
+const WITHOUT_LINKS = process.platform === 'win32';
+
 describe('saving to a known path', () => {
   it.each([
     ['Installed Library/dam/dam.cmpx', []],
@@ -45,7 +48,7 @@ describe('saving to a known path', () => {
     expect(readFileSync(path, 'utf8')).toBe('old');
   });
 
-  it('refuses a library file also in capitals and behind a link', async () => {
+  it.skipIf(WITHOUT_LINKS)('refuses a library file also in capitals and behind a link', async () => {
     const path = file('Installed Library/dam.cmpx');
     symlinkSync(path, join(folder, 'link.cmpx'));
     symlinkSync(dirname(path), join(folder, 'linked'));
@@ -64,7 +67,7 @@ describe('saving to a known path', () => {
     expect(readFileSync(path, 'utf8')).toBe('new');
   });
 
-  it('writes through a link and keeps the file’s permissions', async () => {
+  it.skipIf(WITHOUT_LINKS)('writes through a link and keeps the file’s permissions', async () => {
     const path = file('real/é.cmpx');
     chmodSync(path, 0o640);
     symlinkSync(path, join(folder, 'link.cmpx'));

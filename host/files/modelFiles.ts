@@ -16,13 +16,13 @@ const FOREIGN = [...FOREIGN_MODEL_EXTENSIONS, 'xml', 'gz'];
 
 const OPEN_FILTERS: FileFilter[] = [
   { name: 'Models (Zorvik, Hugin, GeNIe, Netica, BIF, XMLBIF)', extensions: [...OWN, ...FOREIGN] },
-  { name: 'Quellary model', extensions: OWN },
+  { name: 'Zorvik model', extensions: OWN },
   { name: 'Hugin, GeNIe, Netica, BIF or XMLBIF (opened as a new Zorvik model)', extensions: FOREIGN },
   ALL_FILES,
 ];
 
 const SAVE_FILTERS: FileFilter[] = [
-  { name: 'Quellary model', extensions: ['cmpx'] },
+  { name: 'Zorvik model', extensions: ['cmpx'] },
   { name: 'JSON', extensions: ['json'] },
 ];
 
@@ -58,7 +58,7 @@ async function saveModel(
         title: 'Save as .cmpx',
         message:
           'The modeller saves models as .cmpx. It opens Hugin, GeNIe, Netica, BIF or XMLBIF files, but never writes them.',
-        detail: 'Your model is kept as an Zorvik model, and the file it came from stays as it is.',
+        detail: 'Your model is kept as a Zorvik model, and the file it came from stays as it is.',
         buttons: ['Choose another name'],
       },
       page,

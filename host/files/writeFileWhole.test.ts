@@ -18,21 +18,25 @@ import { removeFile, writeFileWhole } from './writeFileWhole';
 const folder = mkdtempSync(join(tmpdir(), 'whole-'));
 afterAll(() => rmSync(folder, { recursive: true, force: true }));
 
-test('replaces the file behind a symbolic link, keeps its permissions and leaves nothing beside it', async () => {
-  const real = join(folder, 'real');
-  mkdirSync(real);
-  writeFileSync(join(real, 'model.txt'), 'old');
-  chmodSync(join(real, 'model.txt'), 0o662);
-  const link = join(folder, 'link.txt');
-  symlinkSync('real/model.txt', link);
+// On Windows few users may make links.
+test.skipIf(process.platform === 'win32')(
+  'replaces the file behind a symbolic link, keeps its permissions and leaves nothing beside it',
+  async () => {
+    const real = join(folder, 'real');
+    mkdirSync(real);
+    writeFileSync(join(real, 'model.txt'), 'old');
+    chmodSync(join(real, 'model.txt'), 0o662);
+    const link = join(folder, 'link.txt');
+    symlinkSync('real/model.txt', link);
 
-  await writeFileWhole(link, 'new');
+    await writeFileWhole(link, 'new');
 
-  expect(readFileSync(join(real, 'model.txt'), 'utf8')).toBe('new');
-  expect(statSync(join(real, 'model.txt')).mode & 0o777).toBe(0o662);
-  expect(readFileSync(link, 'utf8')).toBe('new');
-  expect(readdirSync(real)).toEqual(['model.txt']);
-});
+    expect(readFileSync(join(real, 'model.txt'), 'utf8')).toBe('new');
+    expect(statSync(join(real, 'model.txt')).mode & 0o777).toBe(0o662);
+    expect(readFileSync(link, 'utf8')).toBe('new');
+    expect(readdirSync(real)).toEqual(['model.txt']);
+  },
+);
 
 test('of several writes at once the last one stands', async () => {
   const file = join(folder, 'many.txt');

@@ -1,10 +1,15 @@
 import { constants } from 'node:fs';
 import { access, open, readlink, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { dirname, resolve } from 'node:path';
+import { setTimeout as wait } from 'node:timers/promises';
 
 /** What a folder answers that takes no new file, or no other file in this one's place. */
 const NO_NEW_FILE = ['EACCES', 'EPERM', 'EROFS', 'EBUSY', 'ENAMETOOLONG'];
 const MAX_LINKS = 40;
+/** On Windows a virus scanner or a reader may hold the old file for a moment. */
+const HELD = ['EPERM', 'EACCES', 'EBUSY'];
+const PATIENCE_MS = 1000;
+const PAUSE_MS = 20;
 
 /** The last change of each file, so that of two changes the later one stands in the end. */
 const writing = new Map<string, Promise<void>>();
@@ -57,12 +62,23 @@ async function replace(file: string, data: string | Uint8Array, mode?: number): 
   const temporary = `${target}.${process.pid}-${++count}.tmp`;
   try {
     await writeNew(temporary, data, mode ?? (old ? old.mode & 0o7777 : undefined));
-    await rename(temporary, target);
+    await takePlace(temporary, target);
   } catch (error) {
     if (!NO_NEW_FILE.includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
     await writeFile(target, data, { mode });
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
+  }
+}
+
+async function takePlace(from: string, to: string): Promise<void> {
+  for (const deadline = Date.now() + PATIENCE_MS; ; await wait(PAUSE_MS)) {
+    try {
+      return await rename(from, to);
+    } catch (error) {
+      const held = process.platform === 'win32' && HELD.includes((error as NodeJS.ErrnoException).code ?? '');
+      if (!held || Date.now() > deadline) throw error;
+    }
   }
 }
 

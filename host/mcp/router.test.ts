@@ -52,11 +52,21 @@ async function startApp(name: string): Promise<Client> {
   return client;
 }
 
+const OFFER = { app: 'vedodive', tools: [TOOL], openFiles: [], title: '' };
+
 async function openWindow(offer: object, pid?: number) {
   const window = await connectTo(engine.pipe, { shakeHands: false });
   await window.call('handshake', { protocol: '0.27', client: { name: 'Test', version: '1', pid } });
-  await window.call('app.offerTools', { app: 'vedodive', tools: [TOOL], openFiles: [], title: '', ...offer });
+  await window.call('app.offerTools', { ...OFFER, ...offer });
   return window;
+}
+
+function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
 }
 
 /** Takes the next call that reaches a window. */
@@ -201,6 +211,24 @@ describe.skipIf(process.platform === 'win32')('the server that AI apps start', (
     expect(started()).toHaveLength(1);
     expect(others.notifications.filter(({ method }) => method === '$/app.callTool')).toEqual([]);
 
+    // The user opens the modeller himself while the app is building a model.
+    await copy.call('app.offerTools', { ...OFFER, hidden: true, title: 'Storm' });
+    const users = await openWindow({ title: 'Own', focused: true });
+    const built = client.callTool({ name: TOOL.name });
+    await copy.call('app.toolResult', { callId: (await nextCall(copy)).callId, result: { text: 'Built.' } });
+    expect(textsOf(await built)).toEqual(['Built.', expect.stringContaining('the user does not see')]);
+    process.kill(Number(started()[0].slice('copy-'.length)));
+    copy.close();
+    expect(textsOf(await client.callTool({ name: TOOL.name }))[0]).toContain('has ended');
+    const next = client.callTool({ name: TOOL.name });
+    await users.call('app.toolResult', {
+      callId: (await nextCall(users)).callId,
+      result: { text: 'Yours.' },
+    });
+    expect(textsOf(await next)).toEqual(['Yours.']);
+    users.close();
+    await users.closed;
+
     // Another app calls while the user is just opening the modeller himself.
     const early = (await startApp('other.mjs')).callTool({ name: TOOL.name });
     (await nextQuestion('allow')).give();
@@ -214,6 +242,21 @@ describe.skipIf(process.platform === 'win32')('the server that AI apps start', (
     const client = await startApp('long.mjs');
     const call = client.callTool({ name: TOOL.name, arguments: { node: 'x'.repeat(11e6) } });
     await expect(call).rejects.toThrow('Connection closed');
+  });
+
+  test('what was started for an app that the user then refuses ends', async () => {
+    await engine.stop();
+    const before = readdirSync(home);
+    const called = (await startApp('unwanted.mjs')).callTool({ name: TOOL.name });
+    const started = () =>
+      readdirSync(home).find((name) => name.startsWith('copy-') && !before.includes(name));
+    await expect.poll(started, { timeout: 10_000 }).toBeTruthy();
+    engine = await startEngine({ home: file('.zorvik/sidecar') });
+    const pid = Number(started()!.slice('copy-'.length));
+    await openWindow({ hidden: true }, pid);
+    (await nextQuestion('refuse')).give();
+    expect(textsOf(await called)[0]).toContain('does not allow unwanted.mjs');
+    await expect.poll(() => isRunning(pid)).toBe(false);
   });
 
   test('for an app that the user refused, no modeller is started', async () => {

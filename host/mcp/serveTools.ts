@@ -26,9 +26,11 @@ export async function serveTools(): Promise<void> {
   const manifestFolder = join(process.env.ZORVIK_MCP_HOME || folder, 'manifests');
   const manifests = () => readManifests(manifestFolder);
   const link = new ServiceLink(process.env.ZORVIK_SIDECAR_HOME || join(folder, '..', 'sidecar'), version);
+  const windows = createModellerWindows(link);
   const consent = createUserConsent({
     list: createAgentConsent((method, params) => link.call(method, params)),
     ask: askUser,
+    onDeclined: windows.endUnused,
   });
   const caller = identifyCaller();
   // Told with the first call.
@@ -38,7 +40,7 @@ export async function serveTools(): Promise<void> {
     caller,
     link,
     consent,
-    windows: createModellerWindows(link),
+    windows,
     storedAnswers: createAgentConsent(() => link.stored(AGENTS_SLOT)).read,
   });
 
@@ -94,6 +96,7 @@ export async function serveTools(): Promise<void> {
 
   const end = async () => {
     setTimeout(() => process.exit(0), FAREWELL_MS).unref();
+    windows.endUnused();
     await consent.end();
     process.exit(0);
   };

@@ -27,6 +27,11 @@ test('the browser set comes before those on PATH, and a wrong setting is told', 
   );
 });
 
+test('Edge is found where an AI app hides the folder of older programs', () => {
+  const edge = program('Program Files (x86)', 'Microsoft\\Edge\\Application\\msedge.exe');
+  expect(findBrowser({ PATH: '', ProgramFiles: join(folder, 'Program Files') }, 'win32')).toBe(edge);
+});
+
 test('without any browser one sentence says what to install', () => {
   expect(() => findBrowser({ PATH: folder }, 'win32')).toThrow(NO_BROWSER);
 });

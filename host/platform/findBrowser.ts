@@ -56,7 +56,10 @@ function onPath(environment: NodeJS.ProcessEnv) {
 
 function usualPlaces(environment: NodeJS.ProcessEnv, platform: string) {
   if (platform === 'win32') {
-    const roots = ['ProgramFiles', 'ProgramFiles(x86)', 'LOCALAPPDATA'].map((name) => environment[name]);
+    const { ProgramFiles, LOCALAPPDATA } = environment;
+    // AI apps hand on only some variables, and Edge stands in this folder.
+    const older = environment['ProgramFiles(x86)'] ?? (ProgramFiles && `${ProgramFiles} (x86)`);
+    const roots = [ProgramFiles, older, LOCALAPPDATA];
     return WINDOWS_PROGRAMS.flatMap((program) => roots.map((root) => (root ? join(root, program) : '')));
   }
   if (platform === 'darwin') {

@@ -1,11 +1,11 @@
 import { access } from 'node:fs/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
-import { isDiskSilent, isFolderInReach, isHidden, typedPath } from './folderView';
+import { checkName, isDiskSilent, isFolderInReach, isHidden, typedPath } from './folderView';
 
 vi.mock('node:fs/promises', async (original) => ({
   ...(await original<typeof import('node:fs/promises')>()),
-  access: vi.fn((path: string) => new Promise<void>((found) => path.startsWith('/gone') || found())),
+  access: vi.fn((path: string) => new Promise<void>((found) => path.includes('gone') || found())),
 }));
 vi.mock('node:timers/promises', () => ({
   setTimeout: vi.fn(() => new Promise<void>((end) => setImmediate(end))),
@@ -47,4 +47,17 @@ test('a path from Explorer and a bare drive lead where they should', () => {
   expect(typedPath('\\\\server\\share', 'win32')).toBe('\\\\server\\share');
   expect(() => typedPath('\\\\server', 'win32')).toThrow('shared folder');
   expect(typedPath('"odd"', 'linux')).toBe('"odd"');
+  expect(typedPath('D:\\Müller & Co.', 'win32')).toBe('D:\\Müller & Co');
+  expect(typedPath('..\\..', 'win32')).toBe('..\\..');
+});
+
+test('names that Windows would not take are refused in words', () => {
+  for (const [name, reason] of [
+    ['why?', 'these characters'],
+    ['aux.cmpx', 'for itself'],
+    ['a'.repeat(250), 'too long'],
+  ]) {
+    expect(() => checkName(name!, 'win32'), name).toThrow(reason);
+    expect(() => checkName(name!, 'linux'), name).not.toThrow();
+  }
 });

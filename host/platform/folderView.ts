@@ -2,6 +2,7 @@ import { mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, parse, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
+import { isDeviceName, withoutTail } from '../../common/files/folderNames';
 import { errorSentence } from '../../common/files/systemErrors';
 import { exists, isFolder } from '../files/exists';
 import { appPaths } from './appPaths';
@@ -22,6 +23,8 @@ const DRIVE_TIME = 300;
 const START_TIME = 3000;
 const SAVE_TIME = 10_000;
 const REFUSED_ON_WINDOWS = /[<>:"|?*]/;
+/** Windows takes 255 letters, and answers a longer name as if the folder were missing. A file being written has more. */
+const LONGEST_ON_WINDOWS = 230;
 
 /** What a file dialog shows of a folder: no hidden files, folders first. */
 export async function listFolder(path: string): Promise<FolderListing> {
@@ -78,12 +81,12 @@ export function typedPath(text: string, platform: string = process.platform): st
   const path = text.trim().replace(/^"(.*)"$/, '$1');
   if (/^\\\\[^\\/]+[\\/]?$/.test(path))
     throw new Error(`Type the name of a shared folder too: ${path}\\folder`);
-  return /^[a-z]:$/i.test(path) ? `${path}\\` : path;
+  return /^[a-z]:$/i.test(path) ? `${path}\\` : withoutTail(path);
 }
 
-export async function makeFolder(folder: string, name: string) {
-  if (!name || name === '.' || name === '..' || /[\\/]/.test(name))
-    throw new Error('Type a name for the folder.');
+export async function makeFolder(folder: string, typed: string) {
+  const name = process.platform === 'win32' ? withoutTail(typed) : typed;
+  if (!/[^. ]/.test(name) || /[\\/]/.test(name)) throw new Error('Type a name for the folder.');
   checkName(name);
   const path = join(folder, name);
   await mkdir(path).catch((error: NodeJS.ErrnoException) => {
@@ -147,10 +150,13 @@ const answers = async (path: string, time: number) => (await lookOnDrive(path, t
 /** For a folder that a dialog would start in: one that does not answer must not hold the dialog up. */
 export const isFolderInReach = async (path: string) => (await answers(path, START_TIME)) && isFolder(path);
 
-function checkName(name: string) {
-  if (process.platform === 'win32' && REFUSED_ON_WINDOWS.test(name)) {
+/** Fails with a sentence for a name that the system does not take. */
+export function checkName(name: string, platform: string = process.platform) {
+  if (platform !== 'win32') return;
+  if (REFUSED_ON_WINDOWS.test(name))
     throw new Error('A name cannot hold any of these characters: < > : " | ? *');
-  }
+  if (isDeviceName(name)) throw new Error(`Windows keeps the name "${name}" for itself. Choose another.`);
+  if (name.length > LONGEST_ON_WINDOWS) throw new Error('That name is too long.');
 }
 
 /** Whether the disk that holds a file, such as a network drive that is gone, says nothing at all. */

@@ -11,10 +11,9 @@ interface BytesWithin {
 }
 
 export function encodeMessage(message: unknown): Frame {
+  if (!holdsBytes(message)) return JSON.stringify(message);
   const found: BytesWithin[] = [];
   const plain = takeBytes(message, [], found);
-  if (found.length === 0) return JSON.stringify(message);
-
   const places = found.map(({ path, bytes }) => ({ path, length: bytes.length }));
   const head = new TextEncoder().encode(JSON.stringify({ message: plain, places }));
   const size = found.reduce((sum, { bytes }) => sum + bytes.length, 4 + head.length);
@@ -43,6 +42,18 @@ export function decodeMessage(frame: string | Uint8Array): unknown {
     at += length;
   }
   return whole.message;
+}
+
+/** Plain loops: most messages hold none, and some are large. */
+function holdsBytes(value: unknown): boolean {
+  if (typeof value !== 'object' || value === null) return false;
+  if (Array.isArray(value)) {
+    for (let i = 0; i < value.length; i++) if (holdsBytes(value[i])) return true;
+    return false;
+  }
+  if (ArrayBuffer.isView(value) || value instanceof ArrayBuffer) return true;
+  for (const key in value) if (holdsBytes((value as Record<string, unknown>)[key])) return true;
+  return false;
 }
 
 /** The value with null in place of its buffers; only what lies around a buffer is copied. */

@@ -10,20 +10,24 @@ afterAll(() => {
   rmSync(folder, { recursive: true, force: true });
 });
 
-test('a browser that a policy keeps from being driven is ended at once, and not started again', async () => {
-  const program = join(folder, 'browser');
-  const starts = join(folder, 'starts');
-  writeFileSync(
-    program,
-    `#!/bin/sh
-echo started >> '${starts}'
-trap 'exit 0' TERM
-echo 'DevTools remote debugging is disallowed by the system admin.' >&2
-sleep 60 & wait`,
-  );
-  chmodSync(program, 0o755);
-  vi.stubEnv('ZORVIK_USER_DATA', folder);
-  vi.stubEnv('ZORVIK_BROWSER', program);
-  await expect(startBrowser('http://127.0.0.1:1/', {})).rejects.toThrow(WindowFailure);
-  expect(readFileSync(starts, 'utf8')).toBe('started\n');
-});
+// What stands for the browser is a script that Windows does not run.
+test.skipIf(process.platform === 'win32')(
+  'a browser that a policy keeps from being driven is ended at once, and not started again',
+  async () => {
+    const program = join(folder, 'browser');
+    const starts = join(folder, 'starts');
+    writeFileSync(
+      program,
+      `#!/usr/bin/env node
+require('node:fs').appendFileSync(${JSON.stringify(starts)}, 'started\\n');
+process.on('SIGTERM', () => process.exit(0));
+console.error('DevTools remote debugging is disallowed by the system admin.');
+setTimeout(() => {}, 60_000);`,
+    );
+    chmodSync(program, 0o755);
+    vi.stubEnv('ZORVIK_USER_DATA', folder);
+    vi.stubEnv('ZORVIK_BROWSER', program);
+    await expect(startBrowser('http://127.0.0.1:1/', {})).rejects.toThrow(WindowFailure);
+    expect(readFileSync(starts, 'utf8')).toBe('started\n');
+  },
+);

@@ -10,6 +10,7 @@ import type { SeriesBand, TimeSeriesReport } from '../../common/routes/seriesRep
 import { seriesReport } from '../../engine/analyses/seriesReport';
 import { neverStop } from '../../engine/work/stop';
 import type { PreviewSeries } from '../../page/library/gallery/previews/seriesForecast';
+import { dampedSample } from './dampedSample';
 import { exampleSpec } from './exampleSpec';
 
 const FILE = 'page/library/gallery/previews/seriesForecasts.json';
@@ -37,15 +38,19 @@ const HIDDEN = new Set<string>([
   'commonTrend',
 ]);
 
-const pictures = TimeSeriesCatalogue.filter(({ value }) => value !== 'stateSpace').map(
-  (entry) => [entry.value, pictureOf(entry)] as const,
+const pictures = await Promise.all(
+  TimeSeriesCatalogue.filter(({ value }) => value !== 'stateSpace').map(
+    async (entry) => [entry.value, await pictureOf(entry)] as const,
+  ),
 );
 writeFileSync(FILE, JSON.stringify(Object.fromEntries(pictures)));
 
-function pictureOf(entry: TimeSeriesKindEntry): PreviewSeries {
-  const spec = exampleSpec(entry, HORIZONS[entry.value] ?? 12);
+async function pictureOf(entry: TimeSeriesKindEntry): Promise<PreviewSeries> {
+  const { value } = entry;
+  const sampled = value === 'dampedTrend' ? { ...entry, example: dampedSample() } : entry;
+  const spec = exampleSpec(sampled, HORIZONS[value] ?? 12);
   const construct = { kind: 'timeSeries', spec } as LearningConstruct;
-  const report = seriesReport(construct, {}, neverStop);
+  const report = await seriesReport(construct, {}, { stop: neverStop });
   const { observed, series, volatility, changeTimes } = report;
   const rows = ROWS[entry.value] ?? MOST_ROWS;
   const end = <T>(values: T[]) => values.slice(-rows);

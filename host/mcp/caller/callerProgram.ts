@@ -79,7 +79,7 @@ export function callerAmong(programs: RunningProgram[], isFile = isExistingFile)
   const script = scriptOf(program, interpreter, isFile);
   if (!script) {
     throw new Error(
-      `A program of ${fileName(path)} calls that is no file of its own, so it cannot be allowed. Start it from a script file.`,
+      `A program of ${fileName(path)} calls that is no file of its own, so it cannot be allowed. Start it from a script file, named by its full path.`,
     );
   }
   return { name: oneLine(fileName(script)), path, script, runtime };

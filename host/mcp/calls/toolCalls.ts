@@ -55,13 +55,20 @@ export function createToolCalls(options: ToolCallOptions) {
     if (isList) return [JSON.stringify(await windows.list())];
 
     const call = { tool, arguments: await windows.choose(owner, args, signal), caller };
-    const answer = (await link.call('app.call', call, {
+    const answered = link.call('app.call', call, {
       signal,
       once: true,
       onProgress: (value) => onProgress(String((value as { message?: unknown } | null)?.message ?? '')),
+    });
+    const answer = (await answered.catch(async ({ message }: Error) => {
+      throw new Error([message, ...(await windows.notesOn(call.arguments))].join(' '));
     })) as AppToolAnswer;
     const { text, files = [], figures } = answer;
-    const texts = [text, ...files.map((file) => `Written: ${file}`)];
+    const texts = [
+      text,
+      ...files.map((file) => `Written: ${file}`),
+      ...(await windows.notesOn(call.arguments)),
+    ];
     if (figures === undefined || figures === null) return texts;
     return [...texts, await figuresFor(figures)];
 

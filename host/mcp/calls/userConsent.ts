@@ -35,6 +35,8 @@ interface ConsentOptions {
   list: Pick<AgentConsentList, 'read' | 'change' | 'edit'>;
   /** Shows a question; fails where no window can open. */
   ask(question: UserQuestion, owner: ToolOwner, signal: AbortSignal): Promise<QuestionAnswer>;
+  /** The user has refused, or closed the question. */
+  onDeclined?(): void;
 }
 
 function recordOf(caller: Caller, { agents }: AgentConsentState) {
@@ -52,7 +54,7 @@ export function givenAnswer(right: Right, caller: Caller, state: AgentConsentSta
 }
 
 /** What the user lets AI apps do. The answers stand in a list that all programs share; the first call asks. */
-export function createUserConsent({ list, ask }: ConsentOptions) {
+export function createUserConsent({ list, ask, onDeclined }: ConsentOptions) {
   /** The questions of this program that the user has not answered yet, each with what takes it back. */
   const open = new Map<string, { answered: Promise<void>; withdraw(): void }>();
   const nameOf = (right: Right, caller: Caller) => `${right} ${agentKey(caller)}`;
@@ -102,8 +104,7 @@ export function createUserConsent({ list, ask }: ConsentOptions) {
 
   /** The question stays open when the call that led to it no longer waits. */
   function putQuestion(right: Right, caller: Caller, owner: ToolOwner) {
-    const { question, detail, op, asked } = RIGHTS[right];
-    const key = agentKey(caller);
+    const { question, detail } = RIGHTS[right];
     const text = {
       title: 'AI apps',
       message: question(agentDisplayName(caller)),
@@ -118,13 +119,8 @@ export function createUserConsent({ list, ask }: ConsentOptions) {
         return 'later';
       })
       .then(async (answer) => {
-        if (answer !== 'later') return void (await list.change({ op, key, allowed: answer === 'allow' }));
-        await list.edit((agents) => {
-          const place = agents.findIndex((agent) => agentKey(agent) === key);
-          if (place < 0) return agents;
-          const { [asked]: _, ...record } = agents[place];
-          return agents.with(place, record as AgentConsentRecord);
-        });
+        await storeAnswer(right, caller, answer);
+        if (answer !== 'allow' && !withdrawn.signal.aborted) onDeclined?.();
       })
       .catch((error: Error) => console.error(`The user's answer could not be stored: ${error.message}`))
       .finally(() => {
@@ -132,6 +128,18 @@ export function createUserConsent({ list, ask }: ConsentOptions) {
         open.delete(nameOf(right, caller));
       });
     open.set(nameOf(right, caller), { answered, withdraw });
+  }
+
+  async function storeAnswer(right: Right, caller: Caller, answer: QuestionAnswer) {
+    const { op, asked } = RIGHTS[right];
+    const key = agentKey(caller);
+    if (answer !== 'later') return void (await list.change({ op, key, allowed: answer === 'allow' }));
+    await list.edit((agents) => {
+      const place = agents.findIndex((agent) => agentKey(agent) === key);
+      if (place < 0) return agents;
+      const { [asked]: _, ...record } = agents[place];
+      return agents.with(place, record as AgentConsentRecord);
+    });
   }
 
   return {

@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { tmpdir } from 'node:os';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { installedRouter, ROUTER_FILE } from '../routerPlace';
 import { aiApps } from './aiApps';
 import { connectApp, listApps } from './appConnections';
 
@@ -16,7 +17,8 @@ afterEach(() => {
 });
 
 /** Stands for the installed server's path, which differs from run to run. */
-const withPath = (text: string) => text.replaceAll('<router>', join(home, '.zorvik', 'mcp', 'zorvik-mcp'));
+const withPath = (text: string) =>
+  text.replaceAll('"<router>"', JSON.stringify(installedRouter())).replaceAll('<router>', installedRouter());
 
 function settingsOf(id: string, text?: string) {
   const { folder, settings } = aiApps().find((app) => app.id === id)!;
@@ -53,7 +55,7 @@ test.each([
   [
     'another copy of the server, between tables',
     'codex',
-    '[a]\nb = 1\n\n[mcp_servers."zorvik"]\ncommand = "/old/zorvik-mcp"\nargs = [\n  "x",\n]\n[mcp_servers.zorvik.env]\nA = "1"\n\n# of c\n[c]\nd = 2\n',
+    `[a]\nb = 1\n\n[mcp_servers."zorvik"]\ncommand = "/old/${ROUTER_FILE}"\nargs = [\n  "x",\n]\n[mcp_servers.zorvik.env]\nA = "1"\n\n# of c\n[c]\nd = 2\n`,
     `[a]\nb = 1\n\n[mcp_servers.zorvik]\ncommand = '<router>'\n\n# of c\n[c]\nd = 2\n`,
   ],
 ])(

@@ -30,7 +30,9 @@ function AgentHostBridge({ bridge }: { bridge: AgentBridge }) {
   }, [bridge]);
 
   const file = useModelStore(openModelFile);
-  const title = useModelStore(({ fileName, model }) => fileName || model.networks[0]?.name || '');
+  const title = useModelStore(({ showWelcome, fileName, model }) =>
+    showWelcome ? '' : fileName || model.networks[0]?.name || '',
+  );
   useEffect(() => {
     bridge
       .setState({ openFiles: file ? [file] : [], title })

@@ -1,8 +1,8 @@
 import { Button, makeStyles } from '@fluentui/react-components';
+import { Answers } from '../../kit/blocks/Answers';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { keyNames } from '../../kit/text/keyNames';
 import { StepList } from '../panel/StepList';
-import { PERMISSION_CLASSES } from '../turn/toolPermissions';
 import type { OpenAgentQuestion } from './serveAgentCalls';
 
 const useStyles = makeStyles({
@@ -14,21 +14,21 @@ const useStyles = makeStyles({
 /** Asks whether the call of an AI app may go ahead. */
 export function AgentQuestionDialog({ question }: { question: OpenAgentQuestion }) {
   const styles = useStyles();
-  const { who, cls, summary, steps, reason, canKeep, canUndo, answer } = question;
+  const { who, purpose, summary, steps, reason, canKeep, canUndo, answer } = question;
   return (
     <ModalFrame
       name="An AI app asks"
-      title={`${who} wants to ${PERMISSION_CLASSES[cls].label.toLowerCase()}`}
+      title={`${who} wants to ${purpose}`}
       unasked
       width={520}
       actions={
-        <>
+        <Answers question={question}>
           <Button appearance="primary" onClick={() => answer('once')}>
             Allow
           </Button>
           {canKeep && <Button onClick={() => answer('model')}>Allow while this model is open</Button>}
           <Button onClick={() => answer('deny')}>Don’t allow</Button>
-        </>
+        </Answers>
       }
     >
       {steps?.length ? (

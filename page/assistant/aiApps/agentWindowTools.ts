@@ -25,6 +25,7 @@ export const openTool: AssistantTool = {
     },
   },
   permission: 'navigate',
+  purpose: 'open a file in place of your model',
   describe(args) {
     const path = textOf(args.path);
     return path ? `open ${path} in place of the model in the window` : 'bring the window forward';
@@ -67,6 +68,7 @@ export const saveModelTool: AssistantTool = {
     required: ['path'],
   },
   permission: 'read',
+  purpose: 'write your model to a file',
   describe: (args) => `save a copy of the model as ${textOf(args.path)}`,
   precheck(args, context) {
     const path = textOf(args.path);

@@ -3,6 +3,7 @@ import { counted } from '../../../common/text/countTexts';
 import type { PermissionClass } from '../../model/views/assistantPanelStore';
 import { refusalOf, resultText } from '../turn/runToolCall';
 import { checkToolArguments, textOf } from '../turn/toolArguments';
+import { PERMISSION_CLASSES } from '../turn/toolPermissions';
 import type {
   AssistantTool,
   AssistantTurnState,
@@ -18,7 +19,8 @@ import { sameModelFile } from './modelFilePaths';
 /** What the user is asked before the call of an AI app goes ahead. */
 export interface AgentQuestion {
   who: string;
-  cls: PermissionClass;
+  /** To follow "… wants to". */
+  purpose: string;
   /** To follow "It would". */
   summary: string;
   /** The operations of a call that has several. */
@@ -110,7 +112,7 @@ function questionFor(
   if (!reason && (cls !== 'edit' || isKept)) return undefined;
   return {
     who: callerDisplayName(caller),
-    cls,
+    purpose: tool.purpose ?? PERMISSION_CLASSES[cls].label.toLowerCase(),
     summary: tool.describe(args, context),
     steps: tool.steps?.(args, context),
     reason,

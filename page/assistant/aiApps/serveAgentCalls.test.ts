@@ -76,7 +76,11 @@ async function callAndAnswer(answer: 'once' | 'model' | 'deny', ...given: Parame
 
 test('a change goes ahead only when the user allows it, and one Undo takes it back', async () => {
   const refused = await callAndAnswer('deny', 'edit_model', rename('Slipping'));
-  expect(refused.asked).toMatchObject({ who: 'Writer (Example Labs)', cls: 'edit', canKeep: true });
+  expect(refused.asked).toMatchObject({
+    who: 'Writer (Example Labs)',
+    purpose: 'change the model',
+    canKeep: true,
+  });
   expect(refused.text).toContain('The user declined this');
   expect(nodeNames()).toContain('Slip');
   expect(replies[0]).toMatchObject({ progress: { asking: true } });
@@ -172,7 +176,11 @@ test('results come apart from the text; a copy of the model, which holds them to
   );
   expect(replies[0]).toMatchObject({ result: { figures: { results: [{ node: 'Slip' }] } } });
   const { asked } = await callAndAnswer('once', 'save_model', { path: '/copy.cmpx' });
-  expect(asked).toMatchObject({ canKeep: false, reason: expect.stringContaining('results') });
+  expect(asked).toMatchObject({
+    purpose: 'write your model to a file',
+    canKeep: false,
+    reason: expect.stringContaining('results'),
+  });
   expect(replies.at(-1)).toMatchObject({ result: { files: ['/copy.cmpx'] } });
   expect(store().saveTarget).toMatchObject({ path: '/models/roads.cmpx' });
 });

@@ -1,4 +1,5 @@
 import { Button, makeStyles } from '@fluentui/react-components';
+import { Answers } from '../../kit/blocks/Answers';
 import type { AskAnswer, PendingAsk } from '../../model/views/assistantPanelStore';
 import { PERMISSION_CLASSES } from '../turn/toolPermissions';
 import { returnToMessage } from './messageFocus';
@@ -51,17 +52,19 @@ export function QuestionCard({ question }: { question: PendingAsk }) {
         {label}: {description}
       </p>
       <div className={styles.buttons}>
-        <Button size="small" appearance="primary" onClick={() => answer('once')}>
-          {canRemember ? 'Allow once' : 'Allow'}
-        </Button>
-        {canRemember && (
-          <Button size="small" onClick={() => answer('always')}>
-            Always allow
+        <Answers question={question}>
+          <Button size="small" appearance="primary" onClick={() => answer('once')}>
+            {canRemember ? 'Allow once' : 'Allow'}
           </Button>
-        )}
-        <Button size="small" onClick={() => answer('deny')}>
-          Don’t allow
-        </Button>
+          {canRemember && (
+            <Button size="small" onClick={() => answer('always')}>
+              Always allow
+            </Button>
+          )}
+          <Button size="small" onClick={() => answer('deny')}>
+            Don’t allow
+          </Button>
+        </Answers>
       </div>
     </div>
   );

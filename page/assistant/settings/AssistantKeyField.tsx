@@ -56,7 +56,8 @@ export function AssistantKeyField({ bridge, saved, setSaved }: AssistantKeyField
           <Input
             {...field}
             size="small"
-            autoComplete="off"
+            // Recovery copies leave it out too.
+            autoComplete="new-password"
             spellCheck={false}
             className={mergeClasses(styles.field, !!typed && styles.hidden)}
             placeholder={saved ? '•'.repeat(24) : 'sk-or-v1-…'}

@@ -38,6 +38,7 @@ export function AssistantSettingsSection() {
 
 function ProviderFields({ bridge }: { bridge: AssistantBridge }) {
   const [saved, setSaved] = useState<boolean>();
+  const [changes, setChanges] = useState(0);
   useEffect(() => {
     bridge.keyStatus().then(
       (status) => setSaved(status.saved),
@@ -46,8 +47,16 @@ function ProviderFields({ bridge }: { bridge: AssistantBridge }) {
   }, [bridge]);
   return (
     <>
-      <AssistantKeyField bridge={bridge} saved={!!saved} setSaved={setSaved} />
-      <AssistantModelField bridge={bridge} hasKey={!!saved} />
+      <AssistantKeyField
+        bridge={bridge}
+        saved={!!saved}
+        setSaved={(isSaved) => {
+          setSaved(isSaved);
+          setChanges(changes + 1);
+        }}
+      />
+      {/* Another key may lead to other models. */}
+      <AssistantModelField key={changes} bridge={bridge} hasKey={!!saved} />
     </>
   );
 }

@@ -2,10 +2,13 @@ import type { LocatedCommand } from '../turn/toolTypes';
 
 /** Words that say nothing of the command that is meant. */
 const STOP_WORDS = new Set(
-  'the a an to do how where is can my of on in for and or it this that add set find with what which use'.split(
+  'the a an to do how where is can my of on in for and or it this that add set find with what which use two between'.split(
     ' ',
   ),
 );
+
+/** What most commands are about: beside another word it tells little. */
+const COMMON_WORD = /^nodes?$/;
 
 /** The commands that fit a question best, the best first. */
 export function searchCommands(commands: LocatedCommand[], query: string, limit = 6): LocatedCommand[] {
@@ -31,12 +34,14 @@ function scoreOf({ label, keywords, section = '', group, id }: LocatedCommand, w
   const labelWords = searchWords(label);
   const keywordWords = keywords.flatMap(searchWords);
   const otherWords = searchWords(`${section} ${group} ${id}`);
-  const scores = wanted.map(
-    (word) =>
+  const hasTelling = wanted.some((word) => !COMMON_WORD.test(word));
+  const scores = wanted.map((word) => {
+    const score =
       (hasWord(labelWords, word) ? 3 : 0) +
       (hasWord(keywordWords, word) ? 2 : 0) +
-      (hasWord(otherWords, word) ? 1 : 0),
-  );
+      (hasWord(otherWords, word) ? 1 : 0);
+    return hasTelling && COMMON_WORD.test(word) ? Math.min(score, 1) : score;
+  });
   const phrase = wanted.join(' ');
   const hasPhrase =
     wanted.length > 1 && [label, ...keywords].some((text) => searchWords(text).join(' ').includes(phrase));

@@ -1,7 +1,7 @@
-import { booleanStatesOrder } from '../../../common/document/booleanStates';
+import { booleanStatesOrder, reservedBooleanStatesProblem } from '../../../common/document/booleanStates';
 import type { NodeType } from '../../../common/document/documentTypes';
 import { isReservedName, sanitizeIdentifier, uniqueIdentifier } from '../../../common/document/identifiers';
-import { NODE_TYPES } from '../../model/document/nodeTypes';
+import { NODE_TYPES, STATE_PRESETS } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { textOf, textsOf } from '../turn/toolArguments';
 import type { ToolArguments } from '../turn/toolTypes';
@@ -25,6 +25,8 @@ export function addNode(operation: ToolArguments, networkId: string): Edited {
   ensure(added, 'Nodes cannot be added to this network (it is generated, or locked).');
   const id = withIdOfName(added, name, networkId);
   store.changeNodeType(id, type, networkId);
+  // No list of functions opens for a node that nobody is drawing.
+  store.markExprNodeChosen(id);
 
   const states = textsOf(operation.states);
   const noteOfStates = () =>
@@ -128,12 +130,17 @@ function writeStates(nodeId: string, given: string[], networkId: string): string
   const isBoolean = nodeNow(networkId, nodeId)?.configuration.type === 'Boolean';
   ensure(!isBoolean || names.length === 2, 'A Boolean node has exactly two states.');
   const ordered = isBoolean ? booleanStatesOrder(names) : names;
+  const isPreset = Object.values(STATE_PRESETS.Boolean).some((labels) => labels.join() === ordered.join());
+  const refusal =
+    isBoolean && !isPreset && reservedBooleanStatesProblem(ordered, statesOf(nodeNow(networkId, nodeId)));
+  ensure(!refusal, refusal || '');
   useModelStore.getState().setNodeStates(nodeId, names, networkId);
   const written = statesOf(nodeNow(networkId, nodeId));
   ensure(
     written.join('\n') === ordered.join('\n'),
     'The states were not set (this network is generated, or locked).',
   );
+  if (isBoolean && !isPreset) return `Of its two states "${ordered[1]}" counts as true.`;
   return ordered === names
     ? undefined
     : `Its states stand in the order ${ordered.join(', ')}, and so do the numbers of its table.`;

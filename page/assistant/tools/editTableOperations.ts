@@ -30,7 +30,9 @@ export function setExpression(operation: ToolArguments, networkId: string): Edit
   const text = textOf(operation.expression);
   ensure(text, 'Give the expression.');
   const expressions = [asExpression(text, node)];
-  useModelStore.getState().setNodeExpression(node.id, expressions, networkId);
+  const store = useModelStore.getState();
+  store.setNodeExpression(node.id, expressions, networkId);
+  store.markExprNodeChosen(node.id);
   ensure(
     hasExpressions(nodeNow(networkId, node.id), 'Expression', expressions),
     'The expression was not set (this network is generated, or locked).',
@@ -59,6 +61,7 @@ export function setPartitioned(operation: ToolArguments, networkId: string): Edi
   const store = useModelStore.getState();
   store.setPartitions(node.id, ids, undefined, networkId);
   store.setPartitionExpressions(node.id, expressions, networkId);
+  store.markExprNodeChosen(node.id);
   const written = nodeNow(networkId, node.id);
   ensure(
     hasExpressions(written, 'Partitioned', expressions) &&

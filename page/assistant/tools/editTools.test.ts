@@ -81,6 +81,8 @@ describe('edit_model', () => {
       configuration: { table: { partitions: ['Demand'], expressions: ['Normal(1, 1)', 'Uniform(0, 9)'] } },
     });
     expect(turn.changes).toHaveLength(10);
+    // The list of functions opens by itself for these.
+    expect(useModelStore.getState().pristineExprNodeIds).toEqual([]);
     expect([...turn.layoutNetworks]).toEqual(['weather']);
   });
 
@@ -111,6 +113,7 @@ describe('edit_model', () => {
       [{ op: 'set_type', node: 'Rain' }, 'There is no node type "".'],
       [{ op: 'set_states', node: 'Rain', states: ['Low', 'low'] }, 'State names must differ.'],
       [{ op: 'set_states', node: 'Rain', states: ['a', 'b', 'c'] }, 'A Boolean node has exactly two states.'],
+      [{ op: 'set_states', node: 'Rain', states: ['off', 'true'] }, expect.stringContaining('is reserved')],
       [{ op: 'add_link', parent: 'wet', child: 'rain' }, 'Linking "Wet" to "Rain" would make a loop.'],
       [{ op: 'remove_link', parent: 'wet', child: 'rain' }, '"Wet" is not a parent of "Rain".'],
       [{ op: 'set_table', node: 'Size', probabilities: [[1]] }, expect.stringContaining('is numeric')],

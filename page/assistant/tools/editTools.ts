@@ -99,6 +99,10 @@ export const editModelTool: AssistantTool = {
         'The model is open for use only, so it cannot be changed. The user can switch to Build at the top.',
       ],
       [
+        () => context.usageMode() === 'analyse',
+        'The model is shown as a data analysis, where the user would not see its networks change. They can switch to Build at the top.',
+      ],
+      [
         () => context.calculating(),
         'A calculation is running; the model cannot change until it ends. Tell the user to wait or stop it.',
       ],

@@ -1,7 +1,7 @@
 import { WORKSPACES_WITH_VIEW } from '../../model/views/workspaceViews';
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
-import type { AssistantTool } from '../turn/toolTypes';
+import type { AssistantTool, ToolContext } from '../turn/toolTypes';
 import { findNetworkForTool, findToolNode, labelOf } from './nodeLookup';
 
 export const navigateTool: AssistantTool = {
@@ -33,7 +33,7 @@ export const navigateTool: AssistantTool = {
     if (node) {
       const found = findToolNode(context, node);
       if ('error' in found) return found;
-      context.goToNode(found.network.id, found.node.id);
+      if (!context.goToNode(found.network.id, found.node.id)) return { error: notShownText(context) };
       return { ok: true, node: labelOf(found.node), network: labelOf(found.network) };
     }
     if (network) {
@@ -43,10 +43,18 @@ export const navigateTool: AssistantTool = {
           error: `There is no network called "${network}".`,
           networks: model.networks.slice(0, 20).map(labelOf),
         };
-      context.goToNetwork(found.id);
+      if (!context.goToNetwork(found.id)) return { error: notShownText(context) };
       return { ok: true, network: labelOf(found) };
     }
-    context.goToWorkspace(view);
-    return { ok: true, view };
+    return context.goToWorkspace(view) ? { ok: true, view } : { error: notShownText(context) };
   },
 };
+
+/** Why the place is hidden, and where the user can change that. */
+export function notShownText(context: ToolContext): string {
+  const shown =
+    context.usageMode() === 'analyse'
+      ? 'The model is shown as a data analysis: its data and its analyses, and no networks beside them.'
+      : 'The model is open for use only, where this view is not shown.';
+  return `${shown} The user can switch to Build at the top.`;
+}

@@ -36,6 +36,7 @@ const command = (id: string, label: string, more: Partial<LocatedCommand> = {}):
 
 const COMMANDS = [
   command('node.add', 'Add node'),
+  command('node.connect', 'Connect', { keywords: ['link', 'arrow'] }),
   command('network.closed', 'Partition report', { enabled: false }),
   command('network.open', 'Partition report'),
   command('node.nptForm.partitioned', 'Probability table: Partitioned', {
@@ -50,9 +51,9 @@ const context = {
   selectedNodeId: () => selected,
   meta: () => meta,
   usageMode: () => 'build',
-  goToNode: (network: string, node: string) => void visited.push(`${network}/${node}`),
-  goToNetwork: (network: string) => void visited.push(network),
-  goToWorkspace: (view: string) => void visited.push(view),
+  goToNode: (network: string, node: string) => visited.push(`${network}/${node}`),
+  goToNetwork: (network: string) => visited.push(network),
+  goToWorkspace: (view: string) => visited.push(view),
   pointAt: async ({ id }: LocatedCommand) => ({ shown: true, text: `showed ${id}` }),
 } as unknown as ToolContext;
 
@@ -63,6 +64,7 @@ describe('commands', () => {
     ['how do I add a partitioned expression', ['node.nptForm.partitioned', 'network.open', 'network.closed']],
     ['partition report', ['network.open', 'network.closed', 'node.nptForm.partitioned']],
     ['how do I add it', []],
+    ['link two nodes', ['node.connect', 'node.add', 'node.nptForm.partitioned']],
   ])('%s', (query, ids) => {
     expect(searchCommands(COMMANDS, query).map(({ id }) => id)).toEqual(ids);
   });

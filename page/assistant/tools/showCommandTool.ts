@@ -1,6 +1,7 @@
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type { AssistantTool, FoundNode, LocatedCommand, ToolContext, ToolResult } from '../turn/toolTypes';
+import { notShownText } from './navigateTool';
 import { fittingNodes, fittingNodeTexts, nodeCommandRequirement, resolveNodeArgument } from './nodeCommands';
 import { labelOf } from './nodeLookup';
 import { DISPLAY_COMMANDS } from './runCommandTool';
@@ -27,7 +28,9 @@ export const showCommandTool: AssistantTool = {
     if (choice.refusal) return choice.refusal;
     const { chosen } = choice;
     // Selecting it brings up its own view, which must not be done in vain.
-    if (chosen && context.usageMode() !== 'use') context.goToNode(chosen.network.id, chosen.node.id);
+    const isChosen =
+      !chosen || context.usageMode() === 'use' || context.goToNode(chosen.network.id, chosen.node.id);
+    if (!isChosen) return { shown: false, note: notShownText(context) };
     const { shown, text } = await context.pointAt(command);
     if (!shown) {
       const canRun = DISPLAY_COMMANDS.has(id) && command.enabled && context.usageMode() !== 'use';

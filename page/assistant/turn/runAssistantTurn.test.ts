@@ -45,6 +45,7 @@ const tools: AssistantTool[] = [
   tool('replace', 'edit', { mustAsk: () => 'Something would be lost.' }),
   tool('closed', 'edit', { precheck: () => ({ error: 'Closed.', hint: 'later' }) }),
   tool('read_results', 'results'),
+  tool('partly', 'read', { run: () => ({ applied: 1, failed: 2 }) }),
   tool('broken', 'read', { run: () => Promise.reject(new Error('no engine')) }),
 ];
 
@@ -101,16 +102,18 @@ test('a model that calls and calls is brought to an end, and every call has its 
 });
 
 test('whatever goes wrong with a tool is told to the model, and to the user', async () => {
-  await turn([calling('unknown', 'broken', 'closed'), { content: 'Sorry' }]);
+  await turn([calling('unknown', 'broken', 'closed', 'partly'), { content: 'Sorry' }]);
   expect(answers()).toEqual([
     '{"error":"There is no tool \\"unknown\\"."}',
     '{"error":"It failed: no engine"}',
     '{"error":"Closed.","hint":"later"}',
+    '{"applied":1,"failed":2}',
   ]);
   expect(reports).toMatchObject([
     { summary: 'unknown', ok: false, error: 'no such tool' },
     { summary: 'use broken', ok: false, error: 'no engine' },
     { summary: 'use closed', ok: false, error: 'Closed.' },
+    { summary: 'use partly', ok: false, error: 'only 1 of 3 done' },
   ]);
   expect(questions).toEqual([]);
 });

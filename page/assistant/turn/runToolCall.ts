@@ -53,13 +53,15 @@ export async function runToolCall(
   tools: AssistantTool[],
   turn: AssistantTurnState,
 ): Promise<ToolResult> {
-  const report = ({ error }: ToolResult, summary = call.name) =>
+  const report = (result: ToolResult, summary = call.name) => {
+    const error = result.error ?? undoneText(result);
     options.onTool?.({
       tool: call.name,
       summary,
       ok: error === undefined,
       ...(error !== undefined && { error: String(error) }),
     });
+  };
 
   const tool = findTool(call.name, tools);
   if (!tool) {
@@ -84,6 +86,13 @@ export async function runToolCall(
     report({ error: message }, summary);
     return { error: `It failed: ${message}` };
   }
+}
+
+/** What the user would miss though the call itself went well. */
+function undoneText({ shown, applied, failed }: ToolResult): string | undefined {
+  if (shown === false) return 'it cannot be shown now';
+  if (!failed) return undefined;
+  return applied ? `only ${applied} of ${Number(applied) + Number(failed)} done` : 'nothing was done';
 }
 
 /** What the language model reads of a result. */

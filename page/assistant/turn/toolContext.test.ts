@@ -3,6 +3,7 @@ import { type RealEngine, realEngine } from '../../engine/client/testing/realEng
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
 import { useCommandRequests } from '../../widgets/commands/commandRequests';
+import { editModelTool } from '../tools/editTools';
 import { runCommandTool } from '../tools/runCommandTool';
 import { beginTurn, createToolContext } from './toolContext';
 import { newTurnState, type ToolContext, type TurnHolder } from './toolTypes';
@@ -163,6 +164,22 @@ test('a command is shown only where commands are offered, and no request is left
   expect(useCommandRequests.getState().paletteQuery?.query).toBe('Probability table');
   // The search would not find it.
   expect(await context.pointAt(find('network.diagnostics'))).toMatchObject({ shown: false });
+});
+
+test('a data analysis shows no networks, so none is gone to, pointed at or changed out of sight', async () => {
+  store().setAppMode('analyse');
+  store().setWorkspace('data');
+  expect(context.goToWorkspace('model')).toBe(false);
+  expect(context.goToNetwork('weather')).toBe(false);
+  expect(context.goToNode('weather', 'rain')).toBe(false);
+  expect(store().workspace).toBe('data');
+  const command = context.commands().find(({ id }) => id === 'view.network')!;
+  expect(await context.pointAt(command)).toMatchObject({ shown: false });
+  const operations = [{ op: 'delete_node', node: 'rain' }];
+  expect(editModelTool.precheck!({ operations }, context, newTurnState())).toMatchObject({
+    error: expect.stringContaining('data analysis'),
+  });
+  expect(context.goToWorkspace('analyses')).toBe(true);
 });
 
 test('every way told to a command is there, and the commands that the assistant may run change nothing', () => {

@@ -5,13 +5,14 @@ import { isCalculationBusy } from '../../calculation/run/useCalculationBusy';
 import { commandElement, glowCommand } from '../../commands/commandHighlight';
 import { paletteCommands } from '../../commands/ribbon/commandSearch';
 import { commandsNow } from '../../commands/useCommands';
-import { isUnsaved } from '../../files/discardChanges';
 import { functionsMeta } from '../../model/bridge/functionsCatalogue';
 import { findFindingEntry } from '../../model/cases/observationIndex';
 import { automaticRunEnded, CALCULATION_RUNNING } from '../../model/modelEdits/replaceModel';
 import { nodeTitle } from '../../model/networkEdits/editedNodes';
+import { isUnsaved } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById, usageModeOf } from '../../model/store/storeModelHelpers';
+import type { Workspace } from '../../model/store/storeRecords';
 import { openNetwork } from '../../model/views/goToNetworks';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import type { RibbonGroup } from '../../widgets/commands/command';
@@ -42,14 +43,13 @@ export function createToolContext(turn: TurnHolder, stop?: AbortSignal): ToolCon
     selectedNodeId: () => store().selectedNodeId ?? undefined,
     meta: () => functionsMeta() ?? undefined,
     activeCaseId: () => activeOrFirstCaseId(store().model, store().activeCaseId) || undefined,
-    usageMode: () => usageModeOf(store().usageMode, store().model),
+    usageMode: modeNow,
     // It also shows a hidden node again.
-    goToNode: (networkId, nodeId) => change(() => store().goToNode(networkId, nodeId)),
-    goToNetwork: openNetwork,
-    goToWorkspace(view) {
-      if (view === 'model') store().showModelView();
-      else showWorkspace(view as Parameters<typeof showWorkspace>[0]);
-    },
+    goToNode: (networkId, nodeId) => goTo(() => change(() => store().goToNode(networkId, nodeId))),
+    goToNetwork: (networkId) =>
+      goTo(() => (modeNow() === 'analyse' ? store().showOwnedNetwork(networkId) : openNetwork(networkId))),
+    goToWorkspace: (view) =>
+      goTo(() => (view === 'model' ? store().showModelView() : showWorkspace(view as Workspace))),
     pointAt,
     runCommand(id) {
       const command = commandsNow().find((each) => each.id === id);
@@ -74,7 +74,7 @@ export function createToolContext(turn: TurnHolder, stop?: AbortSignal): ToolCon
     runSensitivity: (networkId, nodeId) => runSensitivity(turn, networkId, nodeId, stop),
     applyEdits: (operations, networkId) =>
       change(() => applyEditBatch(operations, networkId, functionsMeta())),
-    unsavedChanges: isUnsaved,
+    unsavedChanges: () => isUnsaved(store()),
     newModel: (name) => newModel(turn, name),
   };
 }
@@ -95,6 +95,22 @@ function changedByTools<Answer>(turn: TurnHolder, action: () => Answer): Answer 
   return answer;
 }
 
+const modeNow = () => usageModeOf(store().usageMode, store().model);
+
+/** Opens a view. One that the working mode does not show is left again: then the answer is false. */
+function goTo(open: () => void): boolean {
+  const before = store().workspace;
+  open();
+  const { workspace } = store();
+  const hidden: Record<string, Workspace[]> = {
+    use: ['elicitation'],
+    analyse: ['network', 'model', 'elicitation'],
+  };
+  if (!hidden[modeNow()]?.includes(workspace)) return true;
+  store().setWorkspace(before);
+  return false;
+}
+
 /** Lets a view that was just opened be drawn. A minimised window may draw nothing, so it ends soon anyway. */
 export function viewDrawn(): Promise<void> {
   return new Promise((resolve) => {
@@ -112,8 +128,9 @@ async function pointAt({
   viaId,
   label,
   group,
+  enabled,
 }: LocatedCommand): Promise<{ shown: boolean; text: string }> {
-  const { showWelcome, setFileBackstageOpen, usageMode, shell } = store();
+  const { showWelcome, setFileBackstageOpen, shell } = store();
   if (showWelcome)
     return {
       shown: false,
@@ -123,10 +140,15 @@ async function pointAt({
     setFileBackstageOpen(true);
     return { shown: true, text: 'opened File (Home)' };
   }
-  if (usageMode === 'use')
+  if (modeNow() === 'use')
     return {
       shown: false,
       text: 'The model is open for use only, where these commands are not offered. The user can switch to Build at the top.',
+    };
+  if (modeNow() === 'analyse' && !enabled)
+    return {
+      shown: false,
+      text: `The model is shown as a data analysis, where "${label}" is not available. The user can switch to Build at the top.`,
     };
   const { showRibbonTab, openPaletteOn } = useCommandRequests.getState();
   if (shell === 'ribbon') {

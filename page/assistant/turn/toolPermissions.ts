@@ -26,8 +26,7 @@ export const PERMISSION_CLASSES: Record<PermissionClass, PermissionClassFacts> =
   },
   edit: {
     label: 'Change the model',
-    description:
-      'Add, change or remove nodes, states, links, tables and evidence. Each turn is one step you can undo.',
+    description: 'Add, change or remove nodes, states, links, tables and evidence. Undo takes it back.',
     byDefault: 'ask',
   },
   calculate: {

@@ -12,6 +12,8 @@ export type ToolArguments = Record<string, unknown>;
 export interface AssistantTool extends ToolDefinition {
   parameters: ToolSchema & { type: 'object' };
   permission: PermissionClass;
+  /** What it is for, to follow "… wants to"; without it the class of the permission says that. */
+  purpose?: string;
   /** What this call would do, to follow "The assistant wants to". */
   describe(args: ToolArguments, context: ToolContext): string;
   /** For a call of several operations: each of them, for the question to list one under the other. */
@@ -96,9 +98,10 @@ export interface ToolContext {
   /** The active case, else the first. */
   activeCaseId(): string | undefined;
   usageMode(): string;
-  goToNode(networkId: string, nodeId: string): void;
-  goToNetwork(networkId: string): void;
-  goToWorkspace(view: string): void;
+  /** These three answer false when the working mode does not show that place. */
+  goToNode(networkId: string, nodeId: string): boolean;
+  goToNetwork(networkId: string): boolean;
+  goToWorkspace(view: string): boolean;
   /** Shows where a command is; answers what was done, or that it can't be shown now. */
   pointAt(command: LocatedCommand): Promise<{ shown: boolean; text: string }>;
   runCommand(id: string): boolean;

@@ -91,8 +91,14 @@ function OpenGallery({ family }: { family: string | null }) {
     setQuery(text);
     setPlace(0);
   };
+  const onListKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    const step = ARROWS[event.key];
+    if (!step) return;
+    event.preventDefault();
+    event.currentTarget.querySelectorAll('button')[place + step]?.focus();
+  };
   const onKeyDown = (event: KeyboardEvent) => {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const step = ARROWS[event.key];
     if (step) setPlace(Math.max(0, Math.min(entries.length - 1, place + step)));
     else if (event.key === 'Enter' && highlighted) startGalleryEntry(highlighted);
     else return;
@@ -113,6 +119,7 @@ function OpenGallery({ family }: { family: string | null }) {
         style={{ maxWidth: 'none' }}
         placeholder={`Search ${what} types`}
         aria-label={`Search ${what} types`}
+        aria-activedescendant={highlighted && entryId(highlighted)}
         value={query}
         onChange={(_, { value }) => search(value)}
         onKeyDown={onKeyDown}
@@ -135,7 +142,7 @@ function OpenGallery({ family }: { family: string | null }) {
             </Tab>
           ))}
         </TabList>
-        <section className={styles.list} aria-label="Network types">
+        <section className={styles.list} aria-label="Network types" onKeyDown={onListKeyDown}>
           {!isSearch && <div className={mergeClasses(styles.muted, styles.about)}>{current.description}</div>}
           {!entries.length && (
             <div className={styles.muted}>
@@ -162,6 +169,10 @@ function OpenGallery({ family }: { family: string | null }) {
     </ModalFrame>
   );
 }
+
+const ARROWS: Record<string, number | undefined> = { ArrowDown: 1, ArrowUp: -1 };
+
+const entryId = (entry: NetworkKindEntry) => `gallery-${entry.id}`;
 
 function titleOf(isNew: boolean, analyses: boolean) {
   if (analyses) return isNew ? 'New data analysis' : 'New analysis';
@@ -192,6 +203,7 @@ function EntryButton({ entry, highlighted, withFamily, onHighlight, onCreate }: 
   return (
     <button
       ref={button}
+      id={entryId(entry)}
       type="button"
       className={mergeClasses(styles.entry, highlighted && styles.highlighted)}
       // Entries that scroll under a resting pointer are not meant.

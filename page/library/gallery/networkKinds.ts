@@ -39,9 +39,9 @@ const NETWORKS: NetworkKindEntry[] = [
     family: 'Networks',
     label: 'Decision network',
     description:
-      'A network with decisions and utilities: it finds the choices with the best expected outcome.',
-    uses: 'Whether to test, treat, invest, inspect or insure, and what further information would be worth.',
-    keywords: ['influence diagram', 'decision', 'utility', 'choice', 'policy', 'value of information'],
+      'A network for a choice: a node for what you decide, and numeric ones for what it costs or brings. Compare the choices as cases. Converted to a causal network, it has a policy search that finds the best of them.',
+    uses: 'Whether to test, treat, invest, inspect or insure.',
+    keywords: ['influence diagram', 'decision', 'utility', 'choice', 'policy'],
     action: { kind: 'network', networkKind: 'decision' },
   },
   {
@@ -116,6 +116,7 @@ const QUANTITIES = learned('Learn from data', [
       'gaussian',
       'measurement',
       't-test',
+      'meta-analysis',
     ],
     construct: 'normal',
   },

@@ -7,12 +7,15 @@ const TEXT = { fontSize: 11, fill: 'var(--colorNeutralForeground3)' };
 
 /** How the values of a column are spread. */
 export function ColumnHistogram({ histogram }: { histogram: ValueHistogram }) {
-  const { column, counts, lo, hi } = histogram;
+  const { column, counts, labels, lo, hi } = histogram;
   const most = Math.max(...counts) || 1;
   const binWidth = (hi - lo) / counts.length;
   const x = (value: number) => PLOT.left + ((value - lo) / (hi - lo || 1)) * PLOT.width;
   const y = (count: number) => PLOT.bottom - (count / most) * (PLOT.bottom - PLOT.top);
   const end = (i: number) => formatSignificant(lo + i * binWidth, 4);
+  const ticks = labels
+    ? labels.map((label, i) => ({ label, at: lo + (i + 0.5) * binWidth }))
+    : niceTicks(lo, hi).map((value) => ({ label: value, at: value }));
   return (
     <svg
       role="img"
@@ -48,7 +51,7 @@ export function ColumnHistogram({ histogram }: { histogram: ValueHistogram }) {
             fill="var(--colorBrandStroke1)"
             opacity={0.8}
           >
-            <title>{`${end(i)} to ${end(i + 1)}: ${count} values`}</title>
+            <title>{`${labels?.[i] ?? `${end(i)} to ${end(i + 1)}`}: ${count} values`}</title>
           </rect>
         );
       })}
@@ -59,9 +62,9 @@ export function ColumnHistogram({ histogram }: { histogram: ValueHistogram }) {
         y2={PLOT.bottom}
         stroke="var(--colorNeutralStroke1)"
       />
-      {niceTicks(lo, hi).map((value) => (
-        <text key={value} {...TEXT} x={x(value)} y={180} textAnchor="middle">
-          {value}
+      {ticks.map(({ label, at }) => (
+        <text key={label} {...TEXT} x={x(at)} y={180} textAnchor="middle">
+          {label}
         </text>
       ))}
       <text

@@ -16,12 +16,12 @@ const SHELF_BLURBS: Record<BrowserShelf, string> = {
     'Data sets, each with its story, which says where the values come from. Start an analysis from any of them.',
   caseStudy: 'Models of several linked networks, with the analysis done.',
   example: 'Small models, one idea each.',
-  tutorial: 'Step-by-step models that go with the manual.',
+  tutorial: 'Step-by-step models.',
   favourites: 'The items you starred.',
 };
 
 const NOTHING_YET: Partial<Record<BrowserShelf, string>> = {
-  tutorial: 'Tutorials for the manual will appear here as they are written.',
+  favourites: 'Nothing here yet: click the star of an item.',
   user: 'Nothing here yet: add the model you have open, or a model file.',
 };
 

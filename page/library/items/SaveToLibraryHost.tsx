@@ -33,7 +33,7 @@ export function SaveToLibraryHost() {
     if (title !== undefined)
       useModelStore
         .getState()
-        .showNotice('Saved to My Library', `"${title}" is in My Library (File > My Library).`);
+        .showNotice('Saved to My Library', `"${title}" is in My Library (Home > My Library).`);
   };
   return <UserItemDialog fromOpenModel origin={origin} onClose={done} />;
 }

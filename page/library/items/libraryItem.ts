@@ -91,6 +91,8 @@ export interface DataPreview {
 export interface ValueHistogram {
   column: string;
   counts: number[];
+  /** One for each bin, where the values are categories. */
+  labels?: string[];
   lo: number;
   hi: number;
 }

@@ -1,5 +1,5 @@
 import type { UserLibraryFiles, UserLibrarySaved } from '../../../common/bridge/bridgeTypes';
-import { safeFolderName } from '../../../common/files/folderNames';
+import { safeFolderName, withoutTail } from '../../../common/files/folderNames';
 import type { ModelDiagram } from '../../widgets/notes/structurePictures';
 import type { LibraryIndexEntry, LibraryItem } from './libraryItem';
 import { listMyLibraryItems, myLibraryBridge } from './myLibraryItems';
@@ -57,7 +57,7 @@ function requireSaved(saved: UserLibrarySaved) {
 
 /** The title as the name of a folder that is not taken. */
 export function myLibrarySlug(title: string, taken: string[]): string {
-  const base = safeFolderName(title.trim()).replace(/\s+/g, ' ').slice(0, 60).trim() || 'Item';
+  const base = withoutTail(safeFolderName(title.trim()).replace(/\s+/g, ' ').slice(0, 60)) || 'Item';
   let slug = base;
   for (let n = 2; taken.includes(slug); n++) slug = safeFolderName(`${base} (${n})`);
   return slug;

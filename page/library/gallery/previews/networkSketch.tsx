@@ -45,8 +45,7 @@ const STANDARD: Sketch = {
 
 const SKETCHES: Partial<Record<NetworkKind, Sketch>> = {
   decision: {
-    caption:
-      'Decisions (rectangles) and utilities (diamonds) beside chance nodes: the network is solved for the choice with the best expected utility.',
+    caption: 'What you decide (the rectangle) and chance together make what comes of it (the diamond).',
     arrows: [
       { from: [90, 56], to: [140, 100] },
       { from: [230, 56], to: [180, 100] },
