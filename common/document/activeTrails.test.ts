@@ -23,6 +23,14 @@ test.each([
   expect(nodes.sort().join(' ')).toBe(expected);
 });
 
+test('trails lead through an unmeasured common cause, and into nothing that is forced', () => {
+  const network = { links: links('gs st tc gc'), confounders: [{ a: 's', b: 'c' }] };
+  const [none, t, s] = ['', 't', 's'].map((ids) => new Set(ids));
+  expect(activeTrails({ ...network, links: links('st tc') }, 's', t, t).nodes).toEqual(['c']);
+  expect(activeTrails(network, 'g', s, s, s)).toEqual({ nodes: ['c'], edges: ['g->c'] });
+  expect(activeTrails(network, 'g', none, none).nodes.sort().join('')).toBe('cst');
+});
+
 test('a trail shows its last link into a node that blocks it', () => {
   const { edges } = activeTrails({ links: links('ab bc') }, 'a', new Set('b'), new Set('b'));
   expect(edges).toEqual(['a->b']);

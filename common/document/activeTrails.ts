@@ -23,15 +23,33 @@ interface Arc {
   child: string;
 }
 
-/** `blocked` are the nodes whose value is certain; `evidence` all observed nodes, which open their colliders. */
+/**
+ * `blocked` are the nodes whose value is certain; `evidence` all observed nodes, which open their colliders. `forced`:
+ * nothing acts on them any more.
+ */
 export function activeTrails(
-  network: Pick<Network, 'links'>,
+  network: Pick<Network, 'links' | 'confounders'>,
   focus: string,
   blocked: ReadonlySet<string>,
   evidence: ReadonlySet<string>,
+  forced: ReadonlySet<string> = new Set(),
 ): ActiveTrails {
-  const { active, walked } = walkTrails(network.links, focus, blocked, evidence);
-  return { nodes: [...active], edges: distinct(walked, edgeId) };
+  const hidden = unmeasuredArcs(network);
+  const causes = new Set(hidden.map(({ parent }) => parent));
+  const arcs = [...network.links, ...hidden].filter(({ child }) => !forced.has(child));
+  const { active, walked } = walkTrails(arcs, focus, blocked, evidence);
+  return {
+    nodes: [...active].filter((id) => !causes.has(id)),
+    edges: distinct(
+      [...walked].filter(({ parent }) => !causes.has(parent)),
+      edgeId,
+    ),
+  };
+}
+
+/** From the unmeasured causes that marks between two nodes stand for. */
+function unmeasuredArcs({ confounders = [] }: Pick<Network, 'confounders'>): Arc[] {
+  return confounders.flatMap(({ a, b }, i) => [a, b].map((child) => ({ parent: `unmeasured ${i}`, child })));
 }
 
 /** As `activeTrails`; nodes are named by their `nodeKey`. */
@@ -41,23 +59,28 @@ export function crossNetworkActiveTrails(
   focusNode: string,
   blocked: ReadonlySet<string>,
   evidence: ReadonlySet<string>,
+  forced: ReadonlySet<string> = new Set(),
 ): CrossNetworkTrails {
-  const inside = model.networks.flatMap(({ id, links }) =>
-    links.map(({ parent, child }) => ({
-      parent: nodeKey(id, parent),
-      child: nodeKey(id, child),
+  const causes = new Set<string>();
+  const inside = model.networks.flatMap((network) => {
+    const hidden = unmeasuredArcs(network);
+    for (const { parent } of hidden) causes.add(nodeKey(network.id, parent));
+    return [...network.links, ...hidden].map(({ parent, child }) => ({
+      parent: nodeKey(network.id, parent),
+      child: nodeKey(network.id, child),
       link: undefined,
-    })),
-  );
+    }));
+  });
   const between = (model.links ?? []).map((link) => ({
     parent: nodeKey(link.sourceNetwork, link.sourceNode),
     child: nodeKey(link.targetNetwork, link.targetNode),
     link,
   }));
   const focus = nodeKey(focusNetwork, focusNode);
-  const { active, walked } = walkTrails([...inside, ...between], focus, blocked, evidence);
+  const arcs = [...inside, ...between].filter(({ child }) => !forced.has(child));
+  const { active, walked } = walkTrails(arcs, focus, blocked, evidence);
   const crossed = [...walked].flatMap(({ link }) => link ?? []);
-  const isHere = (key: string) => networkOfKey(key) === focusNetwork;
+  const isHere = (key: string) => networkOfKey(key) === focusNetwork && !causes.has(key);
   return {
     activeNodes: [...active].filter(isHere).map(nodeOfKey),
     activeEdges: distinct(

@@ -57,5 +57,7 @@ export interface AnalysisProvenance {
   read?: {
     /** Case uid or id, "" when none is read → network id → basis. */
     bases?: Record<string, Readonly<Record<string, string>>>;
+    /** How the figures were read from it: `READING` then. */
+    reading?: number;
   };
 }

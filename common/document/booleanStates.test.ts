@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { misplacedBooleanState, reservedBooleanStatesProblem, trueStateIndex } from './booleanStates';
+import {
+  booleanStatesOrder,
+  misplacedBooleanState,
+  reservedBooleanStatesProblem,
+  trueStateIndex,
+} from './booleanStates';
 
 test.each([
   [['No', 'Yes'], 1],
@@ -8,6 +13,23 @@ test.each([
   [['a', 'b', 'c'], -1],
 ])('the true state of %s', (labels, index) => {
   expect(trueStateIndex(labels)).toBe(index);
+});
+
+test('false stands before true where the labels say which is which', () => {
+  const pairs = [
+    ['True', 'False'],
+    ['Yes', 'No'],
+    ['yes', 'no'],
+    ['On', 'Off'],
+    ['No', 'Yes'],
+  ];
+  expect(pairs.map((labels) => booleanStatesOrder(labels).join())).toEqual([
+    'False,True',
+    'No,Yes',
+    'no,yes',
+    'On,Off',
+    'No,Yes',
+  ]);
 });
 
 test('labels that would not mean what they say are refused', () => {

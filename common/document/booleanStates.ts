@@ -1,7 +1,7 @@
 /** By these names the engine takes a Boolean node's first and second state, whatever their labels are. */
 export const BOOLEAN_STATE_NAMES: readonly string[] = ['False', 'True'];
 
-const TRUE_STATE_NAMES: readonly string[] = ['True', 'Yes'];
+export const TRUE_STATE_NAMES: readonly string[] = ['True', 'Yes'];
 
 /** The state that counts as true: the one named so, else the second of two; -1 for none. */
 export function trueStateIndex(labels: readonly string[]): number {
@@ -9,13 +9,16 @@ export function trueStateIndex(labels: readonly string[]): number {
   return named < 0 && labels.length === 2 ? 1 : named;
 }
 
+/** Whether two labels say "true" or "yes" before "false" or "no". */
 export function isTrueFirstBoolean(labels: readonly string[]): boolean {
-  return labels.length === 2 && labels[0] === 'True' && labels[1] === 'False';
+  return (
+    labels.length === 2 && /^\s*(true|yes)\s*$/i.test(labels[0]) && /^\s*(false|no)\s*$/i.test(labels[1])
+  );
 }
 
-/** The labels in the order that comparisons with "True" and "False" rely on. */
+/** The labels in the order false, true, on which comparisons with "True" and "False" rely. */
 export function booleanStatesOrder(labels: string[]): string[] {
-  return isTrueFirstBoolean(labels) ? [...BOOLEAN_STATE_NAMES] : labels;
+  return isTrueFirstBoolean(labels) ? labels.toReversed() : labels;
 }
 
 /** Why two typed labels of a Boolean node are refused; nothing when they may stand. */

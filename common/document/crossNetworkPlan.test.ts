@@ -60,7 +60,7 @@ describe('the plan across networks', () => {
   it('joins nothing without particles and everything in "combineAll"', () => {
     expect(planOf(modelOf('ABCD', chain), false)).toEqual({
       groups: ['A', 'B', 'C', 'D'],
-      passes: ['0⇒1', '1⇒2', '2→3'],
+      passes: ['0→1', '1→2', '2→3'],
     });
     expect(planOf(modelOf('ABCD', chain, inMode('combineAll')))).toEqual({ groups: ['ABCD'], passes: [] });
     expect(planOf(modelOf('AB', [['A', 'B']], inMode('passResults'))).groups).toEqual(['A', 'B']);
@@ -71,7 +71,7 @@ describe('the plan across networks', () => {
       ['B', 'A', 'Mean'],
       ['A', 'B'],
     ]);
-    expect(planOf(apart)).toEqual({ groups: ['A', 'B'], passes: ['1⇒0', '0⇒1'] });
+    expect(planOf(apart)).toEqual({ groups: ['A', 'B'], passes: ['1⇒0', '0→1'] });
     expect(findMixedJoinPassPairs(apart, true)).toMatchObject([
       { resolution: 'separate', joinCount: 1, passCount: 1 },
     ]);
@@ -87,6 +87,23 @@ describe('the plan across networks', () => {
       { resolution: 'folded', unifyType: 'MarginalForward' },
     ]);
     expect(findMixedJoinPassPairs(folded, false)).toEqual([]);
+  });
+
+  it('leaves a network over time alone, but for what it reads step by step, and joins those who read one step', () => {
+    const over = modelOf('ABCDEW', [
+      ['A', 'D'],
+      ['D', 'B'],
+      ['D', 'C'],
+      ['D', 'E'],
+      ['W', 'D'],
+    ]);
+    over.networks[3].kind = 'dynamic';
+    over.links![3].step = 2;
+    over.links![4].step = 1;
+    expect(planOf(over)).toEqual({
+      groups: ['BC', 'DW', 'A', 'E'],
+      passes: ['2→1', '1→0', '1→0', '1→3'],
+    });
   });
 
   it('puts the larger groups first', () => {

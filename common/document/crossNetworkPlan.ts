@@ -1,6 +1,6 @@
 import { groupedBy } from '../lists/groupedBy';
 import type { CrossNetworkMode, Model, Network, NetworkLink } from './documentTypes';
-import { resolvedNetworkEngine } from './engineChoice';
+import { isDynamicNetwork, resolvedNetworkEngine } from './engineChoice';
 
 /** How the particle engine groups the networks, and which links pass values between the groups. */
 export interface CrossNetworkPlan {
@@ -12,6 +12,7 @@ export interface CrossNetworkPlan {
     /** Positions in `groups`. */
     sourceGroup: number;
     targetGroup: number;
+    /** The whole distribution is passed, and nothing flows back. */
     oneWay: boolean;
   }[];
 }
@@ -49,23 +50,50 @@ interface DdBetweenParticles {
 
 export function planCrossNetworkCalculation(model: Model, particle: boolean): CrossNetworkPlan {
   const mode = particle ? crossNetworkModeOf(model) : 'passResults';
-  const pairs = statisticLinkPairs(model);
   const links = linksBetweenNetworks(model);
+  const runs = runsOverTime(model);
+  const seen = links
+    .filter((link) => !passesIntoRun(link, runs))
+    .map((link) => (runs.has(link.sourceNetwork) ? fromOneStep(link) : link));
+  const pairs = statisticLinkPairs({ links: seen });
   const groups = joinedGroups(
     model,
-    links.filter((link) => linkJoins(link, mode, pairs)),
+    seen.filter((link) => linkJoins(link, mode, pairs)),
   );
   const groupOf = new Map(groups.flatMap(({ networkIds }, i) => networkIds.map((id) => [id, i])));
   const passes = links
-    .filter((link) => !linkJoins(link, mode, pairs))
     .map((link) => ({
       link,
       sourceGroup: groupOf.get(link.sourceNetwork)!,
       targetGroup: groupOf.get(link.targetNetwork)!,
-      oneWay: link.type === 'MarginalForward',
+      oneWay: !isStatisticLink(link),
     }))
     .filter(({ sourceGroup, targetGroup }) => sourceGroup !== targetGroup);
   return { mode, particle, groups, passes };
+}
+
+type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'targetNetwork' | 'step'>;
+
+/**
+ * A network over time runs by itself: others are given its results, and what is fixed for the run is read from the
+ * results of others. Only ordinary networks that it reads step by step hear of its data.
+ */
+export function passesToOrFromRun(link: LinkEnds, runs: ReadonlySet<string>): boolean {
+  return runs.has(link.sourceNetwork) || passesIntoRun(link, runs);
+}
+
+function passesIntoRun({ sourceNetwork, targetNetwork, step = 0 }: LinkEnds, runs: ReadonlySet<string>) {
+  return runs.has(targetNetwork) && !(step >= 1 && !runs.has(sourceNetwork));
+}
+
+/** The ids of the networks over time. */
+export function runsOverTime({ networks }: Pick<Model, 'networks'>): ReadonlySet<string> {
+  return new Set(networks.filter(isDynamicNetwork).map(({ id }) => id));
+}
+
+/** Those who read the same step of a run have it in common; the run is calculated without them. */
+function fromOneStep(link: NetworkLink): NetworkLink {
+  return { ...link, sourceNetwork: `${link.sourceNetwork}\0${link.step ?? ''}` };
 }
 
 /** The networks that the engine calculates as one, by id. Dynamic discretisation joins none. */
@@ -97,8 +125,8 @@ export function isStatisticLink({ type = 'Marginals' }: NetworkLink): boolean {
 }
 
 /** The pairs of networks, in either direction, that a statistic link keeps apart; see `linkJoins`. */
-export function statisticLinkPairs(model: Model): Set<string> {
-  return new Set((model.links ?? []).filter(isStatisticLink).map(pairKey));
+export function statisticLinkPairs({ links = [] }: Pick<Model, 'links'>): Set<string> {
+  return new Set(links.filter(isStatisticLink).map(pairKey));
 }
 
 function pairKey({ sourceNetwork, targetNetwork }: NetworkLink) {

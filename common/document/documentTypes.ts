@@ -188,6 +188,8 @@ export interface DbnSettings {
   overTimeNodes?: string[];
   /** The nodes drawn together on one chart. */
   overlayNodes?: string[];
+  /** The specification of the series that the network was started as, without its data. */
+  startedAs?: Record<string, unknown>;
 }
 
 export interface DerivedFrom {
@@ -270,9 +272,18 @@ export interface Node {
   /** The node takes its value from another network step by step. */
   perStepLink?: boolean;
   latent?: boolean;
+  givenLaw?: GivenLaw;
   entryBounds?: EntryBounds;
   /** Range of the last calculated result. */
   currentBounds?: { min: number | null; max: number | null; exact?: boolean };
+}
+
+/** What a started network's node says for the data in the time table. Nobody changed it as long as the node says the same. */
+export interface GivenLaw {
+  /** The node's id at the start. */
+  id: string;
+  expressions: string[];
+  initialExpressions?: string[];
 }
 
 interface EntryBounds {

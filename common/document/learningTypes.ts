@@ -138,8 +138,9 @@ export interface CasePrediction {
 
 /** A spread given by its typical size and what that is worth. */
 export interface TypicalSpread {
-  typical: number;
-  weight: number;
+  /** Without one the data say it. */
+  typical?: number;
+  weight?: number;
 }
 
 /** A count known only within a range. */
@@ -273,7 +274,8 @@ export interface GlmSpec extends SpecOfAnyKind {
   outcome: string;
   rows: GlmRow[];
   standardise?: boolean;
-  coefPrior?: { treatment: 'fixed'; scale: number } | { treatment: 'learned'; scalePrior: Law };
+  /** What nobody typed is left out: the data say it. */
+  coefPrior?: { treatment: 'fixed'; scale?: number } | { treatment: 'learned'; scalePrior?: Law };
   /** Priors of single coefficients, with the elicited node they came from. */
   coefPriors?: Record<string, unknown>;
   elicitedFrom?: { network: string; node: string };
@@ -309,6 +311,8 @@ export interface GlmRow {
 export interface GlmFactor {
   name: string;
   effect: 'fixed' | 'random';
+  /** The level that the others are compared with; absent: the first one to appear. */
+  reference?: string;
   /** Covariates whose slope also varies by this factor. */
   slopes?: string[];
   nestedIn?: string;

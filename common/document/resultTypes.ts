@@ -17,6 +17,8 @@ export interface ResultValue {
   /** A state, "lo - hi", or one number for a point mass. */
   label: string;
   value: number;
+  /** Of a range without an end: where the probability lies, as far as the node's own law tells. */
+  within?: [lower: number, upper: number];
 }
 
 export interface NodeResult {
@@ -68,6 +70,10 @@ export interface SummaryStatistics {
   moveFraction?: number;
   /** Share of draws in which the expression had no value. */
   undefined?: number;
+  /** Probability of ranges without an end that no law tells more of: they count as wide as the range beside them. */
+  guessedWidth?: number;
+  /** So many draws of equal weight would tell as much as those that the figures rest on. */
+  effective?: number;
   entropyError?: number;
   /** Only in files: all percentiles are this one number. */
   pointPercentiles?: number;
@@ -94,7 +100,7 @@ export interface NetworkDiagnostics {
   relSe?: number;
   relCi?: number;
   targetSe?: number;
-  accuracy?: 'fixed' | 'met' | 'ceiling' | 'raised' | 'exact';
+  accuracy?: 'fixed' | 'met' | 'ceiling' | 'declined' | 'raised' | 'exact';
   precision?: string;
   attempts?: { particles: number; relCi: number; requiredCi?: number }[];
   errorDf?: number;
@@ -113,7 +119,7 @@ export interface NetworkDiagnostics {
   calculationMode?: string;
   routing?: RoutingRecord;
   /** Of a generated network with several policies: how the outcome differs from the reference under each. */
-  contrasts?: { policyIndex: number; contrasts: Contrast[] }[];
+  contrasts?: { policyIndex: number; contrasts: Contrast[]; drawn?: true }[];
 }
 
 /** A figure of the outcome in two worlds. */
@@ -218,6 +224,7 @@ export interface RoutingNode {
   vetoed?: { kind: string };
   bound?: { mean?: number; sd?: number; percentile?: number };
   countTrue?: CountTrue;
+  summed?: SummedEvents;
   recordSaid?: string;
   /** What to say of a node that another engine calculated. */
   label?: string;
@@ -230,6 +237,15 @@ export interface CountTrue {
   state: string;
   method?: string;
   /** Drawn again for every unit. */
+  private?: string[];
+  /** Drawn once. */
+  shared?: string[];
+}
+
+/** How the events were drawn that a node adds up. */
+export interface SummedEvents {
+  severity: string;
+  /** Drawn again for every event, beside the severity. */
   private?: string[];
   /** Drawn once. */
   shared?: string[];
@@ -356,6 +372,8 @@ export interface PrecisionBandRow {
   exactMs?: number;
   climbMs?: number;
   samplingAloneMs?: number;
+  /** The relative half-width that any number of particles leaves, where it is wider than the band. */
+  lasting?: number;
   routeKeys?: string[];
 }
 
@@ -497,6 +515,7 @@ export interface DbnNodeSeries {
   /** The 5th, 25th, 50th, 75th and 95th percentile. */
   bands?: (number[] | null)[];
   density?: ([number[], number[]] | null)[];
+  cumulative?: (CumulativeShares | null)[];
   values?: (ResultValue[] | null)[];
   results?: (NodeResult | null)[];
   meanSe?: number[];
@@ -509,6 +528,7 @@ export interface DbnNodeSeries {
   filteredSd?: (number | null)[];
   filteredBands?: (number[] | null)[];
   filteredDensity?: ([number[], number[]] | null)[];
+  filteredCumulative?: (CumulativeShares | null)[];
   /** What the readings are compared with: the fit given all data, and the forecast from the step before. */
   smoothedSignal?: DbnSignal;
   oneStepAhead?: DbnSignal;
@@ -522,6 +542,16 @@ export interface DbnNodeSeries {
   forecastIsValueForecast?: boolean;
 }
 
+/** Where the values of a law lie: the share of its probability up to each place. */
+export interface CumulativeShares {
+  /** Ascending. One that stands twice is a single value, which has the share between. */
+  places: number[];
+  shares: number[];
+  mode?: number;
+  /** Only whole numbers lie between the places. */
+  whole?: boolean;
+}
+
 export interface DbnSignal {
   bands?: (number[] | null)[];
   exact?: boolean;
@@ -532,6 +562,7 @@ export interface DbnParameter {
   sd?: number;
   bands?: number[];
   density?: [number[], number[]];
+  cumulative?: CumulativeShares;
   exact?: boolean;
   particleSamplingError?: number;
   prior?: unknown;
@@ -547,6 +578,8 @@ export interface DbnForecast {
   mean?: number;
   sd?: number;
   bands?: number[];
+  density?: [number[], number[]];
+  cumulative?: CumulativeShares;
   exact?: boolean;
   sampled?: boolean;
   unavailable?: string | boolean;

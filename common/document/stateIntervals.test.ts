@@ -52,6 +52,7 @@ describe('labels and boundaries', () => {
 it.each([
   ['0.333333333 - 1.0000001', false, '0.33333 - 1'],
   ['-inf - 2.000001', false, '-inf - 2'],
+  ['1000010 - 1000020', false, '1000010 - 1000020'],
   ['low', false, 'low'],
   ['', false, ''],
   ['3.0 - 3', true, '3'],

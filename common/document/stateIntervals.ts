@@ -56,11 +56,15 @@ export function boundariesProblem(boundaries: number[], integer: boolean): strin
   return '';
 }
 
-/** The label shortened for display. */
+/** The label shortened for display, with as many more digits as a narrow interval of large numbers needs. */
 export function formatStateLabel(label: string, integer: boolean, digits = 5): string {
   if (integer) return formatIntervalState(label, integer);
+  const parts = labelParts(label);
+  const [lower, upper = lower] = parts.map(parseBound);
+  const size = Math.max(Math.abs(lower), Math.abs(upper)) / Math.abs(upper - lower);
+  const needed = Number.isFinite(size) ? Math.min(Math.ceil(Math.log10(size)) + 2, 12) : 0;
   return joinParts(
-    labelParts(label).map((part) => withNumber(part, (value) => formatSignificant(value, digits))),
+    parts.map((part) => withNumber(part, (value) => formatSignificant(value, Math.max(digits, needed)))),
   );
 }
 

@@ -63,8 +63,9 @@ describe('the cell limit', () => {
     );
   });
 
-  it('stops counting at the first parent that passes it', () => {
-    expect(tableCellCount(2, [1000, 1000, 1000])).toBe(2_000_000);
+  it('counts what is beyond it too, as far as numbers go', () => {
+    expect(tableCellCount(2, [1000, 1000, 1000])).toBe(2e9);
+    expect(tableCellCount(2, Array(60).fill(2))).toBe(Number.MAX_SAFE_INTEGER);
     expect(tableCellCount(0, [0, 3])).toBe(3);
     const wide = node('wide', Array.from({ length: 1001 }, String));
     const wideNetwork = { ...withLinks('wide', 'wide'), nodes: [child, wide] };

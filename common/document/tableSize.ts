@@ -25,13 +25,11 @@ export function checkTableSize(childStates: number, parentStateCounts: number[],
   if (cells > NPT_CELL_LIMIT) throw new NptTooLargeError(cells, subject);
 }
 
-/** Above the limit: the product up to the first parent that passed it. */
 export function tableCellCount(childStates: number, parentStateCounts: number[]): number {
-  let cells = Math.max(1, childStates);
-  for (const count of parentStateCounts) {
-    if (cells > NPT_CELL_LIMIT) break;
-    cells *= Math.max(1, count);
-  }
+  const cells = parentStateCounts.reduce(
+    (product, count) => product * Math.max(1, count),
+    Math.max(1, childStates),
+  );
   return Math.min(cells, Number.MAX_SAFE_INTEGER);
 }
 

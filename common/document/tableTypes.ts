@@ -17,7 +17,8 @@ export interface NodeTable {
   /** Forms that the user has edited by hand. */
   authored?: TableForm[];
   partitionStash?: { partitions: string[]; expressions: string[] };
-  manualStash?: { probabilities: number[][]; cellRefs?: CellRefs };
+  /** The last grid that the user typed, with what it was typed for. */
+  manualStash?: { probabilities: number[][]; cellRefs?: CellRefs } & Partial<GridFrame>;
   /** The grid was edited by hand after a form wrote it. */
   manualEdited?: boolean;
   /** The grid was computed from the node's expression, which stays its meaning. */
@@ -30,6 +31,18 @@ export interface NodeTable {
   asymmetric?: AsymmetricSpec;
   rules?: DecisionRulesSpec;
   elicitation?: ElicitationRecord;
+}
+
+/** What the rows and columns of a grid stand for. */
+export interface GridFrame extends FramedStates {
+  /** In the order of the columns. One that is read at several steps stands there for each. */
+  parents: (FramedStates & { id: string; lag?: number })[];
+}
+
+export interface FramedStates {
+  states: string[];
+  /** The states are ranges of whole numbers, both ends included. */
+  integer?: boolean;
 }
 
 /** "<row>,<column>" → name of the constant that the cell shows. */

@@ -197,7 +197,8 @@ export interface EvaluationRequests {
 /** One member for each request, its lists in the order asked. */
 export interface EvaluationResults {
   curve?: EvaluatedCurve;
-  exceed?: { value: number | string | null; source?: string }[];
+  /** `error`: of a chance that was sampled; of 0 or 1 how far it may still be from there. */
+  exceed?: { value: number | string | null; source?: string; error?: number }[];
   cdf?: { x: number; value: number | null }[];
   quantiles?: { p: number; value: number | null }[];
   tailMeans?: { p?: number; value: number | string | null }[];

@@ -6,10 +6,10 @@ import type { FactComparison, FactPlan } from './comparisonRouteTypes';
 import type { DbnCaseAnswer } from './dynamicTypes';
 import type {
   DecomposedFit,
-  ElicitationCase,
   ElicitationFamily,
   ElicitationFit,
   ElicitedPriors,
+  NextQuestion,
 } from './elicitationRouteTypes';
 import type {
   ClassicalFitRecord,
@@ -35,7 +35,7 @@ export interface AnswerMembers extends IdentifyAnswer, Partial<Omit<NodeSamples,
   plan?: FactPlan;
   /** tools/fitcheck, and the routes of elicitation. */
   fit?: FitCheckReport | ElicitationFit | DecomposedFit;
-  next?: { config: ElicitationCase };
+  next?: NextQuestion;
   priors?: ElicitedPriors;
   families?: ElicitationFamily[];
   generate?: GeneratedCausal;

@@ -61,6 +61,8 @@ export interface EffectsConfig extends CausalConfig {
 export interface EffectsReport {
   contrasts?: Contrast[];
   outcomeLaws?: { policyIndex: number; result: LawRecord }[];
+  /** Some world is known from draws, so the figures carry their error. */
+  drawn?: true;
   /** Observed nodes that are set in some world. */
   overridden: CausalReference[];
 }

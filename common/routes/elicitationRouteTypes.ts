@@ -28,7 +28,10 @@ export interface FitChild {
   id: string;
   type: NodeType;
   states?: string[];
+  /** The first and the last number at which a state ends. */
   bounds?: [lower: number, upper: number];
+  /** Whether no value lies beyond each of the bounds. */
+  closed?: [lower: boolean, upper: boolean];
 }
 
 export interface FitModel {
@@ -176,6 +179,16 @@ export interface FittedAnswer {
   outside: boolean;
   /** In standard errors of the answer. */
   residual: number;
+}
+
+/** The case that an expert should be asked about next. */
+export interface NextQuestion {
+  config: ElicitationCase;
+  /**
+   * No answer says yet how the factors of the case go together: what the table has as long as each acts on its own,
+   * and what it would have if they reinforced each other.
+   */
+  undecided?: { own: FittedFigures; reinforced: FittedFigures };
 }
 
 export interface MissingEffect {

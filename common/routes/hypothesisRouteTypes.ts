@@ -103,6 +103,7 @@ export interface LargestChance extends BayesFactorMembers<'bf'> {
   node: string;
   label: string;
   p: number;
+  exact?: boolean;
   expectedRank: number;
 }
 

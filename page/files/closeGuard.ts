@@ -1,9 +1,11 @@
 import { useEffect } from 'react';
+import { leaveField } from '../kit/controls/leaveField';
 import { readAppSettings } from '../model/storage/appSettings';
+import { hasUnsavedWork } from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
 import { agentWindowShown } from '../model/views/agentWindowShown';
 import { forgetWork, keepHiddenWork } from './autosave/autosave';
-import { confirmDiscardChanges, isLetGo, isUnsaved, unsavedChanges } from './discardChanges';
+import { confirmDiscardChanges, isLetGo, unsavedChanges } from './discardChanges';
 import { isWriting, writeEnded } from './saveOpenModel';
 import { keepVersionOnClose } from './versions/versionHistory';
 
@@ -29,6 +31,7 @@ async function closeUnasked() {
 
 async function closeAfterAsking() {
   if (!agentWindowShown()) return closeUnasked();
+  leaveField();
   const timer = setInterval(offerToCloseUnwritten, PATIENCE_MS);
   try {
     // Who saves and closes has nothing unsaved.
@@ -66,5 +69,6 @@ async function offerToCloseUnwritten() {
 
 /** Without the host the browser asks. */
 function holdUnsavedChanges(event: BeforeUnloadEvent) {
-  if (isUnsaved() && readAppSettings().promptOnExit) event.preventDefault();
+  leaveField();
+  if (hasUnsavedWork(useModelStore.getState()) && readAppSettings().promptOnExit) event.preventDefault();
 }

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readRecents } from '../model/storage/recentModels';
+import { ANALYSIS_DATA } from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
 import { adoptOpenedModel, closeModel, openModelFile } from './fileActions';
 import { saveOpenModel } from './saveOpenModel';
@@ -106,11 +107,32 @@ test('who saves when asked goes on, and a model that was not saved stays', async
   expect(getState()).toMatchObject({ dirty: true, showWelcome: false });
 });
 
+test('data typed into a form are saved as a data set, and half an answer is not lost unasked', async () => {
+  const written = host();
+  await openModelFile();
+  const { id } = getState().model.networks[0];
+  const node = getState().addNode();
+  const typed = { id: 't', name: 'Pumps data', columns: ['a'], rows: [['1']] };
+  getState().setDraft(ANALYSIS_DATA, typed);
+  getState().setDraft({ network: id, node, field: 'answer' }, ['20', '']);
+  const closing = closeModel();
+  for (const [title, answer] of [
+    ['Unsaved changes', 'other'],
+    ['An answer is not finished', false],
+  ]) {
+    await vi.waitFor(() => expect(getState().appDialog?.title).toBe(title));
+    getState().closeAppDialog(answer);
+  }
+  await closing;
+  expect([written, getState().dirty, getState().model.dataTables]).toEqual([[file.path], false, [typed]]);
+  expect(getState().drafts).toHaveLength(1);
+});
+
 test('another tool’s file is listed itself, not the model that it would be saved as', async () => {
   host();
   const { model } = getState();
   const conversion = { source: '/models/alarm.bif', formatTitle: 'BIF', warnings: [] };
-  const repair = { model, renames: [], unfixable: [] };
+  const repair = { model, renames: [], repeated: [], unfixable: [] };
   await adoptOpenedModel({ model, name: 'alarm.cmpx', target: null, repair, conversion });
   expect(getState()).toMatchObject({ fileName: 'alarm.cmpx', saveTarget: null });
   expect(readRecents()).toMatchObject([{ name: 'alarm.bif', path: '/models/alarm.bif' }]);

@@ -1,4 +1,6 @@
+import { DATA_FILE_ACCEPT } from '../../common/files/dataFileFormats';
 import { FOREIGN_MODEL_EXTENSIONS, fileExtensionOf } from '../../common/files/modelFormats';
+import { notify } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
 import { mayReplaceModel, openRecent } from './fileActions';
 
@@ -8,9 +10,26 @@ export function installModelFileDrop(): void {
   if (!desktop?.pathForFile || !desktop.readModel) return;
   window.addEventListener('drop', async ({ dataTransfer }) => {
     const [file, ...others] = dataTransfer?.files ?? [];
-    if (!file || others.length || !isModelFileName(file.name) || useModelStore.getState().appDialog) return;
+    if (!file || others.length || useModelStore.getState().appDialog) return;
+    if (!isModelFileName(file.name)) {
+      if (isDataFileName(file.name)) tellOfDataFile(file.name);
+      return;
+    }
     const path = await desktop.pathForFile(file);
     if (path) await openDroppedModelFile(path);
+  });
+}
+
+function isDataFileName(name: string): boolean {
+  const endings = DATA_FILE_ACCEPT.split(',').filter((each) => each.startsWith('.'));
+  return endings.some((ending) => name.toLowerCase().endsWith(ending));
+}
+
+function tellOfDataFile(name: string): void {
+  notify({
+    intent: 'info',
+    title: `“${name}” was not opened`,
+    body: 'Data open with “Open data file”: only models can be dropped on the window.',
   });
 }
 

@@ -1,11 +1,14 @@
 import { cmpxNameFor } from '../../common/files/modelFormats';
-import { storeOpenEdits } from '../data/tables/openEdits';
+import { entriesStored, storeDrafts } from '../calculation/run/storeDrafts';
+import { leaveField } from '../kit/controls/leaveField';
 import { appDialogClosed } from '../model/files/dialogTurns';
 import type { OpenedModel } from '../model/files/openRepairs';
 import { type SaveResult, saveModelAs, saveModelToTarget } from '../model/files/saveModel';
 import { addRecent } from '../model/storage/recentModels';
+import { isUnsaved } from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
 import type { SaveTarget } from '../model/store/storeRecords';
+import { isModelLocked } from '../widgets/useModelLocked';
 import { keepAutoVersion } from './versions/versionHistory';
 
 const store = useModelStore.getState;
@@ -13,8 +16,20 @@ const store = useModelStore.getState;
 type AdoptedFile = Pick<OpenedModel, 'name' | 'model' | 'target' | 'conversion'>;
 
 /** To its file; a model without one, or whose file can't be written, asks where. */
-export const saveOpenModel = () => inTurn(() => storeOpenEdits().then(save));
-export const saveOpenModelAs = () => inTurn(() => storeOpenEdits().then(saveAs));
+export const saveOpenModel = () => saveWithDrafts(save);
+export const saveOpenModelAs = () => saveWithDrafts(saveAs);
+
+async function saveWithDrafts(write: () => Promise<void>): Promise<void> {
+  leaveField();
+  const { id } = store().model;
+  if (!isModelLocked(store()) || !isUnsaved({ ...store(), dirty: false }))
+    return inTurn(() => storeDrafts().then(write));
+  await inTurn(write);
+  // What the calculation keeps out of the model until it ends comes into the file then.
+  void entriesStored().then(() => {
+    if (store().model.id === id && store().saveTarget) return saveOpenModel();
+  });
+}
 
 /** From now on the open model is known by this file. */
 export function adoptFile(file: AdoptedFile, isRecent = true) {
@@ -52,7 +67,20 @@ async function save(): Promise<void> {
 }
 
 let writing: Promise<unknown> | undefined;
+const writingListeners = new Set<() => void>();
+
 export const isWriting = () => !!writing;
+
+export function subscribeWriting(listener: () => void): () => void {
+  writingListeners.add(listener);
+  return () => writingListeners.delete(listener);
+}
+
+function setWriting(write: typeof writing) {
+  writing = write;
+  for (const listener of writingListeners) listener();
+}
+
 /** Ends with the write to the model's file that is under way. */
 export const writeEnded = async () => void (await writing);
 
@@ -66,8 +94,8 @@ async function saveToTarget(target: SaveTarget, overwrite = false): Promise<Save
       }
       return result;
     })
-    .finally(() => (writing = undefined));
-  writing = write;
+    .finally(() => setWriting(undefined));
+  setWriting(write);
   return write;
 }
 

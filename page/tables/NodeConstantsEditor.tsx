@@ -1,11 +1,12 @@
 import { Button, Input, mergeClasses } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import type { Node } from '../../common/document/documentTypes';
 import { nodeParents } from '../../common/document/parentCombinations';
 import { isOutsideProbabilityRange } from '../kit/blocks/PropertyRow';
 import { commitOnEnter } from '../kit/controls/commitOnEnter';
 import { IconButton } from '../kit/controls/IconButton';
+import { typeInNewField } from '../kit/controls/typeInNewField';
 import { noNumberText } from '../kit/text/typedNumber';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
@@ -48,8 +49,13 @@ function Constants({ node, networkId }: { node: Node; networkId: string }) {
     setRows(next.map((row, i) => ({ ...row, stored: written[i] })));
     useModelStore.getState().setNodeVariables(node.id, constants, networkId);
   };
+  const form = useRef<HTMLDivElement>(null);
+  const add = () => {
+    typeInNewField(form.current);
+    setRows([...rows, { name: '', value: '0' }]);
+  };
   return (
-    <div className={styles.form}>
+    <div ref={form} className={styles.form}>
       {rows.map((row, i) => {
         const problem = constantNameProblem(rows, i, parentIds);
         const value = constantValue(row);
@@ -100,13 +106,7 @@ function Constants({ node, networkId }: { node: Node; networkId: string }) {
           </div>
         );
       })}
-      <Button
-        size="small"
-        appearance="subtle"
-        icon={<AddRegular />}
-        className={styles.start}
-        onClick={() => setRows([...rows, { name: '', value: '0' }])}
-      >
+      <Button size="small" appearance="subtle" icon={<AddRegular />} className={styles.start} onClick={add}>
         Add constant
       </Button>
       {rows.length === 0 && (

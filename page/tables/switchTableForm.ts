@@ -66,7 +66,9 @@ const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>>
     const { id } = node;
     const { setTableMode, setBooleanNpt } = useModelStore.getState();
     if (!liveBooleanStash) {
-      const parentIds = isGrid(table) && !manualStashOf(table) ? booleanParentIds(networkId, node) : [];
+      const network = networkById(useModelStore.getState().model, networkId);
+      const isFree = network && isGrid(table) && !manualStashOf(network, node);
+      const parentIds = isFree ? [...new Set(booleanParents(network, node).map((each) => each.id))] : [];
       // Nothing of the user's is lost, and most gates read all their parents.
       if (parentIds.length) return setBooleanNpt(id, { fn: 'or', parentIds }, undefined, networkId);
       return setTableMode(id, 'boolean', { dropSpec: !!table.boolean }, networkId);
@@ -81,11 +83,6 @@ const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>>
     else setTableMode(id, 'rules', { dropSpec: !!table.rules }, networkId);
   },
 };
-
-function booleanParentIds(networkId: string, node: Node): string[] {
-  const network = networkById(useModelStore.getState().model, networkId);
-  return network ? [...new Set(booleanParents(network, node).map(({ id }) => id))] : [];
-}
 
 function confirmOverwriting(what: string, confirmLabel: string): Promise<boolean> {
   return useModelStore.getState().askConfirm('Discard manual edits?', {

@@ -1,8 +1,18 @@
 import { useMemo } from 'react';
-import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
+import type { Case, Model, Network, Node, Observation } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import type { NodeResult } from '../../../common/document/resultTypes';
 import { refusedFindingStillCurrent } from '../../calculation/run/runOutcome';
 import { closedEntry } from '../../inspector/observations/ObservationCell';
+import { answerFor, hasCurrentAnswer } from '../../model/basis/resultBases';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
+import {
+  type DbnView,
+  inputValueAtStep,
+  linkedStepResult,
+  nodeResultAtStep,
+  observedAtStep,
+} from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
 import { CaseEntryCell } from './CaseEntryCell';
 import { CaseCellValue, ConstantValueInput } from './CaseGridCells';
@@ -13,16 +23,26 @@ interface CaseCellFacts {
   model: Model;
   /** Why a node takes no observations. */
   closed(network: Network, node: Node): string | undefined;
+  /** What a calculation found of a node. */
+  found(each: Case, network: Network, node: Node): Found;
   /** What the engine said against a node's observation, while it is the same. */
   refusal(caseId: string, network: Network, node: Node): string | undefined;
+}
+
+interface Found {
+  result?: NodeResult;
+  observation?: Pick<Observation, 'node' | 'entries'> | null;
 }
 
 export function useCaseCellFacts(): CaseCellFacts {
   const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
   const refused = useModelStore((state) => state.refusedFinding);
+  const steps = useModelStore((state) => state.dbnStepIndex);
+  const views = useModelStore((state) => state.dbnView);
   return useMemo(() => {
     const known = new Map<Node, string | undefined>();
+    const atSteps = new Map<string, Found>();
     const isCurrent = refused && refusedFindingStillCurrent(model, refused);
     return {
       model,
@@ -30,12 +50,46 @@ export function useCaseCellFacts(): CaseCellFacts {
         if (!known.has(node)) known.set(node, closedEntry(model, network, node, particle)?.text);
         return known.get(node);
       },
+      found(each, network, node) {
+        if (!isDynamicNetwork(network))
+          return {
+            result: findObservationEntry(each.results, network.id, node.id),
+            observation: findFindingEntry(each.observations, network.id, node.id),
+          };
+        const key = JSON.stringify([each.id, network.id, node.id]);
+        if (!atSteps.has(key)) {
+          const place = { step: steps[network.id] ?? 0, view: views[network.id] as DbnView | undefined };
+          atSteps.set(key, foundAtStep(model, each, network, node, place));
+        }
+        return atSteps.get(key)!;
+      },
       refusal: (caseId, network, node) =>
         isCurrent && refused.dataSet === caseId && refused.network === network.id && refused.node === node.id
           ? refused.message
           : undefined,
     };
-  }, [model, particle, refused]);
+  }, [model, particle, refused, steps, views]);
+}
+
+/** A dynamic network shows the step that is chosen for it on the canvas. */
+function foundAtStep(
+  model: Model,
+  each: Case,
+  network: Network,
+  node: Node,
+  { step, view }: { step: number; view?: DbnView },
+): Found {
+  if (!hasCurrentAnswer(model, network, each)) return {};
+  const { result } = answerFor(network, each.id)!;
+  const value = observedAtStep(result, node.id, step) ?? inputValueAtStep(model, network, node.id, step);
+  if (value !== null) return { observation: { node: node.id, entries: [{ value }] } };
+  const resultOf = (id: string, source: string) => findObservationEntry(each.results, id, source);
+  return {
+    result:
+      nodeResultAtStep(result, node.id, step, view) ??
+      linkedStepResult(model, network.id, node.id, step, resultOf) ??
+      undefined,
+  };
 }
 
 interface CaseCellContentProps {
@@ -63,8 +117,7 @@ export function CaseCellContent({ placed: { network, row }, each, facts, isResul
         model={facts.model}
         network={network}
         node={node}
-        result={findObservationEntry(each.results, network.id, node.id)}
-        observation={findFindingEntry(each.observations, network.id, node.id)}
+        {...facts.found(each, network, node)}
         caseId={each.id}
       />
     );

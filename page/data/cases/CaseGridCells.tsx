@@ -6,15 +6,17 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { marginalBins } from '../../../common/results/marginalBins';
 import { observationEntryText } from '../../../common/results/resultTexts';
 import { meanAndIntervalLines } from '../../calculation/results/resultLines';
+import type { AccuracyDisplay } from '../../engine/figures/figureAccuracy';
 import { samplingContextOf } from '../../engine/figures/figureTexts';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
-import { widestText } from '../../kit/charts/textMeasure';
+import { figureWidthAt, widestText } from '../../kit/charts/textMeasure';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { nodeInCase } from '../../model/cases/constantsInCase';
+import { findObservationEntry } from '../../model/cases/observationIndex';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
@@ -28,6 +30,7 @@ const STATES_HEIGHT = 150;
 const STATE_HEIGHT = 14;
 const LABEL_WIDTH = 96;
 const LINE_HEIGHT = 14;
+const FIGURES_SIZE = 10;
 
 const useStyles = makeStyles({
   observed: {
@@ -37,15 +40,15 @@ const useStyles = makeStyles({
     color: 'var(--colorStatusSuccessForeground1)',
   },
   none: { color: 'var(--colorNeutralForegroundDisabled)' },
+  chart: { width: `${CASE_CELL_CHART_WIDTH}px` },
   figures: {
-    width: `${CASE_CELL_CHART_WIDTH}px`,
-    fontSize: '10px',
+    fontSize: `${FIGURES_SIZE}px`,
     lineHeight: `${LINE_HEIGHT}px`,
     fontVariantNumeric: 'tabular-nums',
     color: 'var(--colorNeutralForeground2)',
   },
   line: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  states: { width: `${CASE_CELL_CHART_WIDTH}px`, maxHeight: `${STATES_HEIGHT}px`, overflow: 'hidden' },
+  states: { width: '100%', maxHeight: `${STATES_HEIGHT}px`, overflow: 'hidden' },
   constant: {
     width: '100%',
     height: '100%',
@@ -110,31 +113,21 @@ export const CaseCellValue = memo(
           />
         </div>
       );
-    const basis = samplingContextOf(each, network.id);
-    const { meanLine, intervalLine } = meanAndIntervalLines(
-      bins,
-      result.summaryStatistics,
-      node.chart?.interval ?? [5, 95],
-      { basis, display },
-    );
     return (
       <div className={styles.figures}>
-        <CompactMarginalChart
-          input={input}
-          width={CASE_CELL_CHART_WIDTH}
-          height={CHART_HEIGHT}
-          hover={false}
-        />
-        {node.chart?.showStats !== false && (
-          <>
-            <div className={styles.line} title={meanLine}>
-              {meanLine}
-            </div>
-            <div className={styles.line} title={intervalLine}>
-              {intervalLine}
-            </div>
-          </>
-        )}
+        <div className={styles.chart}>
+          <CompactMarginalChart
+            input={input}
+            width={CASE_CELL_CHART_WIDTH}
+            height={CHART_HEIGHT}
+            hover={false}
+          />
+        </div>
+        {figureLines(network, node, each, result, display).map((line, i) => (
+          <div key={i} className={styles.line} title={line}>
+            {line}
+          </div>
+        ))}
       </div>
     );
   },
@@ -146,6 +139,31 @@ export const CaseCellValue = memo(
     before.observation === now.observation &&
     before.caseId === now.caseId,
 );
+
+/** What stands below the chart of a node: the mean with the variance, and the interval. */
+function figureLines(
+  network: Network,
+  node: Node,
+  each: Case | undefined,
+  result: NodeResult,
+  display: AccuracyDisplay,
+): string[] {
+  const bins = marginalBins(result.resultValues ?? [], node.configuration.type === 'IntegerInterval');
+  if (!bins || node.chart?.showStats === false) return [];
+  const precision = { basis: samplingContextOf(each, network.id), display };
+  const interval = node.chart?.interval ?? [5, 95];
+  const lines = meanAndIntervalLines(bins, result.summaryStatistics, interval, precision);
+  return [lines.meanLine, lines.intervalLine];
+}
+
+/** The width that a node's figures need in a case. */
+export function figuresWidth(network: Network, node: Node, each: Case): number {
+  const result = isContinuousNode(node) && findObservationEntry(each.results, network.id, node.id);
+  if (!result) return 0;
+  const { accuracyDisplay } = useModelStore.getState();
+  const lines = figureLines(network, node, each, result, accuracyDisplay);
+  return Math.max(0, ...lines.map((line) => Math.ceil(figureWidthAt(line, FIGURES_SIZE))));
+}
 
 /** The height that a node's result needs at most. */
 export function resultHeight(node: Node): number {

@@ -8,7 +8,18 @@ import { GridFrame, useGridStyles } from './CaseGridFrame';
 import { ColumnHeader, RowHeader } from './CaseGridHeaders';
 import { AcrossLine, DataSetLine } from './CaseGridLines';
 import { type GridLine, lineKey, type PlacedRow } from './caseGridRows';
-import { caseWidth, HEAD_HEIGHT, lineHeight, nodeWidth, ROW_HEIGHT, rowHeight } from './caseGridSizes';
+import {
+  caseNamesWidth,
+  caseWidth,
+  HEAD_HEIGHT,
+  LEAST_CASE_WIDTH,
+  LEAST_NODE_WIDTH,
+  lineHeight,
+  nodeWidth,
+  ROW_HEIGHT,
+  resultWidth,
+  rowHeight,
+} from './caseGridSizes';
 import { constructTable } from './constructTable';
 import { type CaseGridTableProps, useCaseCells } from './useCaseCells';
 import { useNameWidth } from './useNameWidth';
@@ -33,7 +44,7 @@ export function CaseGridTable(props: CaseGridTableProps) {
 }
 
 function NodesDown(props: CaseGridTableProps) {
-  const { lines, cases, isUse, scope } = props;
+  const { lines, rows, cases, isUse, scope } = props;
   const styles = useGridStyles();
   const grid = useCaseCells(props);
   const resize = useHandleStyles();
@@ -43,7 +54,10 @@ function NodesDown(props: CaseGridTableProps) {
     () => lines.map((line) => lineHeight(line, cases, isResults)),
     [lines, cases, isResults],
   );
-  const widths = useMemo(() => cases.map((each) => caseWidth(each, isResults)), [cases, isResults]);
+  const widths = useMemo(() => {
+    const least = isResults ? resultWidth(rows, cases) : LEAST_CASE_WIDTH;
+    return cases.map((each) => caseWidth(each, least));
+  }, [rows, cases, isResults]);
   const view = useGridWindow({ lines: heights, head: HEAD_HEIGHT, columns: widths, side: width });
   const row = ({ placed, place }: Extract<GridLine, { kind: 'row' }>) => (
     <>
@@ -109,7 +123,9 @@ function CasesDown(props: CaseGridTableProps) {
   const styles = useGridStyles();
   const grid = useCaseCells(props);
   const model = useModelStore((state) => state.model);
-  const { width } = useNameWidth();
+  const { width: nameWidth } = useNameWidth();
+  // The names of cases are mostly shorter than those of nodes.
+  const width = useMemo(() => Math.min(nameWidth, caseNamesWidth(cases)), [nameWidth, cases]);
   const { isResults } = grid;
   const height = useMemo(
     () => Math.max(ROW_HEIGHT, ...rows.map((placed) => rowHeight(placed, cases, isResults))),
@@ -119,7 +135,10 @@ function CasesDown(props: CaseGridTableProps) {
     () => cases.map(() => (isResults ? height : ROW_HEIGHT)),
     [cases, height, isResults],
   );
-  const widths = useMemo(() => rows.map((placed) => nodeWidth(placed, isResults)), [rows, isResults]);
+  const widths = useMemo(
+    () => rows.map((row) => nodeWidth(row, isResults ? resultWidth([row], cases) : LEAST_NODE_WIDTH)),
+    [rows, cases, isResults],
+  );
   const headHeight = 2 * HEAD_HEIGHT;
   const view = useGridWindow({ lines: heights, head: headHeight, columns: widths, side: width });
   const tables = scope.networks.flatMap((network) => {

@@ -157,8 +157,9 @@ export function CaseGridToolbar({
       </AppTooltip>
       {!isUse && (
         <>
-          {!group && <RowsMenu scope={scope} />}
-          <ColumnsMenu />
+          {byCase && <CasesMenu label="Rows" />}
+          {!group && <NodesMenu scope={scope} label={byCase ? 'Columns' : 'Rows'} />}
+          {!byCase && <CasesMenu label="Columns" />}
           <CopyMenu content={content} say={say} />
           <PasteButton onClick={() => say(pasteCells(read))} />
           <FileMenu say={say} />
@@ -231,7 +232,8 @@ function ToolMenu({ label, icon, hidden = 0, checkedValues, onToggle, children }
   );
 }
 
-function RowsMenu({ scope }: Pick<CaseGridToolbarProps, 'scope'>) {
+/** Hides and shows nodes and constants; named for where they stand. */
+function NodesMenu({ scope, label }: Pick<CaseGridToolbarProps, 'scope'> & { label: string }) {
   const model = useModelStore((state) => state.model);
   const mode = useModelStore((state) => state.dataTableMode);
   const hidden = useModelStore((state) => state.hiddenRows[mode]);
@@ -242,7 +244,7 @@ function RowsMenu({ scope }: Pick<CaseGridToolbarProps, 'scope'>) {
   const shown = [...nodeRows, ...constRows].flatMap(({ key }) => (hidden.includes(key) ? [] : [key]));
   return (
     <ToolMenu
-      label="Rows"
+      label={label}
       hidden={hidden.length}
       checkedValues={{ shown }}
       onToggle={(key) => toggleRowHidden(mode, key)}
@@ -270,14 +272,14 @@ function RowsMenu({ scope }: Pick<CaseGridToolbarProps, 'scope'>) {
   );
 }
 
-function ColumnsMenu() {
+function CasesMenu({ label }: { label: string }) {
   const model = useModelStore((state) => state.model);
   const hidden = useModelStore((state) => state.hiddenCols);
   const { toggleColHidden, showAllCols } = useModelStore.getState();
   const ids = ownCases(model).map(({ id }) => id);
   return (
     <ToolMenu
-      label="Columns"
+      label={label}
       hidden={hidden.length}
       checkedValues={{ shown: ids.filter((id) => !hidden.includes(id)) }}
       onToggle={toggleColHidden}
@@ -307,28 +309,37 @@ function ShowAll({ count, onClick }: { count: number; onClick(): void }) {
 
 function CopyMenu({ content, say }: Pick<CaseGridToolbarProps, 'content' | 'say'>) {
   const activeId = useModelStore((state) => state.activeCaseId);
+  // Beside results a table would be taken for theirs.
+  const hasResults = useModelStore((state) => state.dataTableMode === 'results');
   const { networks, caseIds, selection } = content;
+  const ofCases = `(${caseIds.length} ${caseIds.length > 1 ? 'cases' : 'case'})`;
   return (
     <Menu surfaceMotion={fadeMotion}>
       <MenuTrigger disableButtonEnhancement>
         <IconButton
           icon={<CopyRegular />}
           name="Copy"
-          tip="Copy the cases (tab-separated, for a spreadsheet): the table, the active case or the selection."
+          tip={
+            hasResults
+              ? 'Copy the observations of the cases (tab-separated, for a spreadsheet). Results are copied in a node’s Statistics.'
+              : 'Copy the cases (tab-separated, for a spreadsheet): the table, the active case or the selection.'
+          }
         />
       </MenuTrigger>
       <MenuPopover>
         <MenuList>
           <MenuItem onClick={() => say(copyCases(networks, caseIds))}>
-            Copy table ({caseIds.length} {caseIds.length > 1 ? 'cases' : 'case'})
+            {hasResults ? 'Copy observations' : 'Copy table'} {ofCases}
           </MenuItem>
           {activeId && (
             <MenuItem onClick={() => say(copyCases(networks, [activeId]))}>
-              Copy active case ({activeId})
+              {hasResults ? `Copy observations of ${activeId}` : `Copy active case (${activeId})`}
             </MenuItem>
           )}
           {hasSelection(selection) && (
-            <MenuItem onClick={() => say(copySelection(content))}>Copy selection</MenuItem>
+            <MenuItem onClick={() => say(copySelection(content))}>
+              {hasResults ? 'Copy observations of the selection' : 'Copy selection'}
+            </MenuItem>
           )}
         </MenuList>
       </MenuPopover>
@@ -361,9 +372,12 @@ const PARTICLE_DIALOGS = [
 
 function FileMenu({ say }: Pick<CaseGridToolbarProps, 'say'>) {
   const calculating = useModelStore((state) => state.calculating);
+  const hasResults = useModelStore((state) => state.dataTableMode === 'results');
   return (
     <ToolMenu label="CSV file" icon={<DocumentTableRegular />}>
-      <MenuItem onClick={() => say(exportCases())}>Export all cases to CSV file</MenuItem>
+      <MenuItem onClick={() => say(exportCases())}>
+        {hasResults ? 'Export the observations of all cases to CSV file' : 'Export all cases to CSV file'}
+      </MenuItem>
       <MenuItem onClick={() => say(exportCaseTemplate())}>Export this case to the desktop template</MenuItem>
       <MenuItem disabled={calculating} onClick={() => say(importCases())}>
         Import cases from CSV file

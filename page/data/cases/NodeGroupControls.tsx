@@ -22,6 +22,7 @@ import { GROUP_PALETTE } from '../../../common/document/groupColours';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { colorKey, tintColor } from '../../kit/charts/displayColours';
 import { IconButton } from '../../kit/controls/IconButton';
+import { isEnteredAgain } from '../../kit/controls/leaveField';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { constructOfGroup } from '../../model/networks/constructLookups';
 import { nodeGroupColor, nodeGroupOfMember, nodeGroupsOfNetwork } from '../../model/networks/groups';
@@ -48,7 +49,7 @@ const useStyles = makeStyles({
   count: { color: 'var(--colorNeutralForeground3)', fontVariantNumeric: 'tabular-nums' },
   name: {
     width: '160px',
-    height: '22px',
+    height: '24px',
     boxSizing: 'border-box',
     padding: '0 6px',
     border: '1px solid var(--colorNeutralStroke1)',
@@ -59,13 +60,13 @@ const useStyles = makeStyles({
   },
   colours: {
     display: 'grid',
-    gridTemplateColumns: 'repeat(4, 20px)',
-    gap: '6px',
+    gridTemplateColumns: 'repeat(4, 24px)',
+    gap: '4px',
     padding: '2px 10px 6px 32px',
   },
   colour: {
-    width: '20px',
-    height: '20px',
+    width: '24px',
+    height: '24px',
     padding: 0,
     border: 'none',
     borderRadius: '4px',
@@ -204,7 +205,7 @@ function GroupNameField({ group, onEnd }: { group: NodeGroup; onEnd(): void }) {
       onBlur={() => {
         if (!cancelled.current && text.trim())
           useModelStore.getState().renameNodeGroup(group.id, text.trim());
-        onEnd();
+        if (!isEnteredAgain()) onEnd();
       }}
       onKeyDown={(event) => {
         if (event.key !== 'Enter' && event.key !== 'Escape') return;

@@ -14,7 +14,7 @@ import { findFindingEntry } from '../../model/cases/observationIndex';
 import { matchStateName } from '../../model/document/stateNames';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { caseById } from '../../model/store/storeModelHelpers';
-import { parseEntryText } from '../../rules/entries/entryText';
+import { typedRange } from '../../rules/entries/entryText';
 
 /*
  * The text of one cell of a table of cases: a node's observation, or the value that a case gives one of the
@@ -72,10 +72,12 @@ export function parseObservationCell(text: string, node: Node): ParsedObservatio
   if (SOFT_EVIDENCE_PATTERN.test(typed)) return parseSoftCell(typed, node);
   if (isIntervalNodeWithStates(node) && isRangeText(typed)) return hard({ value: typed });
   if (isContinuousNode(node)) {
-    const { value, censoring } = parseEntryText(typed);
+    const censoring = typedRange(typed);
     if (censoring) return hard({ value: '', censoring });
-    const number = Number(value);
-    return Number.isFinite(number) ? hard({ value: number }) : notANumber(typed);
+    const number = typedNumber(typed);
+    const isCount = node.configuration.type === 'IntegerInterval';
+    if (number !== undefined && isCount && !Number.isInteger(number)) return noCount(typed);
+    return number === undefined ? notANumber(typed) : hard({ value: number });
   }
   return noState(typed);
 }
@@ -105,6 +107,7 @@ function parseConstantCell(text: string): ParsedConstant {
 }
 
 export const noState = (name: string) => ({ kind: 'invalid' as const, reason: `no state "${name}"` });
+const noCount = (text: string) => ({ kind: 'invalid' as const, reason: `not a whole number: "${text}"` });
 const notANumber = (text: string) => ({ kind: 'invalid' as const, reason: `not a number: "${text}"` });
 
 export function findObservation(

@@ -54,6 +54,9 @@ async function copyRows(rows: readonly PlacedRow[], cases: readonly string[], sa
   return copied ? said : 'Copy failed — clipboard unavailable';
 }
 
+/** Who sees results might take the cells for them. */
+const ofWhat = () => (store().dataTableMode === 'results' ? 'the observations of ' : '');
+
 /** Every row of the networks, also those that are hidden. */
 export function copyCases(networks: readonly Network[], cases: readonly string[]): Promise<Said> {
   const { model } = store();
@@ -61,7 +64,7 @@ export function copyCases(networks: readonly Network[], cases: readonly string[]
     const { nodeRows, constRows } = networkRows(model, network);
     return [...nodeRows, ...constRows].map((row) => ({ network, row }));
   });
-  return copyRows(rows, cases, `Copied ${rows.length} rows × ${counted(cases.length, 'case')}`);
+  return copyRows(rows, cases, `Copied ${ofWhat()}${rows.length} rows × ${counted(cases.length, 'case')}`);
 }
 
 export function copySelection({ rows, caseIds, selection }: GridContent): Promise<Said> {
@@ -139,7 +142,7 @@ export async function exportCases(): Promise<Said> {
   return save(
     writeCasesLayout(model),
     'cases.csv',
-    `Exported ${counted(model.dataSets.length, 'case')} to CSV${withoutDo(model.dataSets)}`,
+    `Exported ${ofWhat()}${counted(model.dataSets.length, 'case')} to CSV${withoutDo(model.dataSets)}`,
   );
 }
 

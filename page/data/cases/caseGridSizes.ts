@@ -1,6 +1,7 @@
-import { textWidthAt } from '../../kit/charts/textMeasure';
+import { textWidthAt, widestText } from '../../kit/charts/textMeasure';
+import { answerFor } from '../../model/basis/resultBases';
 import { findObservationEntry } from '../../model/cases/observationIndex';
-import { CASE_CELL_CHART_WIDTH, resultHeight } from './CaseGridCells';
+import { CASE_CELL_CHART_WIDTH, figuresWidth, resultHeight } from './CaseGridCells';
 import type { GridLine, PlacedRow, ShownCase } from './caseGridRows';
 
 /*
@@ -12,10 +13,16 @@ export const ROW_HEIGHT = 30;
 export const HEAD_HEIGHT = 28;
 const CONSTANT_HEIGHT = 38;
 const RESULT_PADDING = 10;
-const LEAST_CASE_WIDTH = 150;
+export const LEAST_CASE_WIDTH = 150;
 const MOST_CASE_WIDTH = 260;
-const LEAST_NODE_WIDTH = 130;
+export const LEAST_NODE_WIDTH = 130;
 const MOST_NODE_WIDTH = 236;
+const CELL_PADDING = 16;
+/** Figures of further cases are as wide as those of the first ones. */
+const MEASURED_CASES = 10;
+/** The mark, the state and the menu of a case, beside its name. */
+const BESIDE_CASE = 84;
+const LEAST_CASE_COLUMN = 120;
 
 export function lineHeight(line: GridLine, cases: readonly ShownCase[], isResults: boolean): number {
   if (line.kind === 'row') return rowHeight(line.placed, cases, isResults);
@@ -29,17 +36,34 @@ export function rowHeight(
 ): number {
   if (row.kind === 'const') return CONSTANT_HEIGHT;
   const hasResult =
-    isResults && cases.some(({ each }) => findObservationEntry(each.results, network.id, row.node.id));
+    isResults &&
+    cases.some(
+      ({ each }) =>
+        answerFor(network, each.id) || findObservationEntry(each.results, network.id, row.node.id),
+    );
   return hasResult ? resultHeight(row.node) + RESULT_PADDING : ROW_HEIGHT;
 }
 
-export function caseWidth({ each }: ShownCase, isResults: boolean): number {
-  const least = isResults ? CASE_CELL_CHART_WIDTH + 16 : LEAST_CASE_WIDTH;
-  return Math.min(MOST_CASE_WIDTH, Math.max(least, Math.ceil(textWidthAt(each.id, 12)) + 62));
+/** `least`: what the cells need. */
+export function caseWidth({ each }: ShownCase, least: number): number {
+  return Math.max(least, Math.min(MOST_CASE_WIDTH, Math.ceil(textWidthAt(each.id, 12)) + 62));
 }
 
-export function nodeWidth({ row }: PlacedRow, isResults: boolean): number {
-  const least = isResults ? CASE_CELL_CHART_WIDTH + 16 : LEAST_NODE_WIDTH;
+export function nodeWidth({ row }: PlacedRow, least: number): number {
   const name = row.kind === 'const' ? row.varName : row.node.name || row.node.id;
-  return Math.min(MOST_NODE_WIDTH, Math.max(least, Math.ceil(textWidthAt(name, 12) * 1.05) + 18));
+  return Math.max(least, Math.min(MOST_NODE_WIDTH, Math.ceil(textWidthAt(name, 12) * 1.05) + 18));
+}
+
+/** The least width of a column that shows the charts of these nodes, and their figures whole. */
+export function resultWidth(rows: readonly PlacedRow[], cases: readonly ShownCase[]): number {
+  const widths = rows.flatMap(({ network, row }) =>
+    cases.slice(0, MEASURED_CASES).map(({ each }) => figuresWidth(network, row.node, each)),
+  );
+  return Math.max(CASE_CELL_CHART_WIDTH, ...widths) + CELL_PADDING;
+}
+
+/** Of the column with the names of the cases. */
+export function caseNamesWidth(cases: readonly ShownCase[]): number {
+  const names = cases.map(({ each }) => each.id);
+  return Math.max(LEAST_CASE_COLUMN, Math.ceil(widestText(names, 12.5)) + BESIDE_CASE);
 }

@@ -1,5 +1,5 @@
 import type { Model, Network, Node, ObservationEntry } from '../../../common/document/documentTypes';
-import { withDecimalPoints } from '../../../common/files/delimitedText';
+import { withDecimalPoints } from '../../../common/files/writtenNumbers';
 import { isAnalysisOwnedNetwork, isLearningNetwork } from '../../model/networks/ownedNetworks';
 import { constantCellText, findConstantValue, findObservation, formatObservationCell } from './caseCells';
 

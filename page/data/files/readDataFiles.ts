@@ -9,9 +9,10 @@ import {
   tableNameFromFile,
 } from '../../../common/files/dataFileFormats';
 import { gunzipBytes } from '../../../common/files/decompress';
-import { type DelimitedTable, parseDelimitedText } from '../../../common/files/delimitedText';
+import { type DelimitedTable, parseLongDelimitedText } from '../../../common/files/delimitedText';
 import { textOfBytes } from '../../../common/files/textOfBytes';
 import { readZipEntries } from '../../../common/files/zipEntries';
+import { pageTurn, pausesEvery } from '../../model/document/pageTurns';
 import { chooseFile } from '../../model/files/browserFiles';
 import { bytesToBase64 } from '../../model/files/saveFiles';
 import { askForTable } from './tableRoute';
@@ -109,10 +110,18 @@ async function readOneDataFile(
 ): Promise<NamedTable> {
   const name = tableNameFromFile(fileName);
   if (format === 'parquet') return { name, ...(await readParquet(bytes)) };
-  const table = parseDelimitedText(await decodedText(format, bytes));
+  const table = await parsedText(format, bytes);
   if (!table?.columns.length || !table.rows.length)
     throw new Error(`“${fileName}” has no rows of comma- or tab-separated values with a header row.`);
   return { name, ...table };
+}
+
+/** So long may the page stand still for a large file, in milliseconds. */
+const SLICE = 30;
+
+async function parsedText(format: string, bytes: Uint8Array) {
+  await pageTurn();
+  return parseLongDelimitedText(await decodedText(format, bytes), pausesEvery(SLICE));
 }
 
 async function decodedText(format: string, bytes: Uint8Array) {
@@ -140,7 +149,7 @@ export async function readLinkedTable(info: DataFileInfo): Promise<DelimitedTabl
       'A zip or particle set holds several data sets, and a link keeps one data set per file: open it with Open data file instead (each becomes a data set).',
     );
   if (info.format === 'parquet') return readParquetTable(bytesOf(info));
-  const table = parseDelimitedText(await decodedText(info.format, bytesOf(info)));
+  const table = await parsedText(info.format, bytesOf(info));
   if (!table) throw new Error('The file holds no rows: a header row, then one row per observation.');
   return table;
 }

@@ -20,13 +20,13 @@ import { MutedText } from '../../kit/text/MutedText';
 import { dataTableOriginText, newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { tableReaders } from '../../model/dataTables/tableReaders';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { draftAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import type { WrittenFormat } from '../files/writeDataFiles';
 import { DataLinkBadge, DataLinkBar } from '../links/DataLinkBar';
 import { canLinkDataFiles } from '../links/dataLinks';
 import { linkDataFile, saveDataTableToFile } from '../links/linkedTables';
 import { DataTableEditor } from './DataTableEditor';
-import { openEditsOf } from './openEdits';
 import { SameDataBar, SameDataMark } from './SameDataBar';
 import { TableNameField } from './TableNameField';
 import { TableReaders } from './TableReaders';
@@ -232,7 +232,8 @@ function TableDetail({ table, onSelect }: TableDetailProps) {
   const saveAs = (format: WrittenFormat) => {
     const failed = (message: string) => showNotice('Save data to file', message);
     // The file would not have them, and a linked table is not edited here.
-    if (openEditsOf(table)) return failed('Save or discard your changes of this data set first.');
+    if (draftAt(useModelStore.getState().drafts, { table: table.id }))
+      return failed('Save or discard your changes of this data set first.');
     saveDataTableToFile(table.id, format).catch((error: Error) => failed(error.message));
   };
   const remove = async () => {

@@ -1,20 +1,24 @@
 import { Button, makeStyles } from '@fluentui/react-components';
-import { type ClipboardEvent, type KeyboardEvent, useEffect, useMemo, useRef, useState } from 'react';
-import type { DataTable, Model } from '../../../common/document/documentTypes';
+import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import type { DataTable } from '../../../common/document/documentTypes';
+import { storeDraft } from '../../calculation/run/storeDrafts';
 import { Banner } from '../../kit/blocks/Banner';
 import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { tableReaders } from '../../model/dataTables/tableReaders';
+import type { DraftPlace } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
+import { useDraft } from '../../widgets/useDraft';
 import { DataQuickLook } from '../charts/DataQuickLook';
 import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
-import { copiedCells, fillsEmptyTable, sameTable, withCells, withText } from './dataTableDraft';
-import { storeEdits } from './openEdits';
+import { copiedCells, fillsEmptyTable, withCells, withText } from './dataTableDraft';
 import { type TableDraft, useTableDraft } from './useTableDraft';
 
 const NOTHING_TO_READ =
   'Nothing to read: paste rows of values separated by tabs or commas, with a header row.';
+
+const SAVED = 'Saved.';
 
 const TOO_WIDE =
   'The copied cells need more columns than there are from here on. Add columns, or replace the table by “Paste table”.';
@@ -22,27 +26,36 @@ const TOO_WIDE =
 const useStyles = makeStyles({
   editor: { display: 'flex', flexDirection: 'column', gap: '8px', minWidth: 0 },
   grid: { display: 'flex', flexDirection: 'column', gap: '8px', minWidth: 0, outline: 'none' },
+  foot: {
+    position: 'sticky',
+    bottom: 0,
+    zIndex: 2,
+    background: 'var(--colorNeutralBackground1)',
+    ':empty': { display: 'none' },
+  },
 });
 
 interface DataTableEditorProps {
   table: DataTable;
+  /** Where the edits stand until they are saved; else they belong to the model's table of this id. */
+  place?: DraftPlace;
+  /** A form has edits of its own: the edited copy, and who takes the next one, or nothing when none is left. */
+  edited?: DataTable;
+  onEdit?(edited: DataTable | undefined): void;
   /** Takes the working copy on Save; without it Save stores it in the model. */
   onSave?(table: DataTable): void | Promise<void>;
-  /** Told of the working copy while it differs from the table, and of nothing when it no longer does. */
-  onDraft?(table: DataTable | undefined): void;
-  /** Whether unsaved edits are open ones of the model. Else they are the owner's, who is told of them. */
-  keepsEdits?: boolean;
   /** Draws the columns below the grid. */
   hasQuickLook?: boolean;
 }
 
-/** A grid in which a data table is edited. Nothing is stored before Save. */
+/** A grid in which a data table is edited. Nothing is stored before Save, here or of the model. */
 export function DataTableEditor(props: DataTableEditorProps) {
-  const { table, onSave, onDraft, keepsEdits = !onDraft, hasQuickLook } = props;
+  const { table, place = { table: table.id }, edited, onEdit, onSave, hasQuickLook } = props;
   const styles = useStyles();
-  const draft = useTableDraft(table, keepsEdits);
+  const [kept, keep] = useDraft<DataTable>(place);
+  const draft = useTableDraft(table, onEdit ? edited : kept, onEdit ?? keep);
+  const { isChanged } = draft;
   const [status, setStatus] = useState('');
-  const isChanged = useMemo(() => !sameTable(draft.table, table), [draft.table, table]);
   const saved = useRef<DataTable>(undefined);
   const grid = useRef<HTMLDivElement>(null);
   // With the row that has the focus, the keys for undo and redo would leave the table.
@@ -51,10 +64,6 @@ export function DataTableEditor(props: DataTableEditorProps) {
     // The table that a save stored comes back; what the save had to say still holds.
     if (table !== saved.current) setStatus('');
   }, [table]);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the owner is told of changes, not of new functions
-  useEffect(() => onDraft?.(isChanged ? draft.table : undefined), [isChanged, draft.table]);
-
-  useUnsavedMark(isChanged && keepsEdits);
 
   const replace = (text: string) => {
     const next = withText(draft.table, text);
@@ -90,26 +99,33 @@ export function DataTableEditor(props: DataTableEditorProps) {
   const save = async () => {
     saved.current = draft.table;
     if (onSave) await onSave(draft.table);
-    setStatus(onSave ? 'Saved.' : await storeEdits(table, draft.table));
+    setStatus(onSave ? SAVED : await storeDraft(place));
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: its cells have the keyboard
     <div ref={editor} className={styles.editor} onKeyDown={onKeyDown} onPaste={pasteWhole}>
       <DataTableToolbar draft={draft} onText={replace} onStatus={setStatus} />
-      {isChanged ? (
-        <UnsavedBar
-          tableId={table.id}
-          isOwned={!!onSave}
-          onSave={save}
-          onDiscard={() => draft.change(table)}
-          onFailure={setStatus}
-        />
-      ) : (
-        status && <div role="status">{status}</div>
-      )}
-      {isChanged && status && <div role="status">{status}</div>}
       <div ref={grid} className={styles.grid} tabIndex={-1}>
         <DataTableGrid draft={draft} onPaste={paste} />
+      </div>
+      {/* Below the rows: they must not move under the pointer with the first edit. */}
+      <div className={styles.foot}>
+        {isChanged ? (
+          <UnsavedBar
+            tableId={table.id}
+            isOwned={!!onSave}
+            onSave={save}
+            onDiscard={() => {
+              draft.change(table);
+              setStatus('');
+            }}
+            onFailure={setStatus}
+          />
+        ) : (
+          status && <div role="status">{status}</div>
+        )}
+        {/* Edits are still there when whoever keeps the table could not take them. */}
+        {isChanged && status && status !== SAVED && <div role="status">{status}</div>}
       </div>
       {hasQuickLook && <DraftQuickLook draft={draft} />}
     </div>
@@ -125,18 +141,6 @@ function DraftQuickLook({ draft: { table, facts, typing } }: { draft: TableDraft
     setDrawn({ table, replaced: drawn.replaced + Number(isOther) });
   }
   return <DataQuickLook key={drawn.replaced} table={drawn.table} />;
-}
-
-/** The model counts as unsaved while its data are edited, and no longer when the edits are discarded. */
-function useUnsavedMark(isEdited: boolean) {
-  const clean = useRef<Model>(undefined);
-  useEffect(() => {
-    const { dirty, model } = useModelStore.getState();
-    if (isEdited && !dirty) {
-      clean.current = model;
-      useModelStore.setState({ dirty: true });
-    } else if (!isEdited && clean.current === model) useModelStore.setState({ dirty: false });
-  }, [isEdited]);
 }
 
 interface UnsavedBarProps {

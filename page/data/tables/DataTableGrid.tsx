@@ -161,6 +161,7 @@ export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const isWide = useIsWider(view.frame, width);
   const wanted = useRef<string>(undefined);
+  const clicked = useRef<HTMLInputElement>(null);
 
   const focusCell = (row: number, column: number) => {
     view.hold(row, column);
@@ -302,6 +303,15 @@ export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
                     title={problem && `${columns[column]}: ${problem} (the column is ${typeLabel(type)})`}
                     readOnly={readOnly}
                     value={text}
+                    // A click lets the next letter replace the cell, as in a spreadsheet; another one sets the caret.
+                    onMouseDown={({ currentTarget }) => {
+                      if (currentTarget !== document.activeElement) clicked.current = currentTarget;
+                    }}
+                    onMouseUp={({ currentTarget }) => {
+                      if (clicked.current === currentTarget && isBareCaret(currentTarget))
+                        currentTarget.select();
+                      clicked.current = null;
+                    }}
                     onFocus={() => view.hold(row, column)}
                     onBlur={leaveCell}
                     onChange={(event) => change(withCell(table, row, column, event.target.value), column)}
@@ -321,6 +331,9 @@ export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
     </>
   );
 }
+
+/** Who drags over a part of the text wants that part. */
+const isBareCaret = ({ selectionStart, selectionEnd }: HTMLInputElement) => selectionStart === selectionEnd;
 
 /** Whether the content is wider than the place that its frame has. */
 function useIsWider(frame: RefObject<HTMLElement | null>, width: number) {

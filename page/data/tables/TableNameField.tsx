@@ -44,8 +44,6 @@ export function TableNameField({ table }: { table: DataTable }) {
       onKeyDown={(event) => {
         commitOnEnter(event);
         if (event.key === 'Escape') setTyped(undefined);
-        // The model is saved with the name that stands here.
-        else if (event.key === 's' && (event.ctrlKey || event.metaKey)) commit();
       }}
     />
   );

@@ -109,17 +109,3 @@ export function withCells(
   });
   return { ...table, rows };
 }
-
-/** Whether nothing was changed, or all of it was changed back. */
-export function sameTable(a: DataTable, b: DataTable): boolean {
-  if (a === b) return true;
-  const sameList = (x: readonly string[], y: readonly string[]) =>
-    x === y || (x.length === y.length && x.every((item, i) => item === y[i]));
-  return (
-    a.name === b.name &&
-    sameList(a.columns, b.columns) &&
-    JSON.stringify([a.types ?? {}, a.levels ?? {}]) === JSON.stringify([b.types ?? {}, b.levels ?? {}]) &&
-    a.rows.length === b.rows.length &&
-    a.rows.every((row, i) => sameList(row, b.rows[i]))
-  );
-}

@@ -1,13 +1,13 @@
-import { useCallback, useEffect, useRef, useState } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { sameTable } from '../../model/dataTables/carriedEdits';
 import {
   type ColumnSummary,
   peekColumnSummary,
   summariseColumnCached,
 } from '../../model/dataTables/columnSummaries';
 import { columnLevels, columnTypeOf } from '../../model/dataTables/columnTypes';
-import { sameTable } from './dataTableDraft';
-import { keepEdits, openEditsOf, savedEditsOf } from './openEdits';
+import { UNDO_LIMIT } from '../../model/store/storeModelHelpers';
 
 /** Tables with so many rows are drawn first and gone through afterwards, a column at a time. */
 const EAGER_SUMMARY_ROWS = 20_000;
@@ -17,8 +17,6 @@ const TELLING_ROWS = 1000;
 /** Who leaves one cell of a long column often types into the next, and can't while the column is gone through. */
 const LEAVING_PAUSE_MS = 400;
 
-const DATA_MEMBERS = ['columns', 'rows', 'types', 'levels'] as const;
-
 interface ColumnFacts {
   type: DataColumnType;
   /** Of a ranked column, lowest first. */
@@ -27,17 +25,25 @@ interface ColumnFacts {
   summary?: ColumnSummary;
 }
 
-interface Draft {
+interface Shown {
   table: DataTable;
   facts: ColumnFacts[];
   /** A cell is being typed into, or was just left: what is missing of its column can wait. */
   typing?: 'now' | 'left';
-  /** What it was before each edit, and what was taken back, the next to redo first. */
-  past?: DataTable[];
-  future?: DataTable[];
+  history?: EditHistory;
 }
 
-export interface TableDraft extends Draft {
+interface EditHistory {
+  /** The table that is edited: what is stored is taken back by the model's own steps. */
+  of: DataTable;
+  past: DataTable[];
+  /** What was taken back, the next to redo first. */
+  future: DataTable[];
+}
+
+export interface TableDraft extends Shown {
+  /** It differs from the table, which has yet to take it. */
+  isChanged: boolean;
   /** With `column` nothing but that column was changed. */
   change(table: DataTable, column?: number): void;
   /** The cell that was typed into is left. */
@@ -47,74 +53,73 @@ export interface TableDraft extends Draft {
   redo(): boolean;
 }
 
-/**
- * The working copy of a data table, with what is known of its columns. It starts anew when the table's data change;
- * with `keeps` its edits are open ones of the model, and there again when the table is shown the next time.
- */
-export function useTableDraft(table: DataTable, keeps: boolean): TableDraft {
-  const [draft, setDraft] = useState<Draft>(() => draftOf((keeps && openEditsOf(table)) || table));
-  const shown = useRef(table);
-  if (shown.current !== table) {
-    const goesOn = hasSameData(shown.current, table) || (keeps && isTypedSince(draft, shown.current, table));
-    // The edits are stored now, and undo may bring the old table back as it was.
-    if (keeps && hasSameData(draft.table, table)) keepEdits(shown.current, shown.current);
-    shown.current = table;
-    const { name, link } = table;
-    if (!goesOn) setDraft(draftOf((keeps && openEditsOf(table)) || table));
-    // The owner is told of every other copy, and may answer with another table.
-    else if (draft.table.name !== name || draft.table.link !== link)
-      setDraft({ ...draft, table: { ...draft.table, name, link } });
-  }
+/** The edited copy of a data table, with what is known of its columns. Nothing stands for a copy without edits. */
+export function useTableDraft(
+  table: DataTable,
+  edited: DataTable | undefined,
+  setEdited: (edited: DataTable | undefined) => void,
+): TableDraft {
+  const current = edited ?? table;
+  const [shown, show] = useState<Shown>(() => shownOf(current));
+  // Saved, discarded, or changed from elsewhere.
+  if (shown.table !== current) show(shownOf(current));
   useEffect(() => {
-    if (keeps) keepEdits(table, draft.table);
-  }, [keeps, table, draft.table]);
-  useEffect(() => {
-    const missing = draft.facts.findIndex(({ summary }) => !summary);
-    if (missing < 0 || draft.typing === 'now') return;
+    const missing = shown.facts.findIndex(({ summary }) => !summary);
+    if (missing < 0 || shown.typing === 'now') return;
     const sumUp = () => {
-      const facts = factsOf(draft.table, missing);
-      setDraft((now) => (now === draft ? { ...now, facts: now.facts.with(missing, facts) } : now));
+      const facts = factsOf(shown.table, missing);
+      show((now) => (now === shown ? { ...now, facts: now.facts.with(missing, facts) } : now));
     };
-    const timer = setTimeout(sumUp, draft.typing ? LEAVING_PAUSE_MS : 0);
+    const timer = setTimeout(sumUp, shown.typing ? LEAVING_PAUSE_MS : 0);
     return () => clearTimeout(timer);
-  }, [draft]);
-  const change = useCallback((next: DataTable, column?: number) => {
-    setDraft((now) => {
-      if (now.table === next) return now;
-      const changed = draftOf(next, column === undefined ? undefined : { now, column });
-      // All that is typed into a cell is one edit.
-      const goesOn = now.typing === 'now' && changed.typing === 'now';
-      return { ...changed, past: goesOn ? now.past : [...(now.past ?? []), now.table] };
-    });
-  }, []);
+  }, [shown]);
   const leaveCell = useCallback(() => {
-    setDraft((now) => (now.typing === 'now' ? { ...now, typing: 'left' } : now));
+    show((now) => (now.typing === 'now' ? { ...now, typing: 'left' } : now));
   }, []);
-  const { past = [], future = [] } = draft;
-  const undo = () => {
-    const before = past.at(-1);
-    if (before) setDraft({ ...draftOf(before), past: past.slice(0, -1), future: [draft.table, ...future] });
-    return !!before;
+
+  const { history } = shown;
+  const { past, future } = history && hasSameData(history.of, table) ? history : NO_HISTORY;
+  const put = (next: Shown, past: DataTable[], future: DataTable[]) => {
+    // It may have got another name since that edit.
+    const { name, link } = table;
+    const edit = next.table.name === name ? next.table : { ...next.table, name, link };
+    const isSame = sameTable(edit, table);
+    show({ ...next, table: isSame ? table : edit, history: { of: table, past, future } });
+    setEdited(isSame ? undefined : edit);
   };
-  const redo = () => {
-    const [next, ...later] = future;
-    if (next) setDraft({ ...draftOf(next), past: [...past, draft.table], future: later });
-    return !!next;
+  return {
+    ...shown,
+    isChanged: !!edited,
+    change(next, column) {
+      if (shown.table === next) return;
+      const changed = shownOf(next, column === undefined ? undefined : { now: shown, column });
+      // All that is typed into a cell is one edit.
+      const goesOn = shown.typing === 'now' && changed.typing === 'now';
+      put(changed, goesOn ? past : [...past, shown.table].slice(-UNDO_LIMIT), []);
+    },
+    leaveCell,
+    undo() {
+      const before = past.at(-1);
+      if (before) put(shownOf(before), past.slice(0, -1), [shown.table, ...future]);
+      return !!before;
+    },
+    redo() {
+      const [next, ...later] = future;
+      if (next) put(shownOf(next), [...past, shown.table], later);
+      return !!next;
+    },
   };
-  return { ...draft, change, leaveCell, undo, redo };
 }
+
+const NO_HISTORY = { past: [], future: [] };
+
+const DATA_MEMBERS = ['columns', 'rows', 'types', 'levels'] as const;
 
 function hasSameData(a: DataTable, b: DataTable) {
   return DATA_MEMBERS.every((member) => a[member] === b[member]);
 }
 
-/** Whether the new table holds the edits that were sent to be saved, and more was typed meanwhile. */
-function isTypedSince({ table: draft }: Draft, before: DataTable, table: DataTable) {
-  const saved = savedEditsOf(before);
-  return !!saved && saved !== draft && hasSameData(saved, table) && !sameTable(draft, before);
-}
-
-function draftOf(table: DataTable, edit?: { now: Draft; column: number }): Draft {
+function shownOf(table: DataTable, edit?: { now: Shown; column: number }): Shown {
   const isLong = table.rows.length >= EAGER_SUMMARY_ROWS;
   const first = isLong ? { ...table, rows: table.rows.slice(0, TELLING_ROWS) } : table;
   const isTyped = !!edit && edit.now.table.rows !== table.rows;

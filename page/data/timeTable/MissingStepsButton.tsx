@@ -2,8 +2,8 @@ import { Button } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
 import { counted } from '../../../common/text/countTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { missingStepsText } from '../../model/dynamic/forecastTable';
 import type { TimeGaps } from '../../model/dynamic/timeTableGaps';
-import { missingStepsText } from './forecastTable';
 
 interface MissingStepsButtonProps {
   /** Nothing is shown without any. */

@@ -2,8 +2,8 @@ import { Input, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
 import { counted } from '../../../common/text/countTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { MOST_FORECAST_STEPS, stepsInText, TOO_MANY_STEPS } from '../../model/dynamic/forecastTable';
 import { notify } from '../../model/notices/notifications';
-import { MOST_FORECAST_STEPS, stepsInText, TOO_MANY_STEPS } from './forecastTable';
 
 const useStyles = makeStyles({
   line: { display: 'inline-flex', alignItems: 'center', gap: '4px', whiteSpace: 'nowrap' },
@@ -66,8 +66,9 @@ export function StepsAheadInput({
     return (
       <AppTooltip content={`${tip} ${steps}`} relationship="description">
         <span className={styles.line}>
-          Steps {fromData > 0 && `${fromData} + `}
+          {fromData > 0 ? `${counted(fromData, 'step')}, forecast` : 'Run'}
           {field}
+          {fromData > 0 ? 'more' : ahead === 1 ? 'step' : 'steps'}
         </span>
       </AppTooltip>
     );

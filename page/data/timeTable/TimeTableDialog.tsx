@@ -1,28 +1,34 @@
 import { Button, Dropdown, Field, Input, makeStyles, Option } from '@fluentui/react-components';
-import { useEffect, useMemo, useRef, useState } from 'react';
-import type { DataTable, Network } from '../../../common/document/documentTypes';
+import { useMemo, useState } from 'react';
+import type { DataTable, DbnSettings, Network } from '../../../common/document/documentTypes';
+import { storeDraft, storeTogether } from '../../calculation/run/storeDrafts';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { useTypedText } from '../../kit/controls/useTypedText';
-import { TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
-import { timeTableColumns, timeTableOf } from '../../model/document/timeTable';
-import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
-import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
-import { useModelLocked } from '../../widgets/useModelLocked';
-import { DataTableEditor } from '../tables/DataTableEditor';
-import { saveDataTable } from '../tables/saveDataTable';
-import { buildForecastStepsTable, forecastStepsOf, inputNodesOf, unobservedNodesOf } from './forecastSteps';
 import {
-  type ForecastInputs,
-  forecastFromTable,
+  timeTableColumns,
+  timeTableOf,
+  unreadColumns,
+  unreadColumnsText,
+} from '../../model/document/timeTable';
+import { forecastStepsOf, inputNodesOf, unobservedNodesOf } from '../../model/dynamic/forecastSteps';
+import {
   MOST_FORECAST_STEPS,
   stepsInText,
   TOO_MANY_STEPS,
   withNodeColumnTypes,
-} from './forecastTable';
+} from '../../model/dynamic/forecastTable';
+import { type DraftPlace, FORECAST_STEPS, tableAt } from '../../model/store/drafts';
+import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { useDraft } from '../../widgets/useDraft';
+import { useModelLocked } from '../../widgets/useModelLocked';
+import { DataTableEditor } from '../tables/DataTableEditor';
 
 const useStyles = makeStyles({
+  // As the tables grow and shrink, the buttons stay where they are.
+  surface: { '& > .fui-DialogBody': { height: 'calc(90vh - 34px)', maxHeight: 'none' } },
   note: { margin: 0, color: 'var(--colorNeutralForeground3)' },
+  warning: { color: 'var(--colorStatusWarningForeground1)' },
   fields: { display: 'flex', flexWrap: 'wrap', gap: '8px 24px' },
   heading: {
     margin: '6px 0 0',
@@ -33,12 +39,6 @@ const useStyles = makeStyles({
 });
 
 const NO_COLUMN = '';
-
-/** What was typed into the table of the forecast steps and is not stored yet. */
-interface ForecastDraft {
-  of: DataTable;
-  steps: ForecastInputs;
-}
 
 interface TimeTableDialogProps {
   networkId: string;
@@ -55,67 +55,43 @@ export function TimeTableDialog({ networkId, open, onClose }: TimeTableDialogPro
 function OpenDialog({ network, onClose }: { network: Network; onClose(): void }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const stored = timeTableOf(model, network);
   const { id, nodes, dbn } = network;
+  const stored = timeTableOf(model, network);
+  const naming = useMemo(() => timeTableColumns(network, stored), [network, stored]);
+  const table = useMemo(
+    () => stored && withNodeColumnTypes(stored, network, naming),
+    [stored, network, naming],
+  );
   const inputs = inputNodesOf(model, network);
-  const naming = timeTableColumns(network, stored);
-  // The editors begin anew with another table, so theirs change only when their content does.
-  const table = useStableTable(stored && withNodeColumnTypes(stored, network, naming));
-  const forecast = useStableTable(buildForecastStepsTable(network, inputs, naming, table?.types))!;
-  const drafts = useRef<{ table?: DataTable; forecast?: ForecastDraft }>({});
-  const [draft, setDraft] = useState<DataTable>();
+  const steps = { network: id, field: FORECAST_STEPS };
+  // biome-ignore lint/correctness/useExhaustiveDependencies: it is made of the model
+  const forecast = useMemo(() => tableAt(model, steps)!, [model, id]);
+  const [draft] = useDraft<DataTable>({ table: stored?.id });
+  const [editedSteps] = useDraft<DataTable>(steps);
   const [problem, setProblem] = useState('');
-  const before = useRef(stored);
   const locked = useModelLocked();
-  // The editor's own button stores the table while the dialog stays open.
-  useEffect(() => {
-    const time = stored && addedTimeColumn(network, before.current, stored);
-    before.current = stored;
-    if (time) useModelStore.getState().setDbnSettings(id, { timeColumn: time });
-  }, [stored, network, id]);
 
-  const stepsIn = (edited: DataTable) => forecastFromTable(edited, inputs, naming, dbn?.futureInputs);
-  const saveForecast = (steps: ForecastInputs) => {
-    if (steps.horizon > MOST_FORECAST_STEPS) throw new Error(TOO_MANY_STEPS);
-    drafts.current.forecast = undefined;
-    useModelStore.getState().setDbnSettings(id, steps);
+  /** With what was typed before it, as one step. */
+  const change = async (place: DraftPlace, settings: Partial<DbnSettings>) => {
+    const { model: before, past, setDbnSettings, squashUndoSince } = useModelStore.getState();
+    await storeDraft(place);
+    setDbnSettings(id, settings);
+    squashUndoSince(before, past);
   };
-  const setHorizon = (horizon: number) => {
-    const edited = drafts.current.forecast;
-    drafts.current.forecast = undefined;
-    // What was typed into the rows stays.
-    useModelStore.getState().setDbnSettings(id, { ...edited?.steps, horizon });
-  };
-  const keepForecast = (edited: DataTable | undefined) => {
-    const before = drafts.current.forecast;
-    drafts.current.forecast = edited && { of: forecast, steps: stepsIn(edited) };
-    // Saving the time table may name the columns otherwise, and the editor then begins anew.
-    const isLost = !edited && before && before.of !== forecast;
-    if (isLost && before.of.rows.length === forecast.rows.length) saveForecast(before.steps);
-  };
-  const setTimeColumn = async (timeColumn?: string) => {
-    // A column that was just typed or pasted goes into the model first.
-    if (draft && timeColumn && !stored?.columns.includes(timeColumn)) await saveDataTable(draft);
-    useModelStore.getState().setDbnSettings(id, { timeColumn });
+  const setTimeColumn = (timeColumn?: string) => {
+    const isNew = !!timeColumn && !stored?.columns.includes(timeColumn);
+    if (isNew) void change({ table: stored?.id }, { timeColumn });
+    else useModelStore.getState().setDbnSettings(id, { timeColumn });
   };
   const close = () => {
-    const { table: editedTable, forecast: editedForecast } = drafts.current;
-    if ((editedTable || editedForecast) && refusedWhileCalculating()) return;
-    try {
-      if (editedForecast) saveForecast(editedForecast.steps);
-    } catch (error) {
-      setProblem((error as Error).message);
-      return;
-    }
-    if (editedTable) {
-      const time = addedTimeColumn(network, stored, editedTable);
-      if (time) useModelStore.getState().setDbnSettings(id, { timeColumn: time });
-      saveDataTable(editedTable);
-    }
-    drafts.current = {};
+    const isTooLong = editedSteps && editedSteps.rows.length > MOST_FORECAST_STEPS;
+    setProblem(isTooLong ? TOO_MANY_STEPS : '');
+    if (isTooLong) return;
+    void storeTogether([steps, { table: stored?.id }]);
     onClose();
   };
   const names = draft ? timeTableColumns(network, draft) : naming;
+  const unread = unreadColumns(model, network, draft ?? stored);
   const unobserved = unobservedNodesOf(model, network, names).map(({ name }) => name);
   const read = nodes.flatMap((node) => (names.has(node.id) ? [`${names.get(node.id)} → ${node.name}`] : []));
   return (
@@ -123,6 +99,7 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
       title={`Time table: ${network.name}`}
       dense
       width={1080}
+      className={styles.surface}
       onClose={close}
       actions={<Button onClick={close}>Close</Button>}
     >
@@ -131,17 +108,8 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
         observation of that node at that step; a blank is unknown. An input node's column sets it at each
         step. The table is the same in every case.
       </p>
-      {table ? (
-        <DataTableEditor
-          table={table}
-          onDraft={(edited) => {
-            drafts.current.table = edited;
-            setDraft(edited);
-          }}
-        />
-      ) : (
-        'This network has no time table.'
-      )}
+      {table ? <DataTableEditor table={table} /> : 'This network has no time table.'}
+      {unread.length > 0 && <div className={styles.warning}>{unreadColumnsText(unread)}</div>}
       <div className={styles.fields}>
         <TimeColumnField
           column={dbn?.timeColumn}
@@ -149,19 +117,18 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
           disabled={locked}
           onChange={setTimeColumn}
         />
-        <HorizonField value={forecastStepsOf(network)} disabled={locked} onChange={setHorizon} />
+        <HorizonField
+          value={forecastStepsOf(network)}
+          disabled={locked}
+          onChange={(horizon) => change(steps, { horizon })}
+        />
       </div>
       <h3 className={styles.heading}>Forecast steps</h3>
       <p className={styles.note}>
         A row per step after the table's last row, with no data
         {inputs.length ? ": each input node's column sets it at that step" : ''}. Add rows for more steps.
       </p>
-      <DataTableEditor
-        key={`${id} ${forecast.rows.length}`}
-        table={forecast}
-        onSave={(edited) => saveForecast(stepsIn(edited))}
-        onDraft={keepForecast}
-      />
+      <DataTableEditor table={forecast} place={steps} onSave={async () => void (await storeDraft(steps))} />
       <p className={styles.note}>
         {read.length ? `Read as nodes: ${read.join(', ')}.` : 'No column is named as a node yet.'}
         {unobserved.length > 0 && ` No column (unobserved): ${unobserved.join(', ')}.`}
@@ -169,23 +136,6 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
       {problem && <div role="alert">{problem}</div>}
     </ModalFrame>
   );
-}
-
-/** A new column that bears a time's name, where no column tells the times yet and no node reads it. */
-function addedTimeColumn(network: Network, before: DataTable | undefined, after: DataTable) {
-  if (network.dbn?.timeColumn) return undefined;
-  const read = new Set(timeTableColumns(network, after).values());
-  return after.columns.find(
-    (column) =>
-      TIME_COLUMN_NAMES.test(column.trim()) && !before?.columns.includes(column) && !read.has(column),
-  );
-}
-
-/** The same object as long as it says the same. */
-function useStableTable(table: DataTable | undefined): DataTable | undefined {
-  const text = JSON.stringify(table);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the table
-  return useMemo(() => table, [text]);
 }
 
 interface TimeColumnFieldProps {

@@ -1,6 +1,8 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useState } from 'react';
+import type { Analysis } from '../../../common/document/analysisTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { useDbnStepLabel } from '../../calculation/dynamicReport/useDbnStepLabel';
 import { timeTableOf } from '../../model/document/timeTable';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -39,7 +41,15 @@ function TimeTableNote() {
     model,
     useModelStore((state) => state.activeNetworkId),
   );
+  const isResults = useModelStore((state) => state.dataTableMode === 'results');
+  const { label } = useDbnStepLabel(network?.id ?? '');
   if (!network || !isDynamicNetwork(network)) return null;
+  if (isResults && label)
+    return (
+      <div className={styles.note}>
+        <strong>Results at {label}</strong> - the step that is chosen on {network.name}'s canvas
+      </div>
+    );
   return (
     <div className={styles.note}>
       <strong>Time table: {timeTableOf(model, network)?.name ?? 'none yet'}</strong> - {network.name}'s data,
@@ -60,9 +70,9 @@ function AnalysesNote() {
   const more = readers.length - NAMED;
   return (
     <div className={styles.note}>
-      {readers.slice(0, NAMED).map(({ id, title, scope }) => (
-        <div key={id}>
-          “{title}” reads case {scope!.dataSetId}
+      {readers.slice(0, NAMED).map((analysis) => (
+        <div key={analysis.id}>
+          “{analysis.title}” reads {casesReadBy(analysis)}
         </div>
       ))}
       {more > 0 && (
@@ -72,4 +82,10 @@ function AnalysesNote() {
       )}
     </div>
   );
+}
+
+function casesReadBy({ scope, settings }: Analysis) {
+  const several = settings?.selCases;
+  const further = Array.isArray(several) ? several.filter((id) => id !== scope?.dataSetId).length : 0;
+  return further ? `${further + 1} cases` : `case ${scope?.dataSetId}`;
 }

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { listRecoverySnapshots } from '../../model/storage/recoverySnapshots';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
@@ -99,6 +100,43 @@ test('the file is written when the user wants that, and later changes stay unsav
   rename('Alley');
   await vi.advanceTimersByTimeAsync(3000);
   expect(await snapshots()).toHaveLength(1);
+});
+
+test('the user learns once that others have written the file', async () => {
+  settings.autosaveFile = true;
+  store().setSaveTarget({ kind: 'desktop', path: '/m.cmpx' });
+  saveModelToPath.mockResolvedValueOnce(false).mockResolvedValueOnce(false);
+  window.desktop!.modelSaveFailure = async () => ({ message: 'Changed', changed: true });
+  const told = () => shownNotes().filter(({ title }) => title === 'Autosave no longer writes your file');
+  for (const name of ['Street', 'Lane']) {
+    rename(name);
+    await vi.advanceTimersByTimeAsync(3000);
+    expect(told()).toHaveLength(name === 'Street' ? 1 : 0);
+    dismissAllNotes();
+  }
+  expect(await snapshots()).toHaveLength(1);
+});
+
+test('edits that the model does not have yet are kept beside it, and the file is left alone', async () => {
+  settings.autosaveFile = true;
+  const log = { id: 'log', name: 'Log', columns: ['a'], rows: [['1']] };
+  store().setModel(linkedModel({ dataTables: [log] }), {});
+  store().setSaveTarget({ kind: 'desktop', path: '/m.cmpx' });
+  rename('Street');
+  const [edited, answer] = [
+    { place: { table: 'log' }, value: { ...log, rows: [['typed']] } },
+    { place: { network: 'road', node: 'wet', field: 'answer' }, value: ['20', ''] },
+  ];
+  for (const { place, value } of [edited, answer]) store().setDraft(place, value);
+  await vi.advanceTimersByTimeAsync(3000);
+  expect(saveModelToPath).not.toHaveBeenCalled();
+
+  store().newModel();
+  const offered = offerRecovery();
+  await vi.waitFor(() => expect(store().appDialog).toBeTruthy());
+  store().closeAppDialog(true);
+  await offered;
+  expect([store().model.dataTables, store().drafts]).toEqual([[log], [edited, answer]]);
 });
 
 test('what closes with the window is kept, but never written to the file', async () => {

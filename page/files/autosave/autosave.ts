@@ -12,7 +12,9 @@ import {
   writeSlicedSnapshot,
 } from '../../model/storage/recoverySnapshots';
 import { modelCounts } from '../../model/storage/versions';
+import { hasUnsavedWork, isUnsaved } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
+import type { StoreState } from '../../model/store/storeState';
 import { isLetGo } from '../discardChanges';
 import { inTurn, isSaving } from '../saveOpenModel';
 import { keepVersionAfterAutosave } from '../versions/versionHistory';
@@ -30,6 +32,7 @@ let keeping: AbortController | undefined;
 let lastKept: Promise<void> = Promise.resolve();
 let permissionTold = false;
 let unprotectedTold = false;
+let changeTold = false;
 
 const UNPROTECTED = {
   id: 'autosave-failed',
@@ -39,18 +42,29 @@ const UNPROTECTED = {
   body: 'No recovery copy could be written, perhaps because the disk is full: save your model, on another disk if need be.',
 };
 
+const KEPT_FIELDS = ['model', 'dirty', 'drafts', 'waitingEntries'] as const satisfies (keyof StoreState)[];
+
+/** What a snapshot is made of. */
+type Work = Pick<StoreState, (typeof KEPT_FIELDS)[number] | 'fileName'>;
+
 /** Keeps unsaved work from being lost; the answer ends that. */
 export function startAutosave(): () => void {
   const stop = useModelStore.subscribe((state, before) => {
     if (state.model.id !== before.model.id && isLetGo(before.model)) void forgetWork(before.model);
-    if (state.dirty && state.model !== before.model) scheduleAutosave();
+    const isChanged = KEPT_FIELDS.some((field) => state[field] !== before[field]);
+    if (!isChanged) return;
+    if (before.dirty && !state.dirty) {
+      changeTold = false;
+      dismissNote(FILE_CHANGED);
+    }
+    if (hasUnsavedWork(state)) scheduleAutosave();
     // Another model that takes the place of unsaved work has not saved it.
-    if (before.dirty && !state.dirty && state.model.id === before.model.id)
+    else if (hasUnsavedWork(before) && state.model.id === before.model.id)
       void deleteRecoverySnapshot(ensureModelId(state.model)).catch(() => {});
   });
   window.addEventListener('pagehide', keepAtOnce);
   // AI apps may have worked on the model before the window was shown.
-  if (useModelStore.getState().dirty) scheduleAutosave();
+  if (hasUnsavedWork(useModelStore.getState())) scheduleAutosave();
   return () => {
     stop();
     // A workbench that fails to draw goes away with all that it has not kept yet.
@@ -76,15 +90,15 @@ function cancelTimer() {
 /** Saves the model to its file, when the user wants that, or else keeps a snapshot of it. */
 async function runAutosave(): Promise<void> {
   cancelTimer();
-  const { dirty, calculating, model } = useModelStore.getState();
-  if (!dirty) return;
+  const work = useModelStore.getState();
+  if (!hasUnsavedWork(work)) return;
   if (keeping) scheduleAutosave();
-  else if (calculating) {
+  else if (work.calculating) {
     // A machine runs out of memory in a long calculation, if ever. Only the file waits for the results.
-    await (lastKept = keepSnapshot(model));
+    await (lastKept = keepSnapshot(work));
     await calculationEnded();
     scheduleAutosave();
-  } else if (!(await savedToFile())) await (lastKept = keepSnapshot(model));
+  } else if (!(await savedToFile())) await (lastKept = keepSnapshot(work));
 }
 
 async function savedToFile(): Promise<boolean> {
@@ -92,14 +106,18 @@ async function savedToFile(): Promise<boolean> {
   // One that waits for the user can take for ever.
   if (isSaving()) return false;
   await inTurn(async () => {
-    const { model, saveTarget, dirty, buildSaveModel, markSaved } = useModelStore.getState();
-    if (!readAppSettings().autosaveFile || !saveTarget || !dirty) return;
+    const state = useModelStore.getState();
+    const { model, saveTarget, dirty, buildSaveModel, markSaved } = state;
+    // Whether edited data change the analyses that read them is for the user to say, by Save.
+    const hasEdits = isUnsaved({ ...state, dirty: false });
+    if (!readAppSettings().autosaveFile || !saveTarget || !dirty || hasEdits) return;
     const result = await saveModelToTarget(buildSaveModel(), saveTarget);
     saved = result.ok;
     if (result.ok) {
       markSaved(model);
       void keepVersionAfterAutosave();
     } else if (result.reason === 'permission') tellPermission();
+    else if (result.reason === 'changed') tellChanged();
   }).catch((error) => console.error('[autosave] the file could not be saved', error));
   return saved;
 }
@@ -114,14 +132,28 @@ function tellPermission() {
   );
 }
 
-async function keepSnapshot(model: Model): Promise<void> {
+const FILE_CHANGED = 'autosave-file-changed';
+
+/** Once, until the file is saved from here again. */
+function tellChanged() {
+  if (changeTold) return;
+  changeTold = true;
+  const { fileName } = useModelStore.getState();
+  notify({
+    ...{ id: FILE_CHANGED, intent: 'warning', timeout: 0 },
+    title: 'Autosave no longer writes your file',
+    body: `Another program or window has written “${fileName ?? 'the file'}” since you opened or saved it here. Your changes are kept as a recovery copy. Press Ctrl+S to decide which of the two stays.`,
+  });
+}
+
+async function keepSnapshot(work: Work): Promise<void> {
   if (!readAppSettings().autosaveRecovery) return;
   const own = new AbortController();
   keeping = own;
   try {
-    await writeInSlices(model, own.signal);
+    await writeInSlices(work, own.signal);
     // Saved while the snapshot was written: it would bring back what is older than the file.
-    if (!isUnsaved(model)) await deleteRecoverySnapshot(ensureModelId(model));
+    if (!isStillUnsaved(work)) await deleteRecoverySnapshot(ensureModelId(work.model));
     dismissNote(UNPROTECTED.id);
     unprotectedTold = false;
   } catch (error) {
@@ -135,26 +167,26 @@ async function keepSnapshot(model: Model): Promise<void> {
   }
 }
 
-async function writeInSlices(model: Model, signal?: AbortSignal) {
-  const { fileName } = useModelStore.getState();
-  const contents = await modelTextSlices(stripResultsForSnapshot(model));
-  if (isUnsaved(model)) await writeSlicedSnapshot({ ...snapshotHead(model, fileName), contents }, signal);
+async function writeInSlices(work: Work, signal?: AbortSignal) {
+  const contents = await modelTextSlices(stripResultsForSnapshot(work.model));
+  if (isStillUnsaved(work)) await writeSlicedSnapshot({ ...snapshotHead(work), contents }, signal);
 }
 
 /** Another model may be open by now; then nothing has saved this one. */
-function isUnsaved({ id }: Model) {
+function isStillUnsaved({ model }: Work) {
   const state = useModelStore.getState();
-  return state.dirty || state.model.id !== id;
+  return hasUnsavedWork(state) || state.model.id !== model.id;
 }
 
 /** For a window in which nobody can be asked about unsaved changes, and no autosave runs. */
 export async function keepHiddenWork(): Promise<void> {
-  const { dirty, model } = useModelStore.getState();
-  if (dirty) await writeInSlices(model);
+  const work = useModelStore.getState();
+  if (hasUnsavedWork(work)) await writeInSlices(work);
 }
 
-function snapshotHead(model: Model, fileName: string | null) {
-  return { modelKey: ensureModelId(model), fileName, at: Date.now(), counts: modelCounts(model) };
+function snapshotHead({ model, fileName, drafts, waitingEntries }: Work) {
+  const typed = { ...(drafts.length && { drafts }), ...(waitingEntries.length && { waitingEntries }) };
+  return { modelKey: ensureModelId(model), fileName, at: Date.now(), counts: modelCounts(model), ...typed };
 }
 
 /**
@@ -162,13 +194,13 @@ function snapshotHead(model: Model, fileName: string | null) {
  * without saving.
  */
 function keepAtOnce() {
-  const { dirty, model, fileName } = useModelStore.getState();
-  if (!(timer || keeping) || !dirty || !readAppSettings().autosaveRecovery) return;
+  const work = useModelStore.getState();
+  if (!(timer || keeping) || !hasUnsavedWork(work) || !readAppSettings().autosaveRecovery) return;
   cancelTimer();
   keeping?.abort();
   keeping = undefined;
-  const contents = serializeModel(stripResultsForSnapshot(model));
-  lastKept = writeRecoverySnapshot({ ...snapshotHead(model, fileName), contents }).catch(() => {});
+  const contents = serializeModel(stripResultsForSnapshot(work.model));
+  lastKept = writeRecoverySnapshot({ ...snapshotHead(work), contents }).catch(() => {});
 }
 
 /** The user agreed to lose the model's unsaved changes: the next start does not offer them again. */

@@ -1,7 +1,9 @@
 import { counted } from '../../../common/text/countTexts';
+import { keepAnalysisData } from '../../calculation/run/storeDrafts';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { parseModelText } from '../../model/document/readModelText';
 import { appDialogClosed } from '../../model/files/dialogTurns';
+import { notify } from '../../model/notices/notifications';
 import { appStorage } from '../../model/storage/keyValueStore';
 import {
   listRecoverySnapshots,
@@ -10,8 +12,10 @@ import {
   type StoredSnapshot,
   writeRecoverySnapshot,
 } from '../../model/storage/recoverySnapshots';
+import { draftAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { mayReplaceModel } from '../fileActions';
+import { TYPED_FIELD, type TypedField } from './typedField';
 
 /** Offers the newest unsaved work of an earlier session. */
 export async function offerRecovery(): Promise<void> {
@@ -42,7 +46,7 @@ function offerText({ fileName, at, counts: { networks, nodes, cases } }: Recover
 
 /** The snapshot stays until the model is saved. */
 async function restore({ key, ...snapshot }: StoredSnapshot) {
-  const { contents, fileName } = snapshot;
+  const { contents, fileName, drafts = [], waitingEntries = [] } = snapshot;
   const model = parseModelText(contents);
   const store = useModelStore.getState();
   // Large work takes a while to be found, and the user may have begun something else.
@@ -50,7 +54,8 @@ async function restore({ key, ...snapshot }: StoredSnapshot) {
   if (!mayRestore || !store.setModel(model, {})) return;
   store.setFileName(fileName);
   store.setShowWelcome(false);
-  useModelStore.setState({ dirty: true });
+  useModelStore.setState({ dirty: true, drafts, waitingEntries });
+  takeUpDrafts();
   const modelKey = ensureModelId(model);
   if (key === recoveryKey(modelKey)) return;
   // From now on it is this window's. Where that can't be written, the old one stays.
@@ -58,6 +63,19 @@ async function restore({ key, ...snapshot }: StoredSnapshot) {
     () => appStorage.delete(key),
     () => {},
   );
+}
+
+/** What was typed into a form or a field that is no longer open. */
+function takeUpDrafts() {
+  keepAnalysisData();
+  const { drafts, setDraft } = useModelStore.getState();
+  const typed = draftAt(drafts, TYPED_FIELD) as TypedField | undefined;
+  if (typed)
+    notify({
+      ...{ intent: 'info', timeout: 0, title: `You were typing${typed.name && ` into “${typed.name}”`}` },
+      body: `It had not taken this yet: ${typed.text}`,
+    });
+  setDraft(TYPED_FIELD);
 }
 
 /** "2 minutes ago" */

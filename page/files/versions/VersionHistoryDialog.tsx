@@ -7,6 +7,7 @@ import {
 } from '@fluentui/react-icons';
 import { useCallback, useEffect, useState } from 'react';
 import { counted } from '../../../common/text/countTexts';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { IconButton } from '../../kit/controls/IconButton';
 import { MutedText } from '../../kit/text/MutedText';
@@ -189,7 +190,7 @@ function VersionText({ version: { note, at, author, counts } }: { version: Versi
       <div className={mergeClasses(styles.cut, note ? styles.note : styles.auto)} title={note}>
         {note ?? 'Auto checkpoint'}
       </div>
-      <div className={styles.facts}>{[formatTimestamp(at), author, size].filter(Boolean).join(' · ')}</div>
+      <div className={styles.facts}>{[dateTimeText(at), author, size].filter(Boolean).join(' · ')}</div>
     </div>
   );
 }
@@ -214,25 +215,15 @@ async function diffWithCurrent(versionId: string): Promise<ModelDiff | undefined
 function confirmRestore({ at, note }: VersionRecord) {
   const named = note ? ` (“${note}”)` : '';
   return store().askConfirm('Restore this version?', {
-    message: `Load the model as it was on ${formatTimestamp(at)}${named}?\nYour current state is saved as a version first, so nothing is lost.`,
+    message: `Load the model as it was on ${dateTimeText(at)}${named}?\nYour current state is saved as a version first, so nothing is lost.`,
     confirmLabel: 'Restore',
   });
 }
 
 function confirmDelete({ at }: VersionRecord) {
   return store().askConfirm('Delete this version?', {
-    message: `Permanently remove the version from ${formatTimestamp(at)}?`,
+    message: `Permanently remove the version from ${dateTimeText(at)}?`,
     confirmLabel: 'Delete',
     danger: true,
-  });
-}
-
-function formatTimestamp(at: number) {
-  return new Date(at).toLocaleString(undefined, {
-    year: 'numeric',
-    month: 'short',
-    day: 'numeric',
-    hour: '2-digit',
-    minute: '2-digit',
   });
 }

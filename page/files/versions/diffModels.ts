@@ -227,5 +227,6 @@ export function withoutResults(model: Model): Model {
     derivedFor,
     results: [],
   }));
-  return { ...rest, networks, dataSets };
+  const analyses = rest.analyses?.map(({ engine, computedAt, provenance, data, ...analysis }) => analysis);
+  return { ...rest, networks, dataSets, ...(analyses && { analyses }) };
 }

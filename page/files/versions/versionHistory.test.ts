@@ -26,7 +26,14 @@ afterEach(() => {
 });
 
 test('checkpoints are taken only of changes, and the oldest go; versions with a note stay', async () => {
+  const analysisId = store().addAnalysis({
+    kind: 'sensitivity',
+    title: 'Slip',
+    scope: { networkId: 'road' },
+    settings: {},
+  });
   await saveVersion(' first ');
+  store().setAnalysisResult(analysisId, { tables: 1 }, 'dd', { from: store().model });
   const { model } = store();
   const dataSets = model.dataSets.map((each) => ({
     ...each,
@@ -64,6 +71,8 @@ test('a restored version takes the place of the model, which is kept', async () 
   ]);
   expect(store().saveTarget).toEqual(saveTarget);
   expect(await notes()).toEqual(['Auto: before restore', 'before']);
+  store().undo();
+  expect(store().model.networks.map(({ name }) => name)).toEqual(['Weather', 'Street', 'Network 3']);
   expect(await restoreVersion('unknown')).toBe(false);
 });
 

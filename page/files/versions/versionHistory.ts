@@ -1,9 +1,9 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
-import { storeOpenEdits } from '../../data/tables/openEdits';
+import { storeDrafts } from '../../calculation/run/storeDrafts';
 import { ensureModelId } from '../../model/document/modelTemplate';
 import { parseModelText } from '../../model/document/readModelText';
-import { modelTextSlices, serializeModelSliced } from '../../model/document/writeModelText';
+import { modelFileContents, modelTextSlices } from '../../model/document/writeModelText';
 import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
 import { stripResultsForSnapshot } from '../../model/storage/recoverySnapshots';
 import { sha256Hex } from '../../model/storage/textHash';
@@ -16,6 +16,7 @@ import {
   writeVersion,
 } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
+import { UNDO_LIMIT } from '../../model/store/storeModelHelpers';
 import { withoutResults } from './diffModels';
 
 /** Of the versions without a note, the newest stay. */
@@ -82,15 +83,19 @@ export async function restoreVersion(versionId: string): Promise<boolean> {
   const key = modelKey();
   const text = await readVersionText(key, versionId);
   if (text === null) return false;
-  await storeOpenEdits();
+  await storeDrafts();
   await saveVersion('Auto: before restore');
   const restored = { ...parseModelText(text), id: key };
   // Another model may have been opened, or a calculation begun, while this one was read.
   if (modelKey() !== key || !(await readyToReplaceModel())) return false;
-  const { saveTarget, setModel } = useModelStore.getState();
+  const { model: before, past, drafts, saveTarget, setModel } = useModelStore.getState();
   if (!setModel(restored)) return false;
-  // It is still the model of that file.
-  useModelStore.setState({ saveTarget, dirty: true });
+  // It is still the model of that file, and Undo brings back what it took the place of.
+  useModelStore.setState({
+    ...{ saveTarget, drafts, dirty: true },
+    past: [...past, before].slice(-UNDO_LIMIT),
+    future: [],
+  });
   return true;
 }
 
@@ -109,7 +114,7 @@ async function versionOf(model: Model) {
     at: Date.now(),
     author: account.status === 'signedIn' ? account.name || account.email : undefined,
     // Calculating alone makes no other version.
-    hash: await sha256Hex(await serializeModelSliced(withoutResults(model))),
+    hash: await sha256Hex(await modelFileContents(withoutResults(model))),
     counts: modelCounts(model),
   };
   return { key, record };

@@ -11,13 +11,15 @@ import { coefficientId, regressionTerms } from '../../../common/learning/regress
 import { answerFor } from '../basis/resultBases';
 import { constructOfNetwork } from '../networks/constructLookups';
 import { networkById } from '../store/storeModelHelpers';
+import { scaledTables } from '../tables/scaledTables';
 
 /**
  * "exact": computed, not sampled. "unverified": computed too, but no known law claims the shape: that of the node
- * itself (`own`) or of one it depends on (`root`, and `more` of them).
+ * itself (`own`) or of one it depends on (`root`, and `more` of them). `scaled`: tables of the network that don't add
+ * up to 1, by their nodes' names.
  */
 export type FigureExactness =
-  | { state: 'exact' | 'sampled' }
+  | { state: 'exact' | 'sampled'; scaled?: string[] }
   | { state: 'unverified'; own: boolean; missingLaw?: string; root?: UnclaimedNode; more?: number };
 
 interface UnclaimedNode {
@@ -37,12 +39,15 @@ export function figureExactness(
   const recordOf = (id: string) => dataSet.diagnostics?.[id]?.routing?.nodes ?? {};
   const entries = recordOf(networkId);
   const entry = entries[nodeId];
-  if (statistics?.exact) return { state: 'exact' };
+  const network = networkById(model, networkId);
+  if (statistics?.exact) {
+    const scaled = network ? scaledTables(network).map(({ id, name }) => name || id) : [];
+    return { state: 'exact', ...(scaled.length && { scaled }) };
+  }
   if (!entry?.unlawed) return { state: 'sampled' };
   const { missingLaw, unlawedRoot, unlawedRootNetwork } = entry;
   if (!entry.upstream) return { state: 'unverified', own: true, missingLaw };
 
-  const network = networkById(model, networkId);
   if (unlawedRoot) {
     const home = unlawedRootNetwork ? networkById(model, unlawedRootNetwork) : network;
     const rootEntry = recordOf(unlawedRootNetwork ?? networkId)[unlawedRoot];
@@ -96,9 +101,19 @@ export function exactMark(exactness: FigureExactness): string {
 }
 
 export function exactTooltip(exactness: FigureExactness): string {
-  return isExactState(exactness)
-    ? 'Exact: computed, not sampled - the same result on every run; each figure’s numerical error is in its tooltip.'
-    : '';
+  if (!isExactState(exactness)) return '';
+  const { scaled } = exactness as { scaled?: string[] };
+  const note = scaled ? ` ${scaledTablesText(scaled)}` : '';
+  return `Exact: computed, not sampled - the same result on every run; each figure’s numerical error is in its tooltip.${note}`;
+}
+
+/** What is said of figures that rest on tables whose columns don't add up to 1. */
+export function scaledTablesText(names: readonly string[]): string {
+  const more = names.length > 3 ? ` and ${names.length - 3} more` : '';
+  const list = names.slice(0, 3).join(', ') + more;
+  return names.length > 1
+    ? `The tables of ${list} do not add up to 1 and were scaled.`
+    : `The table of ${list} does not add up to 1 and was scaled.`;
 }
 
 export function unverifiedExactText(exactness: FigureExactness): string | null {

@@ -16,13 +16,30 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 
 /** Copied or cut nodes of one network. */
 export interface NodeClipboard {
+  /** When they were copied. First in the text, where `latestCopy` looks for it. */
+  at?: number;
+  /** The id of the model that they come from. */
+  model?: string;
   network: string;
   nodes: Node[];
   links: ParentLink[];
   /** The nodes were cut: their outgoing links and their children's tables come back with them. */
   restoreOutgoing?: boolean;
-  /** `parents`: the child's parents when it was cut off, in the order of its links; without them its table is refitted. */
-  childTables?: { id: string; table: NodeTable; parents?: string[] }[];
+  /**
+   * `parents`: the child's parents when it was cut off, in the order of its links; without them its table is refitted.
+   * `left`: what the cut made of the table. One that was changed since then stays.
+   */
+  childTables?: { id: string; table: NodeTable; parents?: string[]; left?: NodeTable }[];
+  /** What the grids of the nodes, and of those children, stood for: the nodes around them, with the links into both. */
+  around?: Pick<Network, 'nodes' | 'links'>;
+  /** What else went with nodes that were cut: it comes back with them. */
+  taken?: {
+    /** Those between networks. */
+    links?: NetworkLink[];
+    confounders?: Network['confounders'];
+    /** Case id → the nodes' do() settings. */
+    interventions: Record<string, Intervention[]>;
+  };
   /** Case id → the nodes' observations. */
   data?: Record<string, Omit<Observation, 'network'>[]>;
   nodeGroups?: (Pick<NodeGroup, 'label' | 'color'> & { memberKeys: string[] })[];
@@ -32,6 +49,8 @@ export interface NodeClipboard {
 
 /** Copied or cut networks, with what belongs to them. */
 export interface NetworkClipboard {
+  /** As for nodes. */
+  at?: number;
   /** The id of the model that they come from. */
   model?: string;
   networks: Network[];

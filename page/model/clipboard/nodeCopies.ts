@@ -8,16 +8,14 @@ import type {
   Position,
 } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import type { NodeTable } from '../../../common/document/tableTypes';
-import { conformTables } from '../document/childTables';
 import { memberNodeId } from '../networks/constructLookups';
 import { nextNodeGroupId } from '../networks/groups';
 import { isOwnConstant } from '../networks/nodeIdRenames';
 import { networkById } from '../store/storeModelHelpers';
 import { clearCompiledTable } from '../tables/compiledTables';
-import { renameNodeInTable } from '../tables/nodeIdsInTables';
 import { booleanStateOrder } from '../tables/stateReorders';
 import type { NodeClipboard } from './clipboardTypes';
+import { withNewIds, withPastedNodes } from './pastedTables';
 
 /** Copies of the nodes with the links into them; when they are cut, also what their children lose. */
 export function nodeClipboardPayload(
@@ -29,15 +27,28 @@ export function nodeClipboardPayload(
   const nodes = network.nodes.filter(({ id }) => copied.has(id));
   if (!nodes.length) return null;
   const links = network.links.filter(({ parent, child }) => copied.has(child) || (cut && copied.has(parent)));
-  const payload = { network: network.id, nodes, links };
-  if (!cut) return structuredClone(payload);
   const children = new Set(links.filter(({ child }) => !copied.has(child)).map(({ child }) => child));
+  const payload = { network: network.id, nodes, links, around: nodesAround(network, copied, children) };
+  if (!cut) return structuredClone(payload);
   const childTables = network.nodes.flatMap(({ id, configuration: { table } }) => {
     if (!table || !children.has(id)) return [];
     const parents = network.links.filter(({ child }) => child === id).map(({ parent }) => parent);
     return [{ id, table, parents }];
   });
   return structuredClone({ ...payload, restoreOutgoing: true, childTables });
+}
+
+function nodesAround(
+  network: Network,
+  copied: ReadonlySet<string>,
+  children: ReadonlySet<string>,
+): NodeClipboard['around'] {
+  const links = network.links.filter(({ child }) => copied.has(child) || children.has(child));
+  const ids = new Set([...children, ...links.map(({ parent }) => parent)]);
+  const nodes = network.nodes.flatMap(({ id, name, configuration: { type, states, simulated } }) =>
+    ids.has(id) && !copied.has(id) ? [{ id, name, configuration: { type, states, simulated } }] : [],
+  );
+  return nodes.length ? { nodes, links } : undefined;
 }
 
 /** Case id → the findings on the nodes; a finding without a network holds in every network. */
@@ -153,74 +164,25 @@ function freeName(name: string, taken: Set<string>): string {
   return free;
 }
 
-/** All at once: by way of ids that nothing has, so that x to x_1 and x_1 to x_2 do not run into each other. */
-function withNewIds(table: NodeTable, renames: [from: string, to: string][]): NodeTable {
-  const words = new Set(JSON.stringify(table).match(/\w+/g));
-  const steps = renames
-    .filter(([from]) => words.has(from))
-    .map(([from, to], i) => ({ from, between: `__copied_${i}__`, to }));
-  const parted = steps.reduce(
-    (renamed, { from, between }) => renameNodeInTable(renamed, from, between),
-    table,
-  );
-  return steps.reduce((renamed, { between, to }) => renameNodeInTable(renamed, between, to), parted);
-}
-
 function withCopies(
   network: Network,
   copies: Node[],
   clipboard: NodeClipboard,
-  newIds: Map<string, string>,
+  newIds: ReadonlyMap<string, string>,
 ): Network {
   const present = new Set(network.nodes.map(({ id }) => id));
   const returns = clipboard.restoreOutgoing && clipboard.network === network.id;
   const isLinked = ({ parent, child }: ParentLink) =>
     network.links.some((link) => link.parent === parent && link.child === child);
-  const links: ParentLink[] = [];
-  /** Nodes whose parents are others than before. */
-  const toFit = new Set<string>();
-  const restored = new Set<string>();
-  for (const link of clipboard.links) {
-    const child = newIds.get(link.child);
+  const links = clipboard.links.flatMap((link): ParentLink[] => {
+    const isBack = returns && present.has(link.child) && !isLinked(link);
+    const child = newIds.get(link.child) ?? (isBack ? link.child : undefined);
     const parent = newIds.get(link.parent) ?? (present.has(link.parent) ? link.parent : undefined);
     // Outside dynamic networks nothing can be read from an earlier step.
     const isLost = !!link.lag && !isDynamicNetwork(network);
-    if (child && parent && !isLost) links.push({ ...link, parent, child });
-    else if (child) toFit.add(child);
-    else if (returns && parent && present.has(link.child) && !isLinked(link)) {
-      links.push({ ...link, parent });
-      restored.add(link.child);
-    }
-  }
-  const saved = new Map(clipboard.childTables?.map((each) => [each.id, each]));
-  let allLinks = [...network.links, ...links];
-  const nodes = [...network.nodes, ...copies].map((node) => {
-    const before = restored.has(node.id) ? saved.get(node.id) : undefined;
-    if (!before) return node;
-    const order = before.parents?.map((id) => newIds.get(id) ?? id);
-    const ordered = order && linksInOrder(allLinks, node.id, order);
-    // A grid fits only the parents that it was made for, in their order.
-    if (!ordered) return node;
-    allLinks = ordered;
-    const renames = [...newIds].filter(([from, to]) => from !== to);
-    const table = withNewIds(structuredClone(before.table), renames);
-    return { ...node, configuration: { ...node.configuration, table } };
+    return child && parent && !isLost ? [{ ...link, parent, child }] : [];
   });
-  const pasted = { ...network, nodes, links: allLinks };
-  for (const id of restored) toFit.add(id);
-  return toFit.size ? conformTables(pasted, toFit) : pasted;
-}
-
-/** The links with those into the child in the order of its parents; nothing when it has others. */
-function linksInOrder(links: ParentLink[], child: string, parents: string[]): ParentLink[] | undefined {
-  const into = links.filter((link) => link.child === child);
-  if (into.length !== parents.length) return undefined;
-  const ordered = parents.flatMap((parent) => {
-    const found = into.findIndex((link) => link.parent === parent);
-    return found < 0 ? [] : into.splice(found, 1);
-  });
-  if (into.length) return undefined;
-  return links.map((link) => (link.child === child ? ordered.shift()! : link));
+  return withPastedNodes({ network, clipboard, newIds, copies, links });
 }
 
 /** The node groups with the copies in groups of the same labels; nothing when no group was copied. */

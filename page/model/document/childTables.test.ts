@@ -63,7 +63,7 @@ test('below a simulated parent the table is an expression, and the typed grid is
   const table = relinked(modelOf(grid, [link('A')], [simulated]), [link('A'), link('S')]);
   expect(table).toMatchObject({ type: 'Expression', mode: 'expression', expressions: [] });
   expect(table.probabilities).toBeUndefined();
-  expect(table.manualStash).toEqual({ probabilities: grid.probabilities, cellRefs: grid.cellRefs });
+  expect(table.manualStash).toMatchObject({ probabilities: grid.probabilities, cellRefs: grid.cellRefs });
 });
 
 test('an expression only loses the grid that was computed from it', () => {

@@ -1,20 +1,20 @@
 import type { Model, Network, Node, ParentLink } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
-import { linkedParents, parentLinksOf } from '../../../common/document/parentCombinations';
+import { linkedParents } from '../../../common/document/parentCombinations';
 import type { NodeTable } from '../../../common/document/tableTypes';
+import { carriedTable } from '../tables/carriedGrids';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
-import { elicitedGridAfter } from '../tables/elicitedGrids';
 import { rankedMeanWithout } from '../tables/rankedTables';
-import { type RecordedForm, recordedForm, tableFromRecord } from '../tables/recordedTables';
+import { isRecordedForm, type RecordedForm, recordedForm, tableFromRecord } from '../tables/recordedTables';
 import { isComputedNode } from '../tables/tableForm';
-import { tableFittedToParents, tableWithParentAdded } from '../tables/tableShapes';
-import { manualStashOf } from '../tables/tableStash';
+import { tableFittedToParents } from '../tables/tableShapes';
+import { manualStashOf, restoredGrid } from '../tables/tableStash';
 
-/** The node defined by expressions; a grid of the user's is kept for the manual form. */
-function toExpressionTable(node: Node): Node {
+/** The node defined by expressions; a grid of the user's is kept with what it stood for in the network before. */
+function toExpressionTable(before: Network, node: Node): Node {
   if (isComputedNode(node)) return node;
   const { table } = node.configuration;
-  const manualStash = manualStashOf(table);
+  const manualStash = manualStashOf(before, node);
   return clearCompiledTable(
     withTable(node, {
       ...table,
@@ -65,7 +65,8 @@ function conformTable(network: Network, node: Node, before?: Network): Node {
   const form = recordedForm(before, old);
   // With another type a node starts anew, without its records.
   const isRecorded = form && node.configuration.table?.[form];
-  const written = isRecorded ? withTableFromRecord(network, node, form) : withoutGeneratedGrid(node);
+  if (isRecorded) return fitTable(network, withTableFromRecord(network, node, form));
+  const written = withoutGeneratedGrid(node);
   return fitTable(network, before ? withRankedMean(network, written, before) : written, before);
 }
 
@@ -102,41 +103,39 @@ function withTableFromRecord(network: Network, node: Node, form: RecordedForm): 
   return isSame && table.type === 'Expression' ? node : withTable(node, { ...table, ...written });
 }
 
-/** The node with a table that its parents allow, and a grid as wide as they make it. */
+/** The node with a table that its parents allow, and a grid over them. `before`: the network before links changed. */
 export function fitTable(network: Network, node: Node, before = network): Node {
-  if (isExpressionTable(node)) return clearCompiledTable(node);
   const parents = linkedParents(network, node);
-  if (parents.some(isSimulationNode)) return toExpressionTable(node);
-
-  const { table = {} } = node.configuration;
-  const added = addedParentPositions(before, network, node.id);
-  const spread = added.reduce((grid, position, i) => {
-    const parentsSoFar = parents.filter((_, place) => !added.includes(place, i + 1));
-    return tableWithParentAdded(grid, parentsSoFar, position);
-  }, table);
-  let probabilities = tableFittedToParents(withTable(node, spread), parents);
-  if (table.type && probabilities === table.probabilities) return clearCompiledTable(node);
-  if (probabilities !== spread.probabilities)
-    probabilities = elicitedGridAfter(before, network, node) ?? probabilities;
-  const fitted: NodeTable = { ...spread, type: table.type ?? 'Manual', probabilities };
+  const hasSimulationParent = parents.some(isSimulationNode);
+  if (isExpressionTable(node))
+    return clearCompiledTable(hasSimulationParent ? node : withGridAgain(network, node, before));
+  if (hasSimulationParent) return toExpressionTable(before, node);
+  const carried =
+    before.links === network.links ? node.configuration.table : carriedTable(before, network, node);
+  const table = carried ?? {};
+  const probabilities = tableFittedToParents(withTable(node, table), parents);
+  if (table.type && probabilities === node.configuration.table?.probabilities)
+    return clearCompiledTable(node);
+  const fitted: NodeTable = { ...table, type: table.type ?? 'Manual', probabilities };
   // Constants bound to cells of a grid that is gone would be written into others.
-  if (probabilities !== spread.probabilities) delete fitted.cellRefs;
+  if (probabilities !== table.probabilities) delete fitted.cellRefs;
   return clearCompiledTable(withTable(node, fitted));
 }
 
-/** Where links into the node were added and none went: their positions among the node's parents. */
-function addedParentPositions(before: Network, after: Network, nodeId: string): number[] {
-  if (before.links === after.links) return [];
-  const [old, now] = [before, after].map((network) =>
-    parentLinksOf(network, nodeId).map(({ parent, lag = 0 }) => `${parent} ${lag}`),
-  );
-  let kept = 0;
-  const added = now.flatMap((link, position) => {
-    if (link !== old[kept]) return position;
-    kept++;
-    return [];
-  });
-  return kept === old.length ? added : [];
+/** Without its simulated parents a node for which nobody wrote an expression has its rules or its grid again. */
+function withGridAgain(network: Network, node: Node, before: Network): Node {
+  const { expressions = [], mode, ...table } = node.configuration.table!;
+  const old = before.nodes.find(({ id }) => id === node.id) ?? node;
+  const isAgain = linkedParents(before, old).some(isSimulationNode) && !isSimulationNode(node);
+  if (!isAgain || expressions.some((text) => text.trim())) return node;
+  const plain = withTable(node, { ...table, type: 'Manual' });
+  const form = table.authored?.filter(isRecordedForm).findLast((each) => table[each]);
+  if (form && !table.manualEdited)
+    return fitTable(network, withTableFromRecord(network, withTable(plain, { ...table, mode: form }), form));
+  const kept = restoredGrid(network, node);
+  if (!kept) return fitTable(network, plain);
+  const { manualStash, ...others } = table;
+  return withTable(node, { ...others, type: 'Manual', ...kept });
 }
 
 function withTable(node: Node, table: NodeTable): Node {

@@ -1,5 +1,6 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
+import { withDefaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
 import { dataTableOfConstruct, injectDataTable } from '../dataTables/constructTables';
 
 /** The construct waits for its data: the linked file of its table could not be read yet. */
@@ -18,7 +19,7 @@ export function deriveConstructSpecs(model: Model, tableIds?: ReadonlySet<string
     const isRead = table && !(table.link && !table.rows.length) && (!tableIds || tableIds.has(table.id));
     if (!isSpecFromTable(construct) || !isRead) return construct;
     const { specFromTable, ...whole } = construct;
-    return { ...whole, spec: specFrom(construct, construct.spec, table) };
+    return { ...whole, spec: specFrom(construct, { spec: construct.spec, specFromTable }, table) };
   });
   return constructs.every((each, i) => each === model.constructs![i]) ? model : { ...model, constructs };
 }
@@ -49,25 +50,34 @@ export function splitSpecFromTable(model: Model, construct: LearningConstruct): 
 }
 
 function withoutTableData(construct: LearningConstruct, table: DataTable): SplitSpec | undefined {
-  const { spec } = construct;
+  const { spec, kind } = construct;
   try {
-    const empty = specFrom(construct, spec, { ...table, rows: [] });
-    const specFromTable = (Object.keys(spec) as (keyof LearningSpec)[]).filter(
+    const empty = injectDataTable(construct, spec, { ...table, rows: [] }, construct.dataTable?.map ?? {});
+    const fromRows = (Object.keys(spec) as (keyof LearningSpec)[]).filter(
       (key) => !sameData(spec[key], empty[key]),
     );
-    if (!specFromTable.length) return undefined;
-    const own = Object.fromEntries(
-      Object.entries(spec).filter(([key]) => !specFromTable.some((own) => own === key)),
+    if (!fromRows.length) return undefined;
+    // A linked file may hold other data on opening: priors that nobody typed are made for what it holds then.
+    const typed = table.link ? withTypedPriors(kind, spec) : spec;
+    const own: LearningSpec = Object.fromEntries(
+      Object.entries(typed).filter(([key]) => !fromRows.some((own) => own === key)),
     );
-    return sameData(specFrom(construct, own, table), spec) ? { spec: own, specFromTable } : undefined;
+    const specFromTable = (Object.keys(spec) as (keyof LearningSpec)[]).filter(
+      (key) => !sameData(spec[key], own[key]),
+    );
+    const split = { spec: own, specFromTable };
+    return sameData(specFrom(construct, split, table), spec) ? split : undefined;
   } catch {
     // Data that cannot be made again from the table are written as they are.
     return undefined;
   }
 }
 
-function specFrom(construct: LearningConstruct, spec: LearningSpec, table: DataTable) {
-  return injectDataTable(construct, spec, table, construct.dataTable?.map ?? {});
+function specFrom(construct: LearningConstruct, { spec, specFromTable = [] }: SplitSpec, table: DataTable) {
+  const read = injectDataTable(construct, spec, table, construct.dataTable?.map ?? {});
+  const whole = Object.entries(withDefaultPriors(construct.kind, read));
+  const made = whole.filter(([key]) => specFromTable.some((own) => own === key));
+  return { ...read, ...Object.fromEntries(made) };
 }
 
 /** Whether two values are the same in a file; the order of members does not count, nor do absent ones. */

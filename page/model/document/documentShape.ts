@@ -52,8 +52,14 @@ const texts: Shape = (value) => {
   return listOf(text)(value);
 };
 
+/** Farther out, a canvas can no longer tell one place from the next. */
+const FARTHEST = 1e6;
+const coordinate = shape(
+  'a number of pixels',
+  (value) => typeof value === 'number' && Math.abs(value) <= FARTHEST,
+);
 /** Its place on a canvas. */
-const position = record({ x: needed(number), y: needed(number) });
+const position = record({ x: needed(coordinate), y: needed(coordinate) });
 const viewport = record({ x: needed(number), y: needed(number), zoom: needed(number) });
 const annotation = record({
   id: needed(text),
@@ -61,7 +67,28 @@ const annotation = record({
   text,
   image: text,
 });
-const dbnAnswer = record({ result: needed(record({ nodes: mapOf(anyRecord), warnings: anyList })) });
+
+/** Other programs write a state or a single value that is a number as one. */
+const resultValue: Shape = (value) => {
+  if (isPlainRecord(value) && typeof value.label === 'number') value.label = String(value.label);
+  return record({ label: needed(text) })(value);
+};
+/** A list with an entry for each step. One that doesn't fit makes the whole answer useless. */
+const steps = (entry: Shape) => kept(listOf((value) => (value === null ? undefined : entry(value))));
+const dbnNodeSeries = record({
+  states: kept(texts),
+  probabilities: steps(anyList),
+  mean: steps(number),
+  sd: steps(number),
+  bands: steps(anyList),
+  density: steps(anyList),
+  cumulative: steps(record({ places: needed(anyList), shares: needed(anyList) })),
+  values: steps(listOf(resultValue)),
+  results: steps(anyRecord),
+});
+const dbnAnswer = record({
+  result: needed(record({ nodes: kept(mapOf(dbnNodeSeries)), warnings: anyList })),
+});
 
 const outcome = record({ kind: needed(text), probs: listOf(number) });
 const table = record({
@@ -74,7 +101,12 @@ const table = record({
   authored: anyList,
   cellRefs: mapOf(text),
   partitionStash: record({ partitions: needed(texts), expressions: needed(texts) }),
-  manualStash: record({ probabilities: needed(listOf(anyList)), cellRefs: mapOf(text) }),
+  manualStash: record({
+    probabilities: needed(listOf(anyList)),
+    cellRefs: mapOf(text),
+    states: listOf(text),
+    parents: listOf(record({ id: needed(text), states: needed(listOf(text)) })),
+  }),
   boolean: record({ fn: needed(text), parentIds: needed(listOf(text)), probs: anyRecord }),
   asymmetric: record({
     fragments: needed(listOf(record({ id: needed(text), probs: needed(listOf(number)) }))),
@@ -158,7 +190,7 @@ const oneCase = record({
       record({
         node: needed(text),
         network: text,
-        resultValues: filled(listOf(anyRecord)),
+        resultValues: filled(listOf(resultValue)),
         summaryStatistics: record({
           percentiles: anyRecord,
           percentileSamplingErrors: anyRecord,
@@ -196,8 +228,14 @@ const construct = record({
 const analysis = record({
   id: needed(text),
   kind: needed(text),
-  scope: filled(record({ networkId: text, scopeNetworkIds: listOf(text) }), () => ({})),
-  settings: filled(anyRecord, () => ({})),
+  scope: filled(
+    record({ networkId: text, dataSetId: text, dataSetUid: text, scopeNetworkIds: listOf(text) }),
+    () => ({}),
+  ),
+  settings: filled(
+    record({ networkId: text, dataSetId: text, caseId: text, outcomeNode: text, utilityNode: text }),
+    () => ({}),
+  ),
   provenance: record({
     fp: needed(anyRecord),
     obs: needed(anyRecord),

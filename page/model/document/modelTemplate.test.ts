@@ -108,17 +108,22 @@ it('a network that becomes dynamic gets one empty time table and the particle en
   expect(ensureTimeTable(dynamic, 'a')).toBe(dynamic);
 });
 
-it('columns feed nodes by id, else by name; the time column feeds none', () => {
-  const node = (id: string, name: string) => ({ id, name, configuration: { type: 'Boolean' as const } });
+it.each([
+  ['id, then name', ['y:Sales', 'z: COST', 't:t'], {}, 'y=y z=Cost '],
+  ['one node alone', ['y:Y', 'x:Sales', 'v:sales'], {}, 'y=y x=Sales'],
+  ['the node that had the name', ['a:Reading', 'y:Sales', 'v:Sales'], { a: 'Sales' }, 'a=Sales y=y'],
+  ['the node that had the id', ['a:A', 'y:Y'], { a: 'y' }, 'a=y'],
+  ['two that changed places', ['y:Y', 'Sales:S'], { y: 'Sales', Sales: 'y' }, 'y=Sales Sales=y'],
+])('a column feeds %s', (_, nodes, columns, fed) => {
   const own = network('a', {
-    nodes: [node('y', 'Sales'), node('z', ' COST'), node('t', 't')],
-    dbn: { timeColumn: 't' },
+    nodes: nodes.map((each) => {
+      const [id, name] = each.split(':');
+      return { id, name, configuration: { type: 'Boolean' } };
+    }),
+    dbn: { timeColumn: 't', columns },
   });
   const table = { id: 'dt', name: '', columns: ['t', 'Sales', 'y', 'Cost '], rows: [] };
-  expect([...timeTableColumns(own, table)]).toEqual([
-    ['y', 'y'],
-    ['z', 'Cost '],
-  ]);
+  expect([...timeTableColumns(own, table)].map((pair) => pair.join('=')).join(' ')).toBe(fed);
 });
 
 it('networks of an analysis are shown inside it', () => {

@@ -7,7 +7,7 @@ import { linkedModel, result, yesNoNode } from '../store/testing/storeFixture';
 import { STANDARD_PERCENTILE_KEYS } from './pointPercentiles';
 import { parseModelText } from './readModelText';
 import { randomModel } from './testing/randomModel';
-import { serializeModel, serializeModelSliced } from './writeModelText';
+import { modelTextSlices, serializeModel } from './writeModelText';
 
 const saved = (model: Model, path?: string): Model => JSON.parse(serializeModel(model, path)).model;
 const opened = (model: unknown) => parseModelText(JSON.stringify({ version: 3, model }));
@@ -19,7 +19,7 @@ test('what is saved opens again as the same model, by both writers', async () =>
     const text = serializeModel(model);
     // The awkward ids confuse `toEqual`.
     expect(isDeepStrictEqual(parseModelText(text), model), `seed ${seed}`).toBe(true);
-    expect(await serializeModelSliced(model, 0)).toBe(text);
+    expect((await modelTextSlices(model, 0)).join('')).toBe(text);
     expect(isDeepStrictEqual(model, before)).toBe(true);
   }
 });
@@ -41,7 +41,7 @@ test('the page gets its turn inside a large network, a large case and a large an
       if (writing) setImmediate(count);
     };
     setImmediate(count);
-    await serializeModelSliced(model, 0);
+    await modelTextSlices(model, 0);
     writing = false;
     expect(turns).toBeGreaterThan(10);
   }
@@ -149,6 +149,11 @@ describe('what the writer leaves out comes back on opening, or was not the model
     expect(waiting.dataTables![0]).toMatchObject({ rows: [], link: { path: '../data/t.csv' } });
     expect(waiting.constructs![0].specFromTable).toEqual(['rows']);
     expect(saved(waiting).constructs![0].specFromTable).toEqual(['rows']);
+
+    // A prior that nobody typed belongs to the data that the file holds when it is read.
+    const usual = { ...construct, dataTable: { id: 't', map }, spec: { ...spec, beta: 1 } };
+    const [made] = saved({ ...linked, constructs: [usual] }, '/home/models/m.cmpx').constructs!;
+    expect(made).toMatchObject({ spec: { alpha: 2 }, specFromTable: ['rows', 'beta'] });
   });
 });
 
@@ -230,51 +235,90 @@ describe('files that are no model', () => {
   });
 });
 
-test('a member of a wrong type gives a sentence, or a model that the page can hold and save', () => {
-  const file = JSON.parse(serializeModel(randomModel(8, { networks: 1, nodes: 2, cases: 1 })));
-  const store = createModelStore();
-  const faults: string[] = [];
-  const tryFile = (place: string, wrong: unknown) => {
-    let model: Model;
-    try {
-      model = parseModelText(JSON.stringify(file));
-    } catch (error) {
-      const { message, cause } = error as Error;
-      if (cause || !message.startsWith('Not a valid model'))
-        faults.push(`${place} = ${JSON.stringify(wrong)}: ${(cause as Error)?.stack ?? message}`);
-      return;
-    }
-    try {
-      store.getState().setModel(model, {});
-      parseModelText(serializeModel(store.getState().buildSaveModel()));
-    } catch (error) {
-      faults.push(`${place} = ${JSON.stringify(wrong)}: ${(error as Error).stack}`);
-    }
-  };
-  const replaceEach = (holder: Record<string, unknown>, place: string) => {
-    // Two entries stand for a long list or map.
-    const keys = Object.keys(holder);
-    const tried = Array.isArray(holder) || keys.length > 25 ? keys.slice(0, 2) : keys;
-    for (const key of tried) {
-      const value = holder[key];
-      const put = (instead: unknown) =>
-        Object.defineProperty(holder, key, {
-          value: instead,
-          enumerable: true,
-          configurable: true,
-          writable: true,
-        });
-      for (const wrong of [null, 7, [null], { a: [5] }]) {
-        put(wrong);
-        tryFile(`${place}.${key}`, wrong);
+function smallFile() {
+  const model = randomModel(8, { networks: 1, nodes: 2, cases: 1 });
+  // Each opening would else lay out the network anew.
+  for (const node of model.networks.flatMap(({ nodes }) => nodes))
+    node.graphics ??= { graph: { position: { x: 0, y: 200 } } };
+  return JSON.parse(serializeModel(model));
+}
+
+test.each(Object.keys(smallFile().model))(
+  'a wrong type in “%s” gives a sentence, or a model that the page can hold and save',
+  (member) => {
+    const file = smallFile();
+    const store = createModelStore();
+    const faults: string[] = [];
+    const tryFile = (place: string, wrong: unknown) => {
+      let model: Model;
+      try {
+        model = parseModelText(JSON.stringify(file));
+      } catch (error) {
+        const { message, cause } = error as Error;
+        if (cause || !message.startsWith('Not a valid model'))
+          faults.push(`${place} = ${JSON.stringify(wrong)}: ${(cause as Error)?.stack ?? message}`);
+        return;
       }
-      put(value);
-      if (typeof value === 'object' && value)
-        replaceEach(value as Record<string, unknown>, `${place}.${key}`);
-    }
-  };
-  replaceEach(file.model, 'model');
-  expect(faults.slice(0, 10).join('\n')).toBe('');
+      try {
+        store.getState().setModel(model, {});
+        parseModelText(serializeModel(store.getState().buildSaveModel()));
+      } catch (error) {
+        faults.push(`${place} = ${JSON.stringify(wrong)}: ${(error as Error).stack}`);
+      }
+    };
+    const replaceEach = (holder: Record<string, unknown>, place: string, only?: string) => {
+      // Two entries stand for a long list or map.
+      const keys = only ? [only] : Object.keys(holder);
+      const tried = Array.isArray(holder) || keys.length > 25 ? keys.slice(0, 2) : keys;
+      for (const key of tried) {
+        const value = holder[key];
+        const put = (instead: unknown) =>
+          Object.defineProperty(holder, key, {
+            value: instead,
+            enumerable: true,
+            configurable: true,
+            writable: true,
+          });
+        for (const wrong of [null, 7, [null], { a: [5] }]) {
+          put(wrong);
+          tryFile(`${place}.${key}`, wrong);
+        }
+        put(value);
+        if (typeof value === 'object' && value)
+          replaceEach(value as Record<string, unknown>, `${place}.${key}`);
+      }
+    };
+    replaceEach(file.model, 'model', member);
+    expect(faults.slice(0, 10).join('\n')).toBe('');
+  },
+);
+
+test('results that do not fit are dropped, as they can be made again, and so is a place off every canvas', () => {
+  const { networks, dataSets } = opened({
+    networks: [
+      {
+        id: 'n',
+        nodes: [
+          {
+            id: 'x',
+            configuration: { type: 'Boolean' },
+            graphics: { graph: { position: { x: 1e15, y: 0 } } },
+          },
+        ],
+        dbnResult: { key: '', at: 0, result: { nodes: { x: { states: ['a'], probabilities: [null, 5] } } } },
+      },
+    ],
+    dataSets: [
+      { id: 'numbers', results: [{ node: 'x', resultValues: [{ label: 7, value: 1 }] }] },
+      { id: 'unlabelled', results: [{ node: 'x', resultValues: [{ value: 1 }] }] },
+    ],
+  });
+  expect(networks[0].nodes[0].graphics?.graph).toEqual({});
+  expect(networks[0]).not.toHaveProperty('dbnResult');
+  expect(dataSets.map(({ results }) => results)).toEqual([
+    [{ node: 'x', resultValues: [{ label: '7', value: 1 }] }],
+    [],
+  ]);
 });
 
 test('labels and formulas that another program wrote as numbers, or left out, are texts', () => {

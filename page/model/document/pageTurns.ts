@@ -13,8 +13,8 @@ export function pausesEvery(milliseconds: number): (before?: () => void) => Prom
   };
 }
 
-/** A timer would wait for longer than the page needs. */
-function pageTurn(): Promise<void> {
+/** Lets the page take waiting input and draw. A timer would wait for longer than it needs. */
+export function pageTurn(): Promise<void> {
   return new Promise((resolve) => {
     const { port1, port2 } = new MessageChannel();
     port1.onmessage = () => {

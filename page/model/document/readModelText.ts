@@ -4,10 +4,12 @@ import { migrateGeneratedNetworks, rescopeAnalysesToSources } from '../networks/
 import { normalizeNetworkGroups, normalizeNodeGroups } from '../networks/groups';
 import { renameCaseId } from '../networks/idRenames';
 import { fillMissingNames } from '../networks/networkIdRepair';
+import { fitsFrame, gridFrame } from '../tables/gridFrames';
 import { deriveConstructSpecs } from './constructSpecs';
 import { asModelDocument } from './documentShape';
 import { legacyCanvasColours } from './legacyCanvasColours';
 import { withModelId } from './modelTemplate';
+import { pageTurn } from './pageTurns';
 import { isPlaceholderName } from './placeholderNames';
 import { expandPointPercentiles } from './pointPercentiles';
 import { withRefreshedTables } from './refreshedTables';
@@ -17,9 +19,24 @@ export const PARTS_DO_NOT_FIT = 'Not a valid model: its parts do not fit togethe
 
 /** The model in a file's text, in today's form. Throws a sentence for the user when there is none. */
 export function parseModelText(text: string): Model {
+  return deriveConstructSpecs(withAllPercentiles(modelInCurrentForm(documentIn(text))));
+}
+
+/** The same in steps between which the page goes on, for a text that may be long. */
+export async function readModelText(text: string): Promise<Model> {
+  await pageTurn();
+  const document = documentIn(text);
+  await pageTurn();
+  const model = modelInCurrentForm(document);
+  await pageTurn();
+  const whole = deriveConstructSpecs(withAllPercentiles(model));
+  await pageTurn();
+  return whole;
+}
+
+function documentIn(text: string): unknown {
   const file = parsedJson(text);
-  const document = (file as { model?: unknown } | null)?.model ?? file;
-  return deriveConstructSpecs(withAllPercentiles(modelInCurrentForm(document)));
+  return (file as { model?: unknown } | null)?.model ?? file;
 }
 
 /** Brings a document of any age, or one that was converted from another format, to today's form. Changes it in place. */
@@ -37,6 +54,7 @@ export function modelInCurrentForm(document: unknown): Model {
     rescopeAnalysesToSources,
     withCurrentAnalysisKinds,
     withRefreshedTables,
+    inPlace(frameKeptGrids),
     numericObservationValues,
     inPlace(legacyCanvasColours),
     withModelId,
@@ -119,6 +137,17 @@ function withoutPlaceholderDescriptions(model: Model): Model {
     network.nodes.forEach(clean);
   }
   return model;
+}
+
+/** Older files don't say what a kept grid was typed for: the states and parents of now, if it fits them. */
+function frameKeptGrids(model: Model) {
+  for (const network of model.networks)
+    for (const node of network.nodes) {
+      const kept = node.configuration.table?.manualStash;
+      if (!kept || kept.parents) continue;
+      const frame = gridFrame(network, node);
+      if (fitsFrame(kept, frame)) Object.assign(kept, frame);
+    }
 }
 
 /** Files name the kind of every network; in the page these follow from the network. */

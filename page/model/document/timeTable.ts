@@ -1,6 +1,7 @@
-import type { DataTable, Model, Network } from '../../../common/document/documentTypes';
+import type { DataTable, Model, Network, Node } from '../../../common/document/documentTypes';
 import { entryOf } from '../basis/entryOf';
 import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
+import { TIME_COLUMN_NAMES } from '../dataTables/timeAxis';
 import { networkById } from '../store/storeModelHelpers';
 
 /** The data table that holds a dynamic network's observed steps. */
@@ -16,25 +17,64 @@ export function withoutBlankSteps(model: Model, table: DataTable): DataTable {
   return last === table.rows.length - 1 ? table : { ...table, rows: table.rows.slice(0, last + 1) };
 }
 
-/** Node id → the column that feeds it: the one named by the node's id, else by its name, else the one kept for it. */
+/** A new column that bears a time's name tells the times, where no column does so yet and no node reads it. */
+export function withNewTimeColumn(model: Model, table: DataTable): Model {
+  const networks = model.networks.map((network) => {
+    if (network.dbn?.tableId !== table.id || network.dbn.timeColumn) return network;
+    const before = timeTableOf(model, network)?.columns ?? [];
+    const read = new Set(timeTableColumns(network, table).values());
+    const timeColumn = table.columns.find(
+      (column) => TIME_COLUMN_NAMES.test(column.trim()) && !before.includes(column) && !read.has(column),
+    );
+    return timeColumn === undefined ? network : { ...network, dbn: { ...network.dbn, timeColumn } };
+  });
+  return networks.every((network, i) => network === model.networks[i]) ? model : { ...model, networks };
+}
+
+/**
+ * Node id → the column that feeds it, and no other node: the one named by its id, else the one kept for it, else the one
+ * named like it, whatever the case of the letters. A column that is kept for a renamed node does not go to the one that has the old id now.
+ */
 export function timeTableColumns(network: Network, table: DataTable | undefined): Map<string, string> {
   const { timeColumn, columns: kept = {} } = network.dbn ?? {};
-  const columns = (table?.columns ?? []).filter((column) => column !== timeColumn);
-  const plain = (text: string) => text.trim().toLowerCase();
-  const feeding = new Map(
-    network.nodes.flatMap(({ id, name }) => {
-      const column =
-        columns.find((each) => each === id) ?? columns.find((each) => plain(each) === plain(name ?? ''));
-      return column === undefined ? [] : [[id, column] as const];
-    }),
+  const free = new Set(table?.columns);
+  free.delete(timeColumn ?? '');
+  const readers = network.nodes.filter(({ timeRole }) => timeRole !== 'static' && timeRole !== 'forecast');
+  const keptFor = new Map(readers.map(({ id }) => [entryOf(kept, id), id]));
+  const plain = (text = '') => text.trim().toLowerCase();
+  const claims: ((node: Node) => string | undefined)[] = [
+    ({ id }) => ((keptFor.get(id) ?? id) === id ? id : undefined),
+    ({ id }) => entryOf(kept, id),
+    ({ id }) => id,
+    ({ name }) => [...free].find((column) => plain(column) === plain(name)),
+    ({ id }) => [...free].find((column) => plain(column) === plain(id)),
+  ];
+  const feeding = new Map<string, string>();
+  for (const claimOf of claims)
+    for (const node of readers) {
+      const column = feeding.has(node.id) ? undefined : claimOf(node);
+      if (column !== undefined && free.delete(column)) feeding.set(node.id, column);
+    }
+  return new Map(readers.flatMap(({ id }) => (feeding.has(id) ? [[id, feeding.get(id)!] as const] : [])));
+}
+
+/** Columns with values that nothing reads: most likely they should be named as a node. */
+export function unreadColumns(model: Model, network: Network, table = timeTableOf(model, network)): string[] {
+  // A data set that something else was made of may well have more.
+  if (!table || model.constructs?.some(({ dataTable }) => dataTable?.id === table.id)) return [];
+  const readers = model.networks.filter(({ dbn }) => dbn?.tableId === table.id);
+  const read = new Set(
+    readers.flatMap((each) => [each.dbn!.timeColumn, ...timeTableColumns(each, table).values()]),
   );
-  const taken = new Set(feeding.values());
-  const free = new Set(columns.filter((column) => !taken.has(column)));
-  for (const { id } of network.nodes) {
-    const column = entryOf(kept, id);
-    if (column !== undefined && !feeding.has(id) && free.delete(column)) feeding.set(id, column);
-  }
-  return feeding;
+  return table.columns.filter((column, i) => !read.has(column) && table.rows.some((row) => row[i]?.trim()));
+}
+
+/** "No node reads the column “Worked” …" */
+export function unreadColumnsText(columns: readonly string[]): string {
+  const names = columns.map((column) => `“${column}”`).join(', ');
+  return columns.length > 1
+    ? `No node reads the columns ${names} of the time table: name each as its node (id or name).`
+    : `No node reads the column ${names} of the time table: name it as its node (id or name).`;
 }
 
 /** Columns by the place of the node that they feed. */
@@ -45,17 +85,17 @@ function columnsRead(model: Model, networkId: string) {
   return { network, table, read: network.nodes.map(({ id }) => columns.get(id)) };
 }
 
-/** After a node was called otherwise: it keeps the column that fed it, when no other one bears its new id or name. */
+/** After a node was called otherwise: each goes on reading its column. */
 export function withColumnsKept(before: Model, after: Model, networkId: string): Model {
   const { read } = columnsRead(before, networkId);
   const { network, table, read: reads } = columnsRead(after, networkId);
-  const lost = network.nodes.flatMap(({ id }, place) => {
+  const moved = network.nodes.flatMap(({ id }, place) => {
     const column = read[place];
-    const isLost = column !== undefined && reads[place] === undefined && table?.columns.includes(column);
-    return isLost ? [[id, column] as const] : [];
+    const isMoved = column !== undefined && reads[place] !== column && table?.columns.includes(column);
+    return isMoved ? [[id, column] as const] : [];
   });
-  if (!lost.length) return after;
-  const dbn = { ...network.dbn, columns: { ...network.dbn!.columns, ...Object.fromEntries(lost) } };
+  if (!moved.length) return after;
+  const dbn = { ...network.dbn, columns: { ...network.dbn!.columns, ...Object.fromEntries(moved) } };
   return {
     ...after,
     networks: after.networks.map((each) => (each === network ? { ...network, dbn } : each)),

@@ -23,17 +23,8 @@ export function serializeModel(model: Model, filePath?: string): string {
   return [...filePieces(model, filePath)].join('');
 }
 
-/** The same text, made in slices of about so many milliseconds between which the page goes on. */
-export async function serializeModelSliced(
-  model: Model,
-  sliceMs = SLICE_MS,
-  filePath?: string,
-): Promise<string> {
-  return (await modelTextSlices(model, sliceMs, filePath)).join('');
-}
-
 /**
- * The text for a file, in slices too. A long one comes as UTF-8 bytes, since handing on a long text alone
+ * The text for a file, made in slices. A long one comes as UTF-8 bytes, since handing on a long text alone
  * would hold the page up.
  */
 export async function modelFileContents(model: Model, filePath?: string): Promise<ModelFileText> {
@@ -65,7 +56,10 @@ export async function modelFileContents(model: Model, filePath?: string): Promis
 const SLICE_MS = 5;
 const LONG_TEXT = 2_000_000;
 
-/** The text as the slices in which it was made, for who hands it on bit by bit. */
+/**
+ * The same text, made in slices of about so many milliseconds between which the page goes on. It stays in slices for who
+ * hands it on bit by bit.
+ */
 export async function modelTextSlices(
   model: Model,
   sliceMs = SLICE_MS,

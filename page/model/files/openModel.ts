@@ -1,7 +1,7 @@
 import type { ModelFileContent } from '../../../common/bridge/bridgeTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { cmpxNameFor } from '../../../common/files/modelFormats';
-import { modelInCurrentForm, parseModelText } from '../document/readModelText';
+import { modelInCurrentForm, readModelText } from '../document/readModelText';
 import { readyToReplaceModel } from '../modelEdits/replaceModel';
 import { readAppSettings } from '../storage/appSettings';
 import type { RecentModel } from '../storage/recentModels';
@@ -113,7 +113,7 @@ async function readChosenFile(file: ModelFileContent, isExample = false): Promis
   if (file.foreign) return openForeignModel(file);
   if (base64 !== undefined)
     return repairModelAfterOpen(modelInCurrentForm(await convertLegacyModel(base64, name)), name, null);
-  const model = parseModelText(contents ?? '');
+  const model = await readModelText(contents ?? '');
   const target = path && !isExample ? await libraryAwareSaveTarget({ kind: 'desktop', path }, name) : null;
   return repairModelAfterOpen(model, name, target);
 }
@@ -152,7 +152,7 @@ async function openThroughInput(): Promise<OpenedModel | null> {
 
 async function readBrowserFile(file: File): Promise<Model> {
   if (LEGACY_FILE.test(file.name)) return modelInCurrentForm(await convertLegacyFile(file));
-  return parseModelText(await file.text());
+  return readModelText(await file.text());
 }
 
 async function toldFailure(

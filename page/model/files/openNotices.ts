@@ -12,26 +12,45 @@ const LISTED = 5;
 /** Tells which identifiers were changed, and which the user must look at. */
 export function identifierRepairNotice({
   renames,
+  repeated,
   unfixable,
-}: Pick<NetworkIdRepair, 'renames' | 'unfixable'>): void {
-  const more = renames.length - LISTED;
-  const changed = renames.length
-    ? [
-        `Renamed ${counted(renames.length, 'network id')} to valid identifiers (spaces and punctuation aren’t allowed in ids):`,
-        ...renames.slice(0, LISTED).map(({ from, to }) => `  • ${from}  →  ${to}`),
-        ...(more > 0 ? [`  …and ${more} more.`] : []),
-        '',
-        'Network display names are unchanged.',
-        '',
-      ]
-    : [];
+}: Omit<NetworkIdRepair, 'model'>): void {
+  const listed = (changes: readonly { from: string; to: string }[]) => [
+    ...changes.slice(0, LISTED).map(({ from, to }) => `  • ${from}  →  ${to}`),
+    ...(changes.length > LISTED ? [`  …and ${changes.length - LISTED} more.`] : []),
+    '',
+  ];
+  const changed = [
+    ...(renames.length
+      ? [
+          `Renamed ${counted(renames.length, 'network id')} to valid identifiers (spaces and punctuation aren’t allowed in ids):`,
+          ...listed(renames),
+        ]
+      : []),
+    ...(repeated.length
+      ? [
+          `${counted(repeated.length, 'id')} of networks, nodes or cases stood twice. What came later has a new one:`,
+          ...listed(repeated),
+        ]
+      : []),
+  ];
   const left = unfixable.length
     ? [
-        `${counted(unfixable.length, 'node/constant id')} still need attention (they’re used in expressions, so they weren’t auto-changed): ${quoted(unfixable.map(({ id }) => id))}`,
+        `${counted(unfixable.length, 'node/constant id')} cannot be read in expressions: ${quoted(unfixable.map(({ id }) => id))}. Give another identifier before an expression reads it.`,
         '',
       ]
     : [];
-  const lines = [...changed, ...left, 'We suggest Save As to keep the original file.'];
+  if (!changed.length) {
+    noticeInTurn('Identifiers that need attention', left[0]);
+    return;
+  }
+  const lines = [
+    ...changed,
+    'Network display names are unchanged.',
+    '',
+    ...left,
+    'We suggest Save As to keep the original file.',
+  ];
   noticeInTurn('Fixed invalid identifiers on open', lines.join('\n'));
 }
 

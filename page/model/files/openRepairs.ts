@@ -34,7 +34,8 @@ export interface OpenedModel {
 /** Brings a model that was just read in order, and tells the user what changed, one notice after another. */
 export function repairModelAfterOpen(given: Model, name: string, target: SaveTarget | null): OpenedModel {
   const repair = repairNetworkIds(given);
-  if (repair.renames.length || repair.unfixable.length) identifierRepairNotice(repair);
+  if (repair.renames.length || repair.repeated.length || repair.unfixable.length)
+    identifierRepairNotice(repair);
 
   const particle = migrateParticleSettings(repair.model);
   if (particle.stripped.length) noticeInTurn(...strippedSettingsNotice(particle.stripped));

@@ -26,6 +26,7 @@ export function calculationSettingsActions({
   get,
   guardedUpdate,
   mergingUpdate,
+  textUpdate,
   silentUpdate,
 }: StoreTools): CalculationSettingsActions {
   return {
@@ -34,8 +35,7 @@ export function calculationSettingsActions({
       const changed = changedKeys(model.settings, patch);
       if (!changed.length) return;
       const edited = { ...model, settings: withMembers(model.settings ?? {}, patch) };
-      // Notes are written letter by letter.
-      if (changed.every((key) => key === 'notes')) mergingUpdate('model notes', { model: edited });
+      if (changed.every((key) => key === 'notes')) textUpdate('model notes', { model: edited });
       else if (isBySlider(changed)) mergingUpdate('model convergence', { model: edited, why: [[null, why]] });
       else guardedUpdate({ model: edited, why: [[null, why]] });
     },

@@ -43,6 +43,20 @@ test('a new case is not taken for a deleted one of the same name', () => {
   expect(road.entryValidation!.referenceCase).toBeUndefined();
 });
 
+test('what an analysis generated for a case alone goes with it', () => {
+  const before = linkedModel();
+  const twin = (id: string, cases: string[]) => ({
+    ...{ ...before.networks[0], id, name: id },
+    derivedFrom: { kind: 'causal', cases } as never,
+  });
+  const uids = before.dataSets.map(({ uid }) => uid!);
+  const store = linkedStore({
+    networks: [...before.networks, twin('own', [uids[1]]), twin('shared', uids)],
+  });
+  store.getState().deleteCase('Case 2');
+  expect(store.getState().model.networks.map(({ id }) => id)).toEqual(['weather', 'road', 'shared']);
+});
+
 test('a renamed case keeps its analyses, and its place among the cases shown', () => {
   const scope = { networkId: 'road', dataSetId: 'Case 2', dataSetUid: 'uid of Case 2' };
   const analysis: Analysis = {

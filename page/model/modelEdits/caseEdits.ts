@@ -2,6 +2,7 @@ import type { Case, Model, Network } from '../../../common/document/documentType
 import { newUuid } from '../../../common/document/ids';
 import { changeInSteps } from '../document/changePlaces';
 import { uniqueName } from '../document/uniqueNames';
+import { withoutNetworksInModel } from '../dynamic/derivedViews';
 import { renameCaseId } from '../networks/idRenames';
 import { ownCases } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
@@ -164,7 +165,15 @@ function withoutCase(model: Model, caseId: string): Model {
       },
     ],
   ]);
-  return { ...without, dataSets: model.dataSets.filter(({ id }) => id !== caseId) };
+  // What an analysis generated for this case alone goes with it.
+  const uid = caseById(model, caseId)?.uid ?? caseId;
+  const own = model.networks.filter(
+    ({ derivedFrom }) => derivedFrom?.cases?.length && derivedFrom.cases.every((each) => each === uid),
+  );
+  return withoutNetworksInModel(
+    { ...without, dataSets: model.dataSets.filter(({ id }) => id !== caseId) },
+    new Set(own.map(({ id }) => id)),
+  );
 }
 
 function withoutResults({ engine, ess, diagnostics, arcStrengths, ...rest }: Case): Case {

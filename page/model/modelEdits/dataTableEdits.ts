@@ -5,8 +5,12 @@ import type {
   LearningSpec,
 } from '../../../common/document/learningTypes';
 import { uniqueTableName } from '../dataTables/dataTables';
+import { isExampleTable } from '../dataTables/dataToAnalyse';
+import { withRenamedColumns } from '../dataTables/renamedColumns';
 import { tableReaders, withTableNamed } from '../dataTables/tableReaders';
 import { deriveConstructSpecs } from '../document/constructSpecs';
+import { withNewTimeColumn } from '../document/timeTable';
+import { type RenewedLaws, withRenewedLaws } from '../learning/givenLaws';
 import type { Change } from '../store/modificationLog';
 import type { StoreTools } from '../store/storeActions';
 import type { StoreState } from '../store/storeState';
@@ -24,14 +28,18 @@ export interface DataTableActions {
   setConstructDataTable(constructId: string, binding?: ConstructDataBinding | null): void;
   /**
    * Takes the place of the table with the same id, else is added. The networks that were built again from it come with
-   * it, so that Undo never parts them. False when it was refused.
+   * it, so that Undo never parts them. `draft` is the edited copy that is stored with it; what was typed after it stays
+   * one. False when it was refused.
    */
-  putDataTable(table: DataTable, networks?: BuiltAgain[]): boolean;
+  putDataTable(table: DataTable, networks?: (BuiltAgain | RenewedLaws)[], draft?: DataTable): boolean;
   /**
    * Takes over what a linked file holds. To read it is no edit, and Undo does not bring back the file's old content;
    * with `isNew` the model was made of another one.
    */
-  putLinkedData(table: DataTable, options: { isNew: boolean; networks?: BuiltAgain[] }): boolean;
+  putLinkedData(
+    table: DataTable,
+    options: { isNew: boolean; networks?: (BuiltAgain | RenewedLaws)[] },
+  ): boolean;
   /** The expressions that name the table follow. */
   renameDataTable(tableId: string, name: string): void;
   /** Answers why the table stays, or null. */
@@ -56,11 +64,16 @@ export function dataTableActions(tools: StoreTools): DataTableActions {
       });
       mergingUpdate(TABLES_STEP, { model: { ...model, constructs } });
     },
-    putDataTable(table, networks = []) {
+    putDataTable(table, networks = [], draft) {
       const state = get();
-      const update = { ...withNetworks(state, withTable(state.model, table), networks), why: whyOf(table) };
+      const timed = draft ? withNewTimeColumn(state.model, table) : state.model;
+      const update = {
+        ...withNetworks(state, withTable(timed, table), networks),
+        why: whyOf(table),
+        storedDraft: draft,
+      };
       // Generated networks read it too, and are built from it like the others.
-      return networks.length ? generatedUpdate(update) : mergingUpdate(TABLES_STEP, update);
+      return networks.length || draft ? generatedUpdate(update) : mergingUpdate(TABLES_STEP, update);
     },
     putLinkedData(table, { isNew, networks = [] }) {
       const state = get();
@@ -109,19 +122,39 @@ function whyOf({ name }: DataTable): Change[] {
   return [[null, `Data changed: ${name}`]];
 }
 
-function withTable(model: Model, table: DataTable): Model {
+function withTable(model: Model, changed: DataTable): Model {
   const tables = model.dataTables ?? [];
-  const dataTables = tables.some(({ id }) => id === table.id)
-    ? tables.map((each) => (each.id === table.id ? table : each))
-    : [...tables, table];
-  return { ...model, dataTables };
+  const before = tables.find(({ id }) => id === changed.id);
+  if (!before) return { ...model, dataTables: [...tables, changed] };
+  const isOwnNow = isExampleTable(changed) && changed.rows !== before.rows;
+  const table: DataTable = isOwnNow ? { ...changed, origin: { kind: 'dialog' } } : changed;
+  return {
+    ...model,
+    dataTables: tables.map((each) => (each === before ? table : each)),
+    ...(model.constructs && {
+      constructs: model.constructs.map((construct) => {
+        const { dataTable } = construct;
+        const read = dataTable?.id === table.id && withRenamedColumns(dataTable, before, table);
+        return read && read !== dataTable ? { ...construct, dataTable: read } : construct;
+      }),
+    }),
+  };
 }
 
-function withNetworks(state: StoreState, model: Model, networks: BuiltAgain[]): Partial<StoreState> {
-  if (!networks.length) return { model };
-  const rebuilt = networks.reduce((built, { constructId, subgraph, spec }) => {
+function withNetworks(
+  state: StoreState,
+  before: Model,
+  networks: (BuiltAgain | RenewedLaws)[],
+): Partial<StoreState> {
+  const again = networks.flatMap((each) => ('subgraph' in each ? each : []));
+  const model = withRenewedLaws(
+    before,
+    networks.flatMap((each) => ('laws' in each ? each : [])),
+  );
+  if (!again.length) return { model };
+  const rebuilt = again.reduce((built, { constructId, subgraph, spec }) => {
     const binding = built.constructs?.find(({ id }) => id === constructId)?.dataTable;
     return rebuiltModel({ ...state, model: built }, constructId, subgraph, spec, binding) ?? built;
   }, model);
-  return { model: rebuilt, selectedNodeId: null };
+  return { model: rebuilt, selectedNodeId: null, selectedNodeIds: [] };
 }

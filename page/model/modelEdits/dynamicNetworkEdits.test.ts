@@ -97,9 +97,11 @@ test('a node that is called otherwise keeps its column of the time table, and th
     { damp: 'wet', fall: 'Slip' },
     { wet: 'wet', slip: 'Slip' },
   ]);
-  // The column may be called like another node by now.
+  // Now the names and ids of both change places.
   renameNode('damp', 'Slip', 'north');
-  expect(timeTableColumns(store.getState().model.networks[0], dataTables[0]).get('fall')).toBeUndefined();
+  changeNodeId('damp', 'slip', 'north');
+  changeNodeId('fall', 'wet', 'north');
+  expect(columns()[0]).toEqual({ slip: 'wet', wet: 'Slip' });
 });
 
 test('a network becomes dynamic with a time table, and stays so while it reads earlier steps', () => {

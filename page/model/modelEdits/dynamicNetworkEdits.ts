@@ -61,7 +61,7 @@ export function dynamicNetworkActions({
       }));
       return silentUpdate(
         { model: answered, dbnResults: { ...dbnResults, [networkId]: answer } },
-        { dirty: true },
+        { dirty: 'asBefore' },
       );
     },
     setDbnCaseResults(networkId, answers) {
@@ -85,7 +85,7 @@ export function dynamicNetworkActions({
       }));
       return silentUpdate(
         { model: answered, dbnResults: { ...dbnResults, [networkId]: given[shown] ?? stored[shown] } },
-        { dirty: true },
+        { dirty: 'asBefore' },
       );
     },
     setDbnStepIndex(networkId, step) {

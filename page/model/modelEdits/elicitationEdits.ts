@@ -2,7 +2,6 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationPlan, ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
 import { archiveElicitations, removeElicitationFromModel } from '../elicitation/elicitationArchive';
-import { expertOf, withExpert } from '../elicitation/elicitationPlan';
 import { withOrderedAnswers } from '../elicitation/elicitationRecord';
 import type { ElicitationWrite } from '../elicitation/elicitationTypes';
 import { nodeOf, withMembers, withNode, withTable } from '../networkEdits/editedNodes';
@@ -10,6 +9,7 @@ import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { clearCompiledTable } from '../tables/compiledTables';
+import { isElicitedGrid } from '../tables/elicitedGrids';
 import { manualStashOf, partitionStashOf, withAuthored } from '../tables/tableStash';
 
 type FocusRequest = NonNullable<StoreState['elicitationFocus']>['request'];
@@ -51,16 +51,10 @@ export function elicitationActions({ get, guardedUpdate, findingsUpdate }: Store
     if (!network || !node) return;
     const ordered = record && withOrderedAnswers(record);
     const before = keepAnswers ? archiveElicitations(state.model, network, [nodeId], 'removed') : state.model;
-    const recorded = withNode(before, network.id, nodeId, () =>
-      write ? withElicitedTable(node, ordered, write) : withRecord(node, ordered),
+    const model = withNode(before, network.id, nodeId, () =>
+      write ? withElicitedTable(network, node, ordered, write) : withRecord(node, ordered),
     );
-    if (recorded === state.model) return;
-    const expert = record?.answers.length ? expertOf(network, node) : undefined;
-    const model = withNetwork(recorded, network.id, (changed) =>
-      expert && !changed.elicitationPlan?.experts?.[nodeId]
-        ? { ...changed, elicitationPlan: withExpert(changed.elicitationPlan, nodeId, expert) }
-        : changed,
-    );
+    if (model === state.model) return;
     const text = `Table elicited: ${node.name || nodeId}`;
     // No figure rests on what was said, only on the table: an answer given during a calculation is not lost.
     const update = write ? guardedUpdate : findingsUpdate;
@@ -110,7 +104,12 @@ function withRecord(node: Node, record: ElicitationRecord | null): Node {
 }
 
 /** The node with the table that its answers give; the record remembers which table that was. */
-function withElicitedTable(node: Node, record: ElicitationRecord | null, write: ElicitationWrite): Node {
+function withElicitedTable(
+  network: Network,
+  node: Node,
+  record: ElicitationRecord | null,
+  write: ElicitationWrite,
+): Node {
   const table = node.configuration.table ?? {};
   const { compiled, ...written } = elicitedTable(table, write);
   const cleared = clearCompiledTable(
@@ -121,7 +120,8 @@ function withElicitedTable(node: Node, record: ElicitationRecord | null, write: 
         // Cells that showed constants and a grid that stood for an expression belong to the table before.
         cellRefs: undefined,
         exprGenerated: undefined,
-        manualStash: ownGrid(table),
+        // One that an earlier elicitation wrote must not take the place of the user's own.
+        manualStash: isElicitedGrid(table) ? table.manualStash : manualStashOf(network, node),
         elicitation: record ? { ...record, compiled } : undefined,
       }),
     ),
@@ -159,12 +159,6 @@ function elicitedTable(table: NodeTable, write: ElicitationWrite): Partial<NodeT
     mode: 'expression',
     authored,
   };
-}
-
-/** The user's own grid, to come back to: one that an earlier elicitation wrote must not take its place. */
-function ownGrid(table: NodeTable): NodeTable['manualStash'] {
-  const elicited = table.elicitation?.compiled === `manual:${JSON.stringify(table.probabilities)}`;
-  return elicited ? table.manualStash : manualStashOf(table);
 }
 
 /** The network with the node no longer taken off its elicitation list. */

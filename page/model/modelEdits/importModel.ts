@@ -36,6 +36,9 @@ export function importActions({ guardedUpdate, get }: StoreTools): ImportActions
         workspace: 'model',
         selectedNodeId: null,
         selectedNodeIds: [],
+        selectedGroupId: null,
+        selectedCards: ids,
+        modelSelected: false,
         focusNetworksRequest: { ids, nonce: (focusNetworksRequest?.nonce ?? 0) + 1, select: true },
       });
     },

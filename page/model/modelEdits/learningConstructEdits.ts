@@ -58,7 +58,7 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
     dataTable?: LearningConstruct['dataTable'],
   ) => {
     const model = rebuiltModel(get(), constructId, subgraph, spec, dataTable);
-    return model && guardedUpdate({ model, selectedNodeId: null }) ? constructId : '';
+    return model && guardedUpdate({ model, selectedNodeId: null, selectedNodeIds: [] }) ? constructId : '';
   };
 
   return {
@@ -72,7 +72,7 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
       const changed = withNetwork(inserted.model, networkId, (network) =>
         owned ? { ...network, ownedBy: 'learning' } : network,
       );
-      if (!guardedUpdate({ model: changed, selectedNodeId: null })) return '';
+      if (!guardedUpdate({ model: changed, selectedNodeId: null, selectedNodeIds: [] })) return '';
 
       const seed = model.dataTables?.find(({ id }) => id === dataSeed);
       const map = seed ? constructDataMap({ kind, spec }) : {};

@@ -62,6 +62,7 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
     if (!payload) return null;
     const copied = new Set(payload.networks.map(({ id }) => id));
     const networkClipboard: NetworkClipboard = {
+      at: Date.now(),
       ...payload,
       ...(groups.length && {
         groups: groups.map(({ label, color, collapsed, members }) => ({
@@ -99,6 +100,8 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
       selectedNodeId: null,
       selectedNodeIds: [],
       selectedGroupId: null,
+      selectedCards: newIds,
+      modelSelected: false,
     });
     return added ? newIds : [];
   };

@@ -65,6 +65,8 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
       ...shownAfterDeletion(state, changed, deleted),
       selectedNodeId: null,
       selectedNodeIds: [],
+      // The one that shows now is not chosen: the key that deleted its neighbour may be pressed again.
+      ...(deleted.has(state.activeNetworkId) && { modelSelected: true }),
     });
   };
   const duplicate: NetworkActions['duplicateNetworks'] = (networkIds, positions) => {
@@ -76,6 +78,8 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
       selectedNodeId: null,
       selectedNodeIds: [],
       selectedGroupId: null,
+      selectedCards: newIds,
+      modelSelected: false,
     });
     return added ? newIds : [];
   };
@@ -119,6 +123,7 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
         selectedNodeId: null,
         selectedNodeIds: [],
         selectedGroupId: null,
+        modelSelected: false,
         workspace: 'model',
         focusNetworkRequest: { id, nonce: (focusNetworkRequest?.nonce ?? 0) + 1, place: true },
       });
@@ -150,6 +155,7 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
           selectedNodeId: null,
           selectedNodeIds: [],
           selectedGroupId: null,
+          selectedCards: [],
           modelSelected: false,
         });
     },

@@ -105,6 +105,33 @@ test('a Boolean node’s true state keeps its chance when its label and place ch
   expect(store.getState().model.dataSets[0].observations[0].entries[0].value).toBe('True');
 });
 
+test('a renamed state is followed in the time table, unless another network reads it too', () => {
+  const model = linkedModel({ links: [] });
+  const rows = [
+    ['1', 'Yes'],
+    ['2', ''],
+    ['3', 'No'],
+  ];
+  model.dataTables = [
+    { id: 't', name: 'T', columns: ['step', 'rain'], rows, levels: { rain: ['No', 'Yes'] } },
+  ];
+  Object.assign(model.networks[0], {
+    kind: 'dynamic',
+    dbn: { tableId: 't', futureInputs: { rain: ['Yes'] } },
+  });
+  const store = storeWith(model);
+  const cells = () => store.getState().model.dataTables![0].rows.map(([, cell]) => cell);
+  store.getState().setNodeStates('rain', ['No', 'Pouring']);
+  expect(cells()).toEqual(['Pouring', '', 'No']);
+  expect(store.getState().model.dataTables![0].levels).toEqual({ rain: ['No', 'Pouring'] });
+  expect(weatherOf(store).dbn!.futureInputs).toEqual({ rain: ['Pouring'] });
+
+  model.networks[1].dbn = { tableId: 't' };
+  const shared = storeWith(model);
+  shared.getState().setNodeStates('rain', ['No', 'Pouring']);
+  expect(shared.getState().model.dataTables![0].rows).toBe(rows);
+});
+
 test('hidden nodes come back in their order, and places are no reason to calculate', () => {
   const store = linkedStore();
   const { setNodeVisible, showAllNodes, setNodePosition } = store.getState();

@@ -21,11 +21,12 @@ import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs'
 import { nodeIdProblem } from '../networks/nodeIdProblem';
 import { renameNodeId } from '../networks/nodeIdRenames';
 import type { StoreTools } from '../store/storeActions';
-import { withNetwork } from '../store/storeModelHelpers';
-import { stateMoves } from '../tables/stateMoves';
-import { renamedStates, renameStatesInExpressions, renameStatesInObservations } from '../tables/stateRenames';
+import { networkById, withNetwork } from '../store/storeModelHelpers';
+import { withNodeStates } from '../tables/nodeStates';
+import { renamedStates, renameStatesInObservations } from '../tables/stateRenames';
 import { moveNodeStates } from '../tables/stateReorders';
 import { networkOrActive, nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
+import { tellOfKeptGrids } from './keptGridsNotice';
 import { renamedNodeState } from './renamedNodeState';
 
 /** Without a network id, or with one that names no network, they work on the active network. */
@@ -114,7 +115,8 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       const model = retyped.keepsTable
         ? retyped.model
         : archiveElicitations(retyped.model, network, [nodeId], 'removed');
-      guardedUpdate({ model, why: [[network.id, `Type changed: ${node.name || nodeId}`]] });
+      if (guardedUpdate({ model, why: [[network.id, `Type changed: ${node.name || nodeId}`]] }))
+        tellOfKeptGrids(network, networkById(model, network.id));
     },
     setNodeStates(nodeId, labels, networkId) {
       const { model, modLog, ...state } = get();
@@ -127,7 +129,8 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       if (plain.includes('') || new Set(plain).size < plain.length) return;
       if (states.length === before.length && states.every((label, i) => label === before[i])) return;
       const changed = withStates(model, network.id, node, states);
-      guardedUpdate({ model: changed, why: [[network.id, `States changed: ${node.name || nodeId}`]] });
+      if (guardedUpdate({ model: changed, why: [[network.id, `States changed: ${node.name || nodeId}`]] }))
+        tellOfKeptGrids(network, networkById(changed, network.id));
     },
     setNodeTimeRole(nodeId, role, networkId) {
       editNode(nodeId, networkId, 'Time role', (node) =>
@@ -185,11 +188,9 @@ function withNodeOfType(model: Model, networkId: string, node: Node, type: NodeT
     simulated: simulated || undefined,
     table: keepsTable ? table : { type: 'Manual', probabilities: table.probabilities ?? [] },
   });
-  const moves = stateMoves(node.configuration.states ?? [], retyped.configuration.states ?? []);
   const changed = withNetwork(model, networkId, (network) => {
     const nodes = network.nodes.map((each) => (each === node ? retyped : each));
-    const replaced = { ...network, nodes };
-    return conformChildTables(moves ? moveNodeStates(replaced, node.id, moves) : replaced, node.id, network);
+    return conformChildTables(moveNodeStates(network, { ...network, nodes }, node.id), node.id, network);
   });
   return { model: changed, keepsTable };
 }
@@ -206,17 +207,7 @@ function isAllowedExpression(expression = '', type: NodeType) {
 function withStates(model: Model, networkId: string, node: Node, states: string[]): Model {
   const { type, states: before = [] } = node.configuration;
   const renames = renamedStates(before, states, { boolean: type === 'Boolean' });
-  // A Boolean node's true state may have got another place and another label at once.
-  const moves = stateMoves(
-    before.map((label) => renames.get(label) ?? label),
-    states,
-  );
-  const changed = withNetwork(model, networkId, (network) => {
-    const nodes = network.nodes.map((each) => (each === node ? withConfiguration(node, { states }) : each));
-    const renamed = renameStatesInExpressions({ ...network, nodes }, node.id, renames);
-    const moved = moves ? moveNodeStates(renamed, node.id, moves) : renamed;
-    return conformChildTables(moved, node.id, network);
-  });
+  const changed = withNetwork(model, networkId, (network) => withNodeStates(network, node.id, states));
   return renameStatesInObservations(changed, networkId, node.id, renames);
 }
 

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { isAnalysisStale } from '../store/analysisStaleness';
 import { linkedModel, linkedStore, storeWith, yesNoNode } from '../store/testing/storeFixture';
 
 const weatherOf = (store: ReturnType<typeof linkedStore>) => store.getState().model.networks[0];
@@ -61,7 +62,8 @@ test('deleting a node refits its children, and clears all that was calculated wi
   const { model, modLog } = store.getState();
   expect(weatherOf(store)).toMatchObject({
     links: [],
-    nodes: [{ id: 'wet', configuration: { table: { type: 'Manual', probabilities: [[0.5], [0.5]] } } }],
+    // It made no difference.
+    nodes: [{ id: 'wet', configuration: { table: { type: 'Manual', probabilities: [[0.75], [0.25]] } } }],
   });
   expect(model.dataSets[0].observations).toEqual([]);
   expect(model.nodeGroups![0].members).toEqual(['wet']);
@@ -81,9 +83,40 @@ test('deleting a node refits its children, and clears all that was calculated wi
 test('a node that nothing was calculated with takes only its own results along', () => {
   const store = linkedStore();
   store.setState({ activeNetworkId: 'road' });
+  const { addAnalysis, setAnalysisResult } = store.getState();
+  const scope = { networkId: 'road', dataSetId: 'Case 1' };
+  for (const targetNode of ['wet', 'slip']) {
+    const id = addAnalysis({ kind: 'risk', title: targetNode, scope, settings: { targetNode } });
+    setAnalysisResult(id, {}, 'dd', { from: store.getState().model });
+  }
   store.getState().deleteNodes(['slip']);
   expect(resultsOf(store)[1]).toEqual(['weather.rain', 'weather.wet', 'road.wet']);
-  expect(store.getState().modLog).toEqual({});
+  const { model, modLog } = store.getState();
+  expect(modLog).toEqual({});
+  expect(model.analyses!.map((analysis) => isAnalysisStale(model, analysis))).toEqual([false, true]);
+});
+
+test('what a cut took from the rest of the model comes back with the nodes, and stays out of other models', () => {
+  const store = linkedStore();
+  const { addConfounder, setIntervention, cutNodes, pasteNodes } = store.getState();
+  addConfounder('weather', 'rain', 'wet');
+  setIntervention('wet', { state: 'Yes' }, 'Case 2');
+  const { model } = store.getState();
+  cutNodes(['wet']);
+  const { model: without } = store.getState();
+  expect([without.links, without.networks[0].confounders]).toEqual([[], undefined]);
+  pasteNodes({ offset: { x: 0, y: 0 } });
+  expect(store.getState().model).toEqual(model);
+  // The second copy is another node.
+  pasteNodes();
+  expect(store.getState().model.links).toEqual(model.links);
+
+  cutNodes(['rain']);
+  const other = linkedStore({ id: 'model-2' });
+  other.getState().deleteNodes(['rain']);
+  other.setState({ nodeClipboard: store.getState().nodeClipboard });
+  expect(other.getState().pasteNodes()).toEqual(['rain']);
+  expect(weatherOf(other).links).toEqual([]);
 });
 
 test('a node is an input or an output, and its links between networks fit that', () => {

@@ -11,7 +11,7 @@ import { conformTables } from '../document/childTables';
 import { newNodePlacement } from '../document/nodePlacement';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
-import { readsSameColumns, timeTableOf, withColumnsKept } from '../document/timeTable';
+import { readsSameColumns, timeTableColumns, timeTableOf, withColumnsKept } from '../document/timeTable';
 import { archiveDeletedElicitations } from '../elicitation/elicitationArchive';
 import { ensureNodePositions } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
@@ -20,7 +20,9 @@ import { renameNodeId } from '../networks/nodeIdRenames';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, SIMULATION_NODE_EXPRESSION, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
+import { takenWithNodes, withTakenBack } from './cutNodes';
 import { nodeOf, nodeTitle, withConfiguration, withMembers, withNode } from './editedNodes';
+import { tellOfKeptGrids } from './keptGridsNotice';
 
 /** What the text of copied nodes on the system's clipboard begins with. */
 const NODES_TEXT_PREFIX = 'zorvik-modeller:nodes:';
@@ -59,7 +61,7 @@ export interface NodeActions {
 
 const COPY_OFFSET: Position = { x: 40, y: 40 };
 
-export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): NodeActions {
+export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: StoreTools): NodeActions {
   /** The active network, when nodes may be added to it and taken from it. */
   function openNetwork(): Network | undefined {
     const { model, activeNetworkId } = get();
@@ -105,9 +107,13 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): 
     if (!payload) return null;
     const nodeGroups = nodeGroupsOfNodes(model, network.id, nodeIds);
     const images = picturesShownBy(payload.nodes, model.images);
+    const ids = new Set(nodeIds);
     return {
+      at: Date.now(),
       ...payload,
-      data: caseDataOfNodes(model, network.id, new Set(nodeIds)),
+      ...(model.id && { model: model.id }),
+      data: caseDataOfNodes(model, network.id, ids),
+      ...(cut && { taken: takenWithNodes(model, network, ids) }),
       ...(nodeGroups && { nodeGroups }),
       ...(Object.keys(images).length && { images }),
     };
@@ -121,18 +127,25 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): 
     const network = openNetwork();
     if (!network || !clipboard?.nodes.length) return [];
     const { items: nodes, images } = withNeededPictures(model, clipboard.nodes, clipboard.images);
+    // Another model may have a network and nodes of the same ids, which have nothing to do with these.
+    const isOwn = clipboard.network === network.id && (!clipboard.model || clipboard.model === model.id);
     const { model: pasted, newIds } = pasteNodeClipboard(
       images ? { ...model, images } : model,
       network.id,
-      { ...clipboard, nodes },
+      { ...clipboard, nodes, restoreOutgoing: clipboard.restoreOutgoing && isOwn },
       offset,
     );
+    const isReturn = isOwn && newIds.every((id, i) => id === clipboard.nodes[i].id);
     const added = guardedUpdate({
-      model: settle(pasted),
+      model: settle(isReturn ? withTakenBack(pasted, clipboard) : pasted),
       selectedNodeId: newIds.at(-1) ?? selectedNodeId,
+      selectedNodeIds: newIds,
       selectRequest: { ids: newIds, nonce: (selectRequest?.nonce ?? 0) + 1 },
     });
-    return added ? newIds : [];
+    if (!added) return [];
+    const copied = clipboard.nodes.map((node, i) => ({ ...node, id: newIds[i] }));
+    tellOfKeptGrids({ nodes: [...network.nodes, ...copied] }, networkById(pasted, network.id));
+    return newIds;
   }
   const pasteNodes: NodeActions['pasteNodes'] = ({ offset = COPY_OFFSET, at } = {}) => {
     const { nodeClipboard, activeNetworkId } = get();
@@ -168,12 +181,18 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): 
       return clipboardText(clipboard);
     },
     cutNodes(nodeIds) {
-      const clipboard = openNetwork() && clipboardOf(nodeIds, true);
-      if (!clipboard) return;
+      const cut = openNetwork() && clipboardOf(nodeIds, true);
+      if (!cut) return;
+      get().deleteNodes(nodeIds);
+      const network = networkById(get().model, cut.network);
+      const tableLeft = (id: string) => nodeOf(network, id)?.configuration.table;
+      const clipboard: NodeClipboard = {
+        ...cut,
+        childTables: cut.childTables?.map((each) => ({ ...each, left: tableLeft(each.id) })),
+      };
       guardedUpdate({ nodeClipboard: clipboard });
       // The store's own clipboard serves where the system's is closed to the page.
       globalThis.navigator?.clipboard?.writeText(clipboardText(clipboard)).catch(() => {});
-      get().deleteNodes(nodeIds);
     },
     pasteText(text, options) {
       const clipboard = clipboardOfText(text);
@@ -193,7 +212,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): 
         deleted.size === 1
           ? `Node deleted: ${nodeTitle(network, [...deleted][0])}`
           : `${deleted.size} nodes deleted`;
-      guardedUpdate({
+      const done = guardedUpdate({
         selectedNodeId: deleted.has(state.selectedNodeId ?? '') ? null : state.selectedNodeId,
         selectedNodeIds: state.selectedNodeIds.filter((id) => !deleted.has(id)),
         caseCalcErrors: {},
@@ -203,6 +222,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): 
             ? { model, why: [[network.id, text]] }
             : { model, sameFigures: true }),
       });
+      if (done) tellOfKeptGrids(network, networkById(model, network.id));
     },
     renameNode(nodeId, name, networkId) {
       const { model, activeNetworkId } = get();
@@ -220,7 +240,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate }: StoreTools): 
       const noted = withNode(model, networkId, nodeId, (node) =>
         (node.description ?? '') === text ? node : { ...node, description: text },
       );
-      if (noted !== model) guardedUpdate({ model: noted });
+      if (noted !== model) textUpdate(`notes of ${networkId} ${nodeId}`, { model: noted });
     },
     setNodeIO(networkId, nodeId, flags) {
       const { model } = get();
@@ -317,12 +337,17 @@ function withFlags(stored: Node['configuration'], { input, output }: { input?: b
   return flags;
 }
 
-/** Whether anything else was calculated with the nodes. */
-function wereReadByOthers({ dataSets }: Model, { id, links }: Network, deleted: ReadonlySet<string>) {
+/** Whether anything else was calculated with the nodes: from them, or from what was found of them. */
+function wereReadByOthers(model: Model, network: Network, deleted: ReadonlySet<string>) {
+  const { id, links } = network;
   if (links.some(({ parent }) => deleted.has(parent))) return true;
   const linked = new Set(links.map(({ child }) => child).filter((child) => deleted.has(child)));
-  return dataSets.some(({ observations }) =>
-    observations.some(({ network, node }) => linked.has(node) && (!network || network === id)),
+  const measured = timeTableColumns(network, timeTableOf(model, network));
+  return (
+    [...linked].some((node) => measured.has(node)) ||
+    model.dataSets.some(({ observations }) =>
+      observations.some((found) => linked.has(found.node) && (!found.network || found.network === id)),
+    )
   );
 }
 

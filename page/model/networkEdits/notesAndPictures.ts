@@ -9,7 +9,10 @@ import type { StoreTools } from '../store/storeActions';
 import { withNetwork } from '../store/storeModelHelpers';
 import { withMembers } from './editedNodes';
 
-/** What hangs on a network or on the model beside its nodes; no result depends on it. */
+/**
+ * What hangs on a network or on the model beside its nodes; no result depends on it. Texts are stored with every
+ * letter, also while a calculation runs.
+ */
 export interface NoteActions {
   setNetworkNotes(networkId: string, text: string): void;
   /** A blank text removes it. */
@@ -34,31 +37,43 @@ export interface NoteActions {
   deleteModelAnnotation(noteId: string): void;
 }
 
-export function noteActions({ get, guardedUpdate, generatedUpdate }: StoreTools): NoteActions {
-  function editModel(change: (model: Model) => Model) {
+export function noteActions({ get, guardedUpdate, textUpdate, generatedUpdate }: StoreTools): NoteActions {
+  /** With a key it is a text that is being written. */
+  function editModel(change: (model: Model) => Model, textKey?: string) {
     const { model } = get();
     const changed = change(model);
-    if (changed !== model) guardedUpdate({ model: changed });
+    if (changed === model) return;
+    if (textKey) textUpdate(textKey, { model: changed });
+    else guardedUpdate({ model: changed });
   }
-  const editNetwork = (networkId: string, change: (network: Network) => Network) =>
-    editModel((model) => withNetwork(model, networkId, change));
+  const editNetwork = (networkId: string, change: (network: Network) => Network, textKey?: string) =>
+    editModel((model) => withNetwork(model, networkId, change), textKey);
   const editNetworks = (change: (network: Network) => Network) =>
     editModel((model) => model.networks.reduce((changed, { id }) => withNetwork(changed, id, change), model));
 
   const updateAnnotation: NoteActions['updateAnnotation'] = (networkId, noteId, changes) =>
-    editNetwork(networkId, (network) => withNote(network, noteId, (note) => ({ ...note, ...changes })));
+    editNetwork(
+      networkId,
+      (network) => withNote(network, noteId, (note) => ({ ...note, ...changes })),
+      textKeyOf(noteId, changes),
+    );
   const updateModelAnnotation: NoteActions['updateModelAnnotation'] = (noteId, changes) =>
-    editModel((model) => withNote(model, noteId, (note) => ({ ...note, ...changes })));
+    editModel(
+      (model) => withNote(model, noteId, (note) => ({ ...note, ...changes })),
+      textKeyOf(noteId, changes),
+    );
 
   return {
     setNetworkNotes(networkId, description) {
-      editNetwork(networkId, (network) =>
-        (network.description ?? '') === description ? network : { ...network, description },
+      editNetwork(
+        networkId,
+        (network) => ((network.description ?? '') === description ? network : { ...network, description }),
+        `notes of ${networkId}`,
       );
     },
     setModelAbout(text) {
       const about = text.trim() ? text : undefined;
-      editModel((model) => (model.about === about ? model : withMembers(model, { about })));
+      editModel((model) => (model.about === about ? model : withMembers(model, { about })), 'about');
     },
     putModelImage(imageId, image) {
       editModel((model) => ({ ...model, images: { ...model.images, [imageId]: image } }));
@@ -110,6 +125,10 @@ export function noteActions({ get, guardedUpdate, generatedUpdate }: StoreTools)
     },
   };
 }
+
+/** Moving a note or colouring it is no writing. */
+const textKeyOf = (noteId: string, changes: Partial<Annotation>) =>
+  Object.keys(changes).join() === 'text' ? `text of ${noteId}` : undefined;
 
 /** "img-<n>", not yet among the model's pictures. */
 export function nextImageId({ images = {} }: Pick<Model, 'images'>): string {

@@ -5,7 +5,7 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
 import { setLinksAndConform } from '../document/childTables';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
-import { lagOf, lagSetWords, reachesWithinStep } from '../dynamic/lagRules';
+import { lagSetWords, reachesWithinStep } from '../dynamic/lagRules';
 import { withMarksKept } from '../elicitation/elicitedTableMark';
 import { notify } from '../notices/notifications';
 import type { StoreTools } from '../store/storeActions';
@@ -13,6 +13,7 @@ import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { clearCompiledTable } from '../tables/compiledTables';
 import { tableColumnsReordered } from '../tables/tableShapes';
 import { networkOrActive, nodeOf, withNode, withTable } from './editedNodes';
+import { tellOfKeptGrids } from './keptGridsNotice';
 
 /** Links inside a network. The order of a node's links is that of its parents, and of its table's columns. */
 export interface ParentLinkActions {
@@ -23,7 +24,7 @@ export interface ParentLinkActions {
   /** Removes the links between the two nodes, at every lag. */
   deleteLink(parentId: string, childId: string): void;
   requestDeleteEdge(parentId: string, childId: string): void;
-  setLinkLabel(parentId: string, childId: string, text: string): void;
+  setLinkLabel(parentId: string, childId: string, text: string, networkId?: string): void;
   /** In a dynamic network: the child reads the parent at these steps back. */
   setLinkLags(parentId: string, childId: string, lags: number[], networkId?: string): void;
   setLinkLag(parentId: string, childId: string, lag: number, networkId?: string): void;
@@ -34,15 +35,12 @@ export interface ParentLinkActions {
 }
 
 export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLinkActions {
-  function setLinks(
-    network: Network,
-    childId: string,
-    links: ParentLink[],
-    text: string,
-    model = get().model,
-  ) {
+  function setLinks(network: Network, childId: string, links: ParentLink[], text: string) {
+    const { model } = get();
     const changed = setLinksAndConform(model, network.id, childId, links);
-    return guardedUpdate({ model: changed, why: [[network.id, text]] });
+    const done = guardedUpdate({ model: changed, why: [[network.id, text]] });
+    if (done) tellOfKeptGrids(network, networkById(changed, network.id));
+    return done;
   }
   /** `newOrder` gives for each place the old place of the link that comes there; nothing when there is none. */
   function reorder(
@@ -79,12 +77,7 @@ export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLin
     const whole = lags.map((lag) => Math.max(0, Math.trunc(lag) || 0));
     const read = [...new Set(whole)].filter((lag) => lag > 0 || !closesLoop).sort((a, b) => a - b);
     if (!read.length) return;
-    const links = linksWithLags(network.links, parentId, childId, read);
-    // The table's columns follow the steps that stay, and those that take another's place, before more come in or go.
-    const ordered = withParentOrder(get().model, network, childId, orderTowards(network, childId, links));
-    const replaced = withStepsReplaced(networkById(ordered, network.id)!.links, parentId, childId, read);
-    const followed = setLinksAndConform(ordered, network.id, childId, replaced);
-    setLinks(network, childId, links, lagText(read), followed);
+    setLinks(network, childId, linksWithLags(network.links, parentId, childId, read), lagText(read));
   };
 
   return {
@@ -99,14 +92,16 @@ export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLin
       const lagged = isDynamicNetwork(network) && reachesWithinStep(network.links, parentId, childId);
       const link: ParentLink = { parent: parentId, child: childId, ...(lagged && { lag: 1 }) };
       const added = setLinks(network, childId, [...network.links, link], 'Link added');
-      if (added && lagged) tellOfEarlierStep(parentId === childId);
+      if (!added || !lagged) return;
+      const { table } = nodeOf(network, childId)!.configuration;
+      tellOfEarlierStep(parentId === childId, table?.type === 'Manual');
     },
     deleteLink,
     requestDeleteEdge: deleteLink,
-    setLinkLabel(parentId, childId, text) {
+    setLinkLabel(parentId, childId, text, networkId) {
       const { model, activeNetworkId } = get();
       const labelled = text.trim();
-      const changed = withNetwork(model, activeNetworkId, (network) => {
+      const changed = withNetwork(model, networkId ?? activeNetworkId, (network) => {
         const links = network.links.map((link) => {
           if (!joins(link, parentId, childId) || (link.label ?? '') === labelled) return link;
           const { label, ...rest } = link;
@@ -154,13 +149,13 @@ function withoutLags(links: ParentLink[]) {
   return links.map(({ parent, child }) => ({ parent, child }));
 }
 
-export function tellOfEarlierStep(ownValue: boolean) {
+export function tellOfEarlierStep(ownValue: boolean, inTable = false) {
   notify({
     intent: 'info',
     timeout: 6000,
     title: 'Linked from the previous step',
     body: ownValue
-      ? 'A node reads its own value at the step before (t−1): use Previous(...) in its expression.'
+      ? `A node reads its own value at the step before (t−1): ${inTable ? 'its table has a column for each state that it may have had.' : 'use Previous(...) in its expression.'}`
       : "Within one step this link would close a loop, so it reads the parent at the step before (t−1). Change the lag from the link's menu.",
   });
 }
@@ -177,40 +172,14 @@ function linksWithLags(links: ParentLink[], parentId: string, childId: string, l
   });
 }
 
-/** The links between the nodes with new steps in the place of those that are no longer read, as far as there are. */
-function withStepsReplaced(links: ParentLink[], parentId: string, childId: string, lags: number[]) {
-  const old = links.filter((link) => joins(link, parentId, childId)).map(lagOf);
-  const added = lags.filter((lag) => !old.includes(lag));
-  return links.map((link) => {
-    if (!joins(link, parentId, childId) || lags.includes(lagOf(link)) || !added.length) return link;
-    const { lag: _lag, ...rest } = link;
-    const lag = added.shift()!;
-    return { ...rest, ...(lag > 0 && { lag }) };
-  });
-}
-
 function lagText(lags: number[]) {
   if (lags.length > 1) return `Link read at ${lagSetWords(lags)}`;
   const [lag] = lags;
   return lag ? `Link from ${counted(lag, 'step')} back` : 'Link within the step';
 }
 
-/**
- * The old places of the node's links in the order that they have among the new ones. A link that now reads another
- * step takes the place of one that goes.
- */
-function orderTowards(network: Network, childId: string, links: ParentLink[]): number[] {
-  const keyOf = (link: ParentLink) => `${link.parent} ${lagOf(link)}`;
-  const old = parentLinksOf(network, childId).map(keyOf);
-  const now = parentLinksOf({ ...network, links }, childId).map(keyOf);
-  const added = now.flatMap((key, place) => (old.includes(key) ? [] : place));
-  const rank = old.map((key) => (now.includes(key) ? now.indexOf(key) : (added.shift() ?? now.length)));
-  return old.map((_, place) => place).sort((a, b) => rank[a] - rank[b]);
-}
-
 /** Lags, labels and constants in cells move with their parent. */
 function withParentOrder(model: Model, network: Network, childId: string, order: number[]): Model {
-  if (order.every((place, i) => place === i)) return model;
   const old = parentLinksOf(network, childId);
   const moved = order.map((place) => old[place]);
   const links = network.links.map((link) => (old.includes(link) ? moved[old.indexOf(link)] : link));
@@ -220,10 +189,9 @@ function withParentOrder(model: Model, network: Network, childId: string, order:
     if (!table) return node;
     const inOrder = <G extends Pick<NodeTable, 'probabilities' | 'cellRefs'>>(grid: G) =>
       tableColumnsReordered(grid, parents, order);
-    const { initialProbabilities, initialParents, manualStash } = table;
+    const { initialProbabilities, initialParents } = table;
     const inNewOrder = {
       ...inOrder(table),
-      ...(manualStash && { manualStash: inOrder(manualStash) }),
       // With parents of its own, the first step's table has its own order.
       ...(initialProbabilities &&
         !initialParents?.length && {

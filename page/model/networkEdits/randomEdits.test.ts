@@ -255,10 +255,13 @@ const EDITS_EACH = 40;
 /** They change texts that results rest on, and nothing that a calculation would notice. */
 const RENAMES = ['changeNodeId', 'renameNode'];
 
-test('any edits leave a sound model with its own results, and can be undone and redone', () => {
-  // Refused links are told to the console.
-  vi.spyOn(console, 'log').mockImplementation(() => {});
-  for (let seed = 1; seed <= SEQUENCES; seed++) {
+const seeds = Array.from({ length: SEQUENCES }, (_, i) => i + 1);
+
+test.each(seeds)(
+  'any edits leave a sound model with its own results, and can be undone and redone (%i)',
+  (seed) => {
+    // Refused links are told to the console.
+    vi.spyOn(console, 'log').mockImplementation(() => {});
     const next = randomNumbers(seed);
     const store = storeWith(startModel());
     const done: string[] = [];
@@ -294,8 +297,8 @@ test('any edits leave a sound model with its own results, and can be undone and 
     while (store.getState().future.length) store.getState().redo();
     expect(withoutFigures(store.getState().model)).toEqual(withoutFigures(last));
     check();
-  }
-});
+  },
+);
 
 /** What the figures of all networks rest on, in every case. */
 function basesOf(model: Model) {

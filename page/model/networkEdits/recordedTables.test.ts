@@ -160,7 +160,7 @@ test('a table that has left its record is not written from it', () => {
   RECORDS.fragments(store.getState());
   store.getState().setNptProbability('flood', 0, 0, 0.4);
   store.getState().deleteLink('rain', 'flood');
-  expect(new Set(tableNow().probabilities!.flat())).toEqual(new Set([0.5]));
+  expect(tableNow().probabilities![0]).toEqual([0.5, 0.9, 0.9, 0.3, 0.9, 0.9]);
 
   RECORDS['a function'](store.getState());
   store.getState().setNodeExpression('flood', ['Comparative("Yes")']);

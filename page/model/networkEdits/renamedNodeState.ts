@@ -1,6 +1,7 @@
 import type { Network } from '../../../common/document/documentTypes';
 import { renameKey } from '../networks/idRenames';
 import { renameNodeId } from '../networks/nodeIdRenames';
+import { renamedDrafts } from '../store/drafts';
 import type { StoreState } from '../store/storeState';
 
 /** What the store keeps beside the model of a node that gets another id; spread it into the rename's update. */
@@ -25,6 +26,9 @@ export function renamedNodeState(
     cardPositions: pinnedCards.reduce(
       (positions, { key }, i) => renameKey(positions, state.pinnedCards[i].key, key),
       state.cardPositions,
+    ),
+    drafts: renamedDrafts(state.drafts, (place) =>
+      place.network === network.id && place.node === from ? { ...place, node: to } : place,
     ),
     dbnResults: dynamicAnswersRenamed(state.dbnResults, network, from, to),
     ...(network.id === state.activeNetworkId && {

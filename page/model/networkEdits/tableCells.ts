@@ -10,7 +10,10 @@ import { networkOrActive, nodeOf, withMembers, withNode, withTable } from './edi
 
 /** Edits of a probability grid by hand. Ranked nodes with parents refuse them: their grid is computed. */
 export interface TableCellActions {
-  /** Quick edits of one node are one undo step. */
+  /**
+   * Quick edits of one node are one undo step. In a column in which nobody has said anything yet, the other states
+   * share the rest.
+   */
   setNptProbability(nodeId: string, row: number, column: number, value: number, networkId?: string): void;
   /** Makes the column, or each of several, add up to 1 around its constants, unless one state would become certain. */
   normalizeNptColumn(nodeId: string, column: number | number[], networkId?: string): void;
@@ -58,7 +61,7 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
 
   return {
     setNptProbability(nodeId, row, column, value, networkId) {
-      edit(nodeId, networkId, 'NPT edited', (cells) => writeCell(cells, row, column, value), true);
+      edit(nodeId, networkId, 'NPT edited', (cells) => writeFirst(cells, row, column, value), true);
     },
     normalizeNptColumn(nodeId, column, networkId) {
       edit(nodeId, networkId, 'NPT normalized', ({ rows, cellRefs }) => {
@@ -88,7 +91,7 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
       const value = Number(constant?.value ?? Number.NaN);
       if (!Number.isFinite(value)) return;
       const bind = (cells: Cells) => {
-        if (writeCell(cells, row, column, value)) cells.cellRefs[`${row},${column}`] = constantName;
+        if (writeFirst(cells, row, column, value)) cells.cellRefs[`${row},${column}`] = constantName;
       };
       edit(nodeId, networkId, `NPT cell = ${constantName}`, bind, true);
     },
@@ -110,6 +113,17 @@ function withEditedCells(node: Node, change: (cells: Cells) => void): Node {
     authored: withAuthored(table, 'manual'),
   });
   return clearCompiledTable(withTable(node, edited));
+}
+
+/** Writes a cell; the first number in a column tells of the other states too. */
+function writeFirst(cells: Cells, row: number, column: number, value: number) {
+  const { rows, cellRefs } = cells;
+  const isUntouched =
+    rows.length > 1 &&
+    rows.every((each, i) => each[column] === 1 / rows.length && !cellRefs[`${i},${column}`]);
+  if (isUntouched && value >= 0 && value <= 1)
+    for (const each of rows) each[column] = Number(((1 - value) / (rows.length - 1)).toPrecision(15));
+  return writeCell(cells, row, column, value);
 }
 
 /** A cell that is written no longer shows a constant. False for a cell that the grid doesn't have. */

@@ -16,7 +16,7 @@ function lossStore(table: NodeTable = { type: 'Manual', probabilities: GRID }) {
   const links = [size, dry].map(({ id }) => ({ parent: id, child: 'loss' }));
   model.networks[0] = { id: 'weather', name: 'Weather', nodes: [size, dry, loss], links };
   const store = storeWith(model);
-  const tableNow = () => store.getState().model.networks[0].nodes[2].configuration.table!;
+  const tableNow = () => store.getState().model.networks[0].nodes.at(-1)!.configuration.table!;
   const texts = () => store.getState().modLog.weather?.map(({ text }) => text) ?? [];
   return { store, tableNow, texts };
 }
@@ -51,6 +51,17 @@ test('expressions of partitions stay with their parents’ states', () => {
   store.getState().restorePartitionStash('loss');
   expect(tableNow()).toMatchObject({ type: 'Partitioned', partitions: ['size'], mode: 'partitioned' });
   expect(tableNow()).not.toHaveProperty('partitionStash');
+});
+
+test('an expression written after a partition parent went stands at the states that the editor shows', () => {
+  const expressions = ['1', '2', '3', '4', '5', '6'];
+  const { store, tableNow } = lossStore({ type: 'Partitioned', partitions: ['size', 'dry'], expressions });
+  store.getState().deleteNodes(['dry']);
+  store.getState().setPartitionExpression('loss', 1, '7');
+  expect(tableNow()).toMatchObject({
+    partitions: ['size'],
+    expressions: ['Arithmetic(1)', 'Arithmetic(7)', 'Arithmetic(5)'],
+  });
 });
 
 test.each<[string, (store: ReturnType<typeof lossStore>['store']) => void]>([

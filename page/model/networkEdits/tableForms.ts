@@ -14,10 +14,16 @@ import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { buildBooleanTable } from '../tables/booleanFunctions';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
 import { builtWithinLimit } from '../tables/gridByColumns';
-import { expressionsOverPartitions } from '../tables/partitionedExpressions';
+import { expressionsInPlace, expressionsOverPartitions } from '../tables/partitionedExpressions';
 import { isRankedWithParents } from '../tables/rankedTables';
 import { tableFromRecord } from '../tables/recordedTables';
-import { manualStashOf, partitionStashOf, withAuthored, withoutAuthored } from '../tables/tableStash';
+import {
+  manualStashOf,
+  partitionStashOf,
+  restoredGrid,
+  withAuthored,
+  withoutAuthored,
+} from '../tables/tableStash';
 import { nodeOf, withMembers, withNode, withTable } from './editedNodes';
 import { onlyDifference } from './onlyDifference';
 
@@ -76,6 +82,8 @@ interface Edited {
   table: NodeTable;
   node: Node;
   network: Network;
+  /** The grid to keep when the table leaves the manual form. */
+  manualStash: NodeTable['manualStash'];
 }
 
 interface EditOptions {
@@ -99,7 +107,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     const node = nodeOf(network, nodeId);
     if (!network || !node) return;
     const table = node.configuration.table ?? {};
-    const changes = change({ table, node, network });
+    const changes = change({ table, node, network, manualStash: manualStashOf(network, node) });
     if (!changes) return;
     // A table that is written anew is no longer the grid of an expression.
     const edited = withMembers(table, { ...(changes.type && { exprGenerated: undefined }), ...changes });
@@ -119,10 +127,11 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
       nodeId,
       networkId,
       'Expression edited',
-      ({ table }) => ({
+      ({ table, node, network, manualStash }) => ({
+        ...expressionsInPlace(network, node),
         type: 'Partitioned',
         expressions: expressions.map(wrapArithmetic),
-        manualStash: manualStashOf(table),
+        manualStash,
         mode: 'partitioned',
         authored: withAuthored(table, 'partitioned'),
       }),
@@ -136,19 +145,20 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         nodeId,
         networkId,
         'Expression edited',
-        ({ table }) => ({
-          ...singleExpression(table, expressions),
-          authored: withAuthored(table, 'expression'),
+        (edited) => ({
+          ...singleExpression(edited, expressions),
+          authored: withAuthored(edited.table, 'expression'),
         }),
         { written: ({ expressions }) => expressions },
       );
     },
     setPartitions(nodeId, parentIds, expression, networkId) {
-      edit(nodeId, networkId, 'Partitions changed', ({ table, network }) => {
+      edit(nodeId, networkId, 'Partitions changed', (edited) => {
+        const { table, network, manualStash } = edited;
         const { expressions = [], initialExpressions, partitions = [] } = table;
         const first = expression ?? expressions[0] ?? '';
         // The first step reads the first of its expressions then, and the others wait for the partitions' return.
-        if (!parentIds.length) return singleExpression(table, [first]);
+        if (!parentIds.length) return singleExpression(edited, [first]);
         const carried = (texts: string[], spare?: string) =>
           expressionsOverPartitions(network, { partitions, expressions: texts }, parentIds, spare);
         return {
@@ -157,15 +167,17 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           expressions: carried(expressions, first).map(wrapArithmetic),
           initialExpressions: initialExpressions && carried(initialExpressions),
           partitionStash: undefined,
-          manualStash: manualStashOf(table),
+          manualStash,
           mode: 'partitioned',
           authored: withAuthored(table, 'partitioned'),
         };
       });
     },
     setPartitionExpression(nodeId, index, expression, networkId) {
-      const node = nodeOf(networkById(get().model, networkId ?? get().activeNetworkId), nodeId);
-      const expressions = [...(node?.configuration.table?.expressions ?? [])];
+      const network = networkById(get().model, networkId ?? get().activeNetworkId);
+      const node = nodeOf(network, nodeId);
+      if (!network || !node) return;
+      const expressions = [...expressionsInPlace(network, node).expressions];
       expressions[index] = expression;
       setPartitionExpressions(
         nodeId,
@@ -188,7 +200,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
       );
     },
     restorePartitionStash(nodeId, networkId) {
-      edit(nodeId, networkId, 'Partitions restored', ({ table }) => {
+      edit(nodeId, networkId, 'Partitions restored', ({ table, manualStash }) => {
         const { partitions = [], expressions = [] } = table.partitionStash ?? {};
         if (!partitions.length) return undefined;
         return {
@@ -196,46 +208,39 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           partitions: [...partitions],
           expressions: [...expressions],
           partitionStash: undefined,
-          manualStash: manualStashOf(table),
+          manualStash,
           mode: 'partitioned',
         };
       });
     },
     restoreManualStash(nodeId, networkId) {
-      edit(
-        nodeId,
-        networkId,
-        'Manual table restored',
-        ({ table }) => {
-          const { probabilities = [], cellRefs } = table.manualStash ?? {};
-          if (!probabilities.length) return undefined;
-          return {
-            type: 'Manual',
-            mode: 'manual',
-            probabilities: probabilities.map((row) => [...row]),
-            cellRefs: cellRefs && { ...cellRefs },
-            manualStash: undefined,
-            exprGenerated: false,
-            manualEdited: true,
-            authored: withAuthored(table, 'manual'),
-          };
-        },
-        // The parents may be others than when the grid was kept.
-        { settle: fitTable },
-      );
+      edit(nodeId, networkId, 'Manual table restored', ({ table, node, network }) => {
+        const grid = restoredGrid(network, node);
+        if (!grid) return undefined;
+        return {
+          type: 'Manual',
+          mode: 'manual',
+          cellRefs: undefined,
+          ...grid,
+          manualStash: undefined,
+          exprGenerated: false,
+          manualEdited: true,
+          authored: withAuthored(table, 'manual'),
+        };
+      });
     },
     setAsymmetricNpt(nodeId, spec, options = {}, networkId) {
       edit(
         nodeId,
         networkId,
         'NPT edited',
-        ({ table, node, network }) => {
+        ({ table, node, network, manualStash }) => {
           if (!spec) return PLAIN_GRID;
           if (isRankedWithParents(network, node)) return undefined;
           return {
             ...tableFromRecord(network, node, 'asymmetric', { ...table, asymmetric: spec }),
             cellRefs: undefined,
-            manualStash: manualStashOf(table),
+            manualStash,
             asymmetric: spec,
             ...ownForm(table, 'asymmetric', options),
           };
@@ -248,7 +253,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         nodeId,
         networkId,
         'NPT edited',
-        ({ table, node, network }) => {
+        ({ table, node, network, manualStash }) => {
           if (!spec) return { mode: formOfType(table) };
           const compiled = tableFromRecord(network, node, 'rules', { ...table, rules: spec });
           const keeps = keepExpression && compiled.type === 'Expression' && table.expressions?.length;
@@ -257,7 +262,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
             cellRefs: undefined,
             rules: spec,
             partitionStash: partitionStashOf(table),
-            manualStash: manualStashOf(table),
+            manualStash,
             ...ownForm(table, 'rules', options),
           };
         },
@@ -269,7 +274,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         nodeId,
         networkId,
         'NPT edited',
-        ({ table, node, network }) => {
+        ({ table, node, network, manualStash }) => {
           if (!spec) {
             // The function's grid stands in for its expression.
             const { boolean } = table;
@@ -285,7 +290,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
             cellRefs: undefined,
             partitions: undefined,
             partitionStash: partitionStashOf(table),
-            manualStash: manualStashOf(table),
+            manualStash,
             boolean: spec,
             ...ownForm(table, 'boolean', options),
           };
@@ -295,10 +300,10 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     },
     setTableType(nodeId, type, networkId) {
       if (type === 'Expression') {
-        edit(nodeId, networkId, 'Table type changed', ({ table }) => ({
+        edit(nodeId, networkId, 'Table type changed', ({ table, manualStash }) => ({
           type: table.partitions?.length ? 'Partitioned' : 'Expression',
           expressions: table.expressions ?? [],
-          manualStash: manualStashOf(table),
+          manualStash,
           mode: table.partitions?.length ? 'partitioned' : 'expression',
         }));
         return;
@@ -315,11 +320,11 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
       );
     },
     applyGeneratedManualNpt(nodeId, probabilities, networkId) {
-      edit(nodeId, networkId, '', ({ table, node, network }) => {
+      edit(nodeId, networkId, '', ({ node, network, manualStash }) => {
         if (isRankedWithParents(network, node)) return undefined;
         return {
           ...writtenGrid(probabilities.map((row) => [...row])),
-          manualStash: manualStashOf(table),
+          manualStash,
           exprGenerated: true,
           mode: 'manual',
         };
@@ -356,13 +361,13 @@ function settled(
   });
 }
 
-function singleExpression(table: NodeTable, expressions: string[]): Partial<NodeTable> {
+function singleExpression({ table, manualStash }: Edited, expressions: string[]): Partial<NodeTable> {
   return {
     type: 'Expression',
     expressions: expressions.map(wrapArithmetic),
     partitions: undefined,
     partitionStash: partitionStashOf(table),
-    manualStash: manualStashOf(table),
+    manualStash,
     mode: 'expression',
   };
 }

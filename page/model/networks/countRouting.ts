@@ -1,15 +1,16 @@
 import type { Case, Model, Node } from '../../../common/document/documentTypes';
+import type { SummedEvents } from '../../../common/document/resultTypes';
 import { networkById } from '../store/storeModelHelpers';
 
-/** What the calculation of count nodes says on a node's card. */
+/** What the calculation of nodes that count units or add up events says on a node's card. */
 export interface CountRouting {
   marks: {
     kind: 'private' | 'shared';
     words: string;
-    /** The id of the count node. */
+    /** The id of the node that counts or adds up. */
     count: string;
   }[];
-  /** For a count node itself: what it counts, and how. */
+  /** For such a node itself: what it counts or adds up, and how. */
   count: string | null;
 }
 
@@ -22,7 +23,19 @@ export function countRoutingWords(
   const routing = each?.diagnostics?.[networkId]?.routing;
   const words: CountRouting = { marks: [], count: null };
   const nodes = networkById(model, networkId)?.nodes ?? [];
-  for (const [count, { countTrue: counted }] of Object.entries(routing?.nodes ?? {})) {
+  for (const [count, { countTrue: counted, summed }] of Object.entries(routing?.nodes ?? {})) {
+    if (summed) {
+      const severity = `“${nameOf(nodes, summed.severity)}”`;
+      if (summed.private?.includes(nodeId))
+        words.marks.push({
+          kind: 'private',
+          words: `private to each event: drawn again for every ${severity} that “${nameOf(nodes, count)}” adds up`,
+          count,
+        });
+      else if (summed.shared?.includes(nodeId))
+        words.marks.push({ kind: 'shared', words: 'shared by all events: drawn once', count });
+      if (count === nodeId) words.count = summedWords(severity, summed, (id) => nameOf(nodes, id));
+    }
     if (!counted) continue;
     const unitName = nameOf(nodes, counted.unit);
     const units = `${counted.units.toLocaleString('en-GB')} units of “${unitName}”`;
@@ -44,6 +57,16 @@ export function countRoutingWords(
         .join(' ');
   }
   return words;
+}
+
+function summedWords(severity: string, { private: own, shared }: SummedEvents, name: (id: string) => string) {
+  const list = (ids: string[] = []) => ids.map((id) => `“${name(id)}”`).join(', ');
+  return [
+    `Adds up a new ${severity} for every event${own?.length ? `, drawn with its own ${list(own)}` : ''}.`,
+    shared?.length && `Drawn once for all events: ${list(shared)}.`,
+  ]
+    .filter(Boolean)
+    .join(' ');
 }
 
 /** The engine's remark that all units of a node are alike. */

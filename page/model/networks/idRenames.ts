@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
-import { changeInSteps, isRecord, mapEntries } from '../document/changePlaces';
+import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/changePlaces';
 
 /** Joins a network id and a node id where analyses of the whole model keep a node as one text. */
 export const ANALYSIS_KEY_SEPARATOR = '\u0001';
@@ -69,6 +69,12 @@ const NETWORK_ID_MAPS = [
 
 const ANALYSIS_RECORDS = ['analyses.*.scope', 'analyses.*.settings', 'analyses.*.data'];
 const RUN_RECORDS = ['dataSets.*.precisionReport', 'dataSets.*.runStopReason', 'dataSets.*.sharpen'];
+
+/** Whether the analysis asks about the network. */
+export function analysisNamesNetwork(analysis: Analysis, networkId: string): boolean {
+  const renamed = (value: unknown) => rewriteNetworkIdsInValue(value, networkId, `${networkId}_`);
+  return changePlaces(analysis, ['scope', 'settings'], renamed) !== analysis;
+}
 
 /** The model with the network, and all that refers to it, under its new id. */
 export function renameNetworkId(model: Model, from: string, to: string): Model {

@@ -76,6 +76,22 @@ test('an invalid network id is replaced wherever the model names it; names in ex
   expect(repairNetworkIds(repaired).model).toBe(repaired);
 });
 
+test('ids that stand twice: the first keeps them, with all that refers to them', () => {
+  const model: Model = {
+    networks: [network('a', { nodes: [node('x'), node('x'), node('x_2'), node('x')] }), network('a')],
+    dataSets: ['Case 1', 'Case 1', 'Case 1'].map((id) => ({ id, observations: [], results: [] })),
+  };
+  const { model: repaired, repeated } = repairNetworkIds(model);
+  const [first, second] = repaired.networks;
+  const ids = (items: { id: string }[]) => items.map(({ id }) => id);
+  expect(ids(repaired.networks)).toEqual(['a', 'a_2']);
+  expect(ids(first.nodes)).toEqual(['x', 'x_3', 'x_2', 'x_4']);
+  expect(ids(repaired.dataSets)).toEqual(['Case 1', 'Case 1 2', 'Case 1 3']);
+  expect(repeated).toHaveLength(5);
+  expect(second.name).toBe('a');
+  expect(repairNetworkIds(repaired).model).toBe(repaired);
+});
+
 test('what has no name takes its id', () => {
   const model = {
     networks: [network('a', { name: '', nodes: [{ ...node('x'), name: null as never }] })],

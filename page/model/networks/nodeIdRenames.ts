@@ -164,6 +164,11 @@ export function renameMemberKey(key: string, from: string, to: string): string {
   return key === from || key.startsWith(`${from} `) ? to + key.slice(from.length) : key;
 }
 
+/** Whether the analysis is of the node, or its result speaks of it. */
+export function analysisNamesNode(analysis: Analysis, networkId: string, nodeId: string): boolean {
+  return renameNodeInAnalysis(analysis, networkId, nodeId, `${nodeId}_`) !== analysis;
+}
+
 function renameNodeInAnalysis(analysis: Analysis, networkId: string, from: string, to: string): Analysis {
   const wholeModel = analysis.scope.networkId === '*';
   const scope = wholeModel ? '' : analysis.scope.networkId;
@@ -200,7 +205,15 @@ function rewriteNodeRef(
 
 /** Fields whose lists hold nodes of the analysis's network, and fields that hold one node. */
 const NODE_LIST_KEYS = ['nodes', 'selNodes', 'sensitivityNodes', 'levers'];
-const NODE_ID_KEYS = ['node', 'nodeId', 'targetNode', 'interventionNode', 'outcomeNode', 'crossFixedNode'];
+const NODE_ID_KEYS = [
+  'node',
+  'nodeId',
+  'targetNode',
+  'interventionNode',
+  'outcomeNode',
+  'outcome',
+  'crossFixedNode',
+];
 
 /** The value with the node's new id; a node without a network lies in the network `scope`. */
 function rewriteNodeIdsInValue<T>(value: T, networkId: string, from: string, to: string, scope: string): T {

@@ -1,4 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
+import type { Draft } from '../store/drafts';
+import type { WaitingEntry } from '../store/waitingEntries';
 import { appStorage, modelKeyPart, PART_LENGTH } from './keyValueStore';
 import type { ModelCounts } from './versions';
 
@@ -13,6 +15,9 @@ export interface RecoverySnapshot {
   /** The text of a model file. */
   contents: string;
   counts: ModelCounts;
+  /** What was typed and is not in the model yet. */
+  drafts?: Draft[];
+  waitingEntries?: WaitingEntry[];
 }
 
 /** A snapshot as it is stored. */

@@ -2,9 +2,13 @@ import type { Analysis, AnalysisProvenance, AnalysisScope } from '../../../commo
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { isCombineAll, resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { asCalculatedBy, type Bases, basesIn, exactPartOf, fitsBasis } from '../basis/basis';
+import { analysisNamesNode } from '../networks/nodeIdRenames';
 import { inEngineMode } from './engineModes';
 import { calculationInputs } from './fingerprints';
 import { caseById } from './storeModelHelpers';
+
+/** One more when analyses read their figures otherwise; `olderFigures.ts` names those that answers of before concern. */
+export const READING = 1;
 
 type Computed = Pick<Analysis, 'scope' | 'engine'>;
 
@@ -34,6 +38,7 @@ export function analysisProvenance(
           ? cases.map((each) => [each.uid ?? each.id, basesOf(each)])
           : [[NO_CASE.id, basesOf(NO_CASE)]],
       ),
+      reading: READING,
     },
   };
 }
@@ -46,7 +51,10 @@ export function provenanceBeside(
 ): AnalysisProvenance {
   const others = Object.entries(before?.read?.bases ?? {}).filter(([key]) => caseOfKey(model, key));
   if (!others.length) return provenance;
-  return { ...provenance, read: { bases: { ...Object.fromEntries(others), ...provenance.read?.bases } } };
+  return {
+    ...provenance,
+    read: { ...provenance.read, bases: { ...Object.fromEntries(others), ...provenance.read?.bases } },
+  };
 }
 
 /** Stands for the model alone, of which some analyses read no case. */
@@ -97,12 +105,17 @@ export function caseOfKey(model: Model, key: string): Case | undefined {
   return model.dataSets.find(({ uid }) => uid === key) ?? caseById(model, key);
 }
 
-/** After a change of names alone: analyses that were current in the model before are so in this one. */
+/**
+ * After a change that leaves all figures the same: analyses that were current in the model before are so in this one,
+ * but for those of nodes that are gone.
+ */
 export function withAnalysesAsBefore(model: Model, before: Model): Model {
   const were = new Map(before.analyses?.map((analysis) => [analysis.id, analysis]));
+  const gone = were.size ? goneNodes(model, before) : [];
   const analyses = model.analyses?.map((analysis) => {
     const was = were.get(analysis.id);
     if (!was || isAnalysisStale(before, was) || !isAnalysisStale(model, analysis)) return analysis;
+    if (gone.some(([networkId, nodeId]) => analysisNamesNode(analysis, networkId, nodeId))) return analysis;
     const cases = Object.keys(analysis.provenance!.read!.bases!).flatMap(
       (key) => caseOfKey(model, key) ?? [],
     );
@@ -110,6 +123,16 @@ export function withAnalysesAsBefore(model: Model, before: Model): Model {
     return { ...analysis, provenance: analysisProvenance(model, analysis, caseIds) };
   });
   return analyses?.some((each, i) => each !== model.analyses![i]) ? { ...model, analyses } : model;
+}
+
+/** The nodes that networks of both models have lost, each after its network's id. */
+function goneNodes(model: Model, before: Model): [string, string][] {
+  return before.networks.flatMap(({ id: networkId, nodes }) => {
+    const now = model.networks.find(({ id }) => id === networkId);
+    if (!now || now.nodes === nodes) return [];
+    const left = new Set(now.nodes.map(({ id }) => id));
+    return nodes.flatMap(({ id }): [string, string][] => (left.has(id) ? [] : [[networkId, id]]));
+  });
 }
 
 export function analysisCaseId({ settings, scope }: Analysis): string | undefined {

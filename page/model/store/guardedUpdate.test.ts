@@ -92,6 +92,25 @@ test('quick edits with one key are one step until a pause, another key or anothe
   expect(steps()).toBe(5);
 });
 
+test('a text is one step however long it is written, also while a calculation runs', () => {
+  const store = storeWith(linkedModel());
+  const { setNetworkNotes, endStep, undo } = store.getState();
+  const notes = () => store.getState().model.networks[1].description;
+  for (const text of ['W', 'We', 'Wet']) {
+    setNetworkNotes('road', text);
+    vi.advanceTimersByTime(60_000);
+  }
+  store.setState({ calculating: true });
+  setNetworkNotes('road', 'Wet.');
+  store.setState({ calculating: false });
+  endStep();
+  setNetworkNotes('road', 'Wet. Again.');
+  undo();
+  expect(notes()).toBe('Wet.');
+  undo();
+  expect([notes(), store.getState().past]).toEqual([undefined, []]);
+});
+
 test('hand edits of a generated network are put back, moving its nodes is not', () => {
   const model = linkedModel({ analyses: [analysis] });
   model.networks[1] = { ...model.networks[1], derivedFrom: { source: 'weather', analysisId: 'a1' } };

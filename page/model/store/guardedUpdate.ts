@@ -1,9 +1,10 @@
-import type { Model } from '../../../common/document/documentTypes';
+import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { withOwnFigures } from '../basis/ownFigures';
 import { generatedEditNotice, guardGeneratedNetworks } from '../networks/generatedNetworks';
 import { type LearningDataConflict, mergeLearningData } from '../networks/learningData';
 import { dismissAllNotes, notify } from '../notices/notifications';
+import { carriedDrafts } from './drafts';
 import { appendModLog, type Change, changeLines } from './modificationLog';
 import { needsNoOtherSave } from './savedContents';
 import { answersAfter } from './shownAnswers';
@@ -14,8 +15,8 @@ import type { StoreState } from './storeState';
 /** Edits with the same key within this time of one another are one undo step. */
 export const UNDO_MERGE_WINDOW_MS = 1000;
 
-/** What an edit says of the figures of its model. Which of them it spoils, the store finds out by itself. */
-interface FiguresChange {
+/** What an edit says of its model. Which figures it spoils, the store finds out by itself. */
+interface ModelChange {
   /** What was done, for the modification log: with the network edited, or without one for a setting of them all. */
   why?: Change[];
   /** Only names and ids change: what was calculated stays so. */
@@ -24,9 +25,11 @@ interface FiguresChange {
   forgets?: boolean;
   /** Another model takes the place of the open one, whose figures are none of its own. */
   opens?: boolean;
+  /** The edited copy of a data table that is in the model now. */
+  storedDraft?: DataTable;
 }
 
-type Update = Partial<StoreState> & FiguresChange;
+type Update = Partial<StoreState> & ModelChange;
 export type StoreUpdate = Update | ((state: ModelStore) => Update);
 
 /** The ways in which actions write the state. Each answers false when the change was refused, and then nothing has changed. */
@@ -36,6 +39,13 @@ export interface StoreUpdates {
   findingsUpdate(update: StoreUpdate): boolean;
   /** Joins the undo step of the change before when that had the same key and is not long past. */
   mergingUpdate(key: string, update: StoreUpdate): boolean;
+  /**
+   * For texts on which no figure rests. Each letter is stored at once, also while a calculation runs, and all that is
+   * written with the same key is one undo step, until `endStep`.
+   */
+  textUpdate(key: string, update: StoreUpdate): boolean;
+  /** The next change is an undo step of its own. */
+  endStep(): void;
   /** Also changes networks that an analysis generated. */
   generatedUpdate(update: StoreUpdate): boolean;
   /**
@@ -43,6 +53,8 @@ export interface StoreUpdates {
    * save; "asBefore" is for a change that is not worth a save.
    */
   silentUpdate(update: StoreUpdate, options: SilentOptions): boolean;
+  /** How many changes a running calculation has kept out of the model. */
+  refusals(): number;
 }
 
 interface SilentOptions {
@@ -52,6 +64,8 @@ interface SilentOptions {
 
 interface Write {
   mergeKey?: string;
+  /** Joins the step before it however long ago that was. */
+  isText?: boolean;
   whileCalculating?: boolean;
   generatedToo?: boolean;
   /** What the state gets in place of an undo step. */
@@ -75,17 +89,21 @@ interface PlainStore {
 export function storeUpdates(store: PlainStore): StoreUpdates {
   /** The last change of the model, for joining undo steps. */
   let last: { key?: string; at: number } = { at: 0 };
+  let refusals = 0;
 
   function write(update: StoreUpdate, options: Write = {}): boolean {
-    const { mergeKey, whileCalculating, generatedToo, silent } = options;
+    const { whileCalculating, generatedToo, silent } = options;
     const state = store.getState();
-    const { why, sameFigures, forgets, opens, ...result } =
+    const { why, sameFigures, forgets, opens, storedDraft, ...result } =
       typeof update === 'function' ? update(state) : update;
     if (!result.model) {
       store.setState({ ...result, ...silent });
       return true;
     }
-    if (!whileCalculating && isLocked(state)) return false;
+    if (!whileCalculating && isLocked(state)) {
+      refusals++;
+      return false;
+    }
     // What is told from here on is about the new model.
     if (result.model.id !== state.model.id) dismissAllNotes();
 
@@ -101,6 +119,7 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     const found: Partial<StoreState> = {
       model,
       remembered,
+      drafts: carriedDrafts(result.drafts ?? state.drafts, state.model, model, storedDraft),
       particle: modelDefaultEngine(model) === 'particle',
       dbnResults: answersAfter(
         result.dbnResults ? { model: edited, activeCaseId, dbnResults: result.dbnResults } : state,
@@ -114,13 +133,14 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     const isStep = !silent && model !== state.model;
     if (!isStep) last = { at: 0 };
     if (silent && silent.dirty === undefined) needsNoOtherSave(model, state.model);
-    store.setState({ ...result, ...found, ...(isStep ? undoStep(state, mergeKey) : silent) });
+    store.setState({ ...result, ...found, ...(isStep ? undoStep(state, options) : silent) });
     return true;
   }
 
-  function undoStep({ model, past }: StoreState, mergeKey?: string) {
+  function undoStep({ model, past }: StoreState, { mergeKey, isText }: Write) {
     const at = Date.now();
-    const merges = mergeKey !== undefined && mergeKey === last.key && at - last.at < UNDO_MERGE_WINDOW_MS;
+    const isSoon = isText || at - last.at < UNDO_MERGE_WINDOW_MS;
+    const merges = mergeKey !== undefined && mergeKey === last.key && isSoon;
     last = { key: mergeKey, at };
     return { dirty: true, past: merges ? past : [...past, model].slice(-UNDO_LIMIT), future: [] };
   }
@@ -129,9 +149,14 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     guardedUpdate: (update) => write(update),
     findingsUpdate: (update) => write(update, { whileCalculating: true }),
     mergingUpdate: (mergeKey, update) => write(update, { mergeKey }),
+    textUpdate: (mergeKey, update) => write(update, { mergeKey, isText: true, whileCalculating: true }),
+    endStep() {
+      last = { at: 0 };
+    },
     generatedUpdate: (update) => write(update, { generatedToo: true }),
     silentUpdate: (update, { dirty, whileCalculating }) =>
       write(update, { silent: dirty === 'asBefore' ? {} : { dirty }, whileCalculating }),
+    refusals: () => refusals,
   };
 }
 

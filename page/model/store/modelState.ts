@@ -3,9 +3,11 @@ import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { DbnResultEntry, RunRecord } from '../../../common/document/resultTypes';
 import { NOTHING_REMEMBERED } from '../basis/ownFigures';
 import type { LinkedNameRepair } from '../links/linkedNameRepairs';
+import type { Draft } from './drafts';
 import type { EngineMode } from './engineModes';
 import type { ModificationLog } from './modificationLog';
 import type * as Records from './storeRecords';
+import type { WaitingEntry } from './waitingEntries';
 
 /**
  * Everything that the store holds of the open model. It begins anew when another model takes its place.
@@ -19,6 +21,10 @@ export function modelState(model: Model) {
     saveTarget: null as Records.SaveTarget | null,
     /** The model has changes that are not saved. */
     dirty: false,
+    /** What was typed and is not in the model yet. */
+    drafts: [] as Draft[],
+    /** The same for what a running calculation keeps out of it. */
+    waitingEntries: [] as WaitingEntry[],
     /** Names in expressions that were put right when the model was opened. */
     openRepairs: [] as LinkedNameRepair[],
     /** Runs that wait to be written into the model's run history. */
@@ -39,6 +45,8 @@ export function modelState(model: Model) {
     selectedNodeId: null as string | null,
     selectedNodeIds: [] as string[],
     selectedGroupId: null as string | null,
+    /** Cards of the model map, when the user has chosen several there. */
+    selectedCards: [] as string[],
     /** Nodes with an expression whose table form the user has not chosen yet. */
     pristineExprNodeIds: [] as string[],
     focusRequest: null as Records.FocusRequest | null,

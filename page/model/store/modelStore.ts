@@ -3,6 +3,7 @@ import { createStore, type StoreApi } from 'zustand/vanilla';
 import { storeUpdates } from './guardedUpdate';
 import { type ModelStore, storeActions } from './storeActions';
 import { startState } from './storeState';
+import { withWaitingEntries } from './waitingEntries';
 
 export type { ModelStore } from './storeActions';
 
@@ -12,10 +13,11 @@ interface ModelStoreHandle extends Pick<StoreApi<ModelStore>, 'getState' | 'subs
 }
 
 export function createModelStore(): StoreApi<ModelStore> {
-  return createStore<ModelStore>()((setState, getState) => ({
-    ...startState(),
-    ...storeActions({ get: getState, ...storeUpdates({ getState, setState }) }),
-  }));
+  return createStore<ModelStore>()((setState, getState, store) => {
+    const updates = storeUpdates({ getState, setState });
+    const actions = storeActions({ get: getState, ...updates });
+    return { ...startState(), ...withWaitingEntries(actions, store, updates.refusals) };
+  });
 }
 
 const pageStore = createModelStore();

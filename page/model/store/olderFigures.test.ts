@@ -4,7 +4,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { hasCurrentAnswer } from '../basis/resultBases';
 import { dbnResultKey } from '../dynamic/stepKeys';
 import { dbnStepPlan } from '../dynamic/stepPlan';
-import { isAnalysisStale } from './analysisStaleness';
+import { analysisProvenance, isAnalysisStale } from './analysisStaleness';
 import { calculationInputs } from './fingerprints';
 import { withBasesOfOlderFiles } from './olderFigures';
 import { linkedModel } from './testing/storeFixture';
@@ -14,13 +14,17 @@ const CONTEXT =
   '{"links":[{"sourceNetwork":"weather","sourceNode":"wet","targetNetwork":"road","targetNode":"wet"}],' +
   '"settings":{"sampleSizeRanked":5,"particle":{"count":500}},"interventions":[]}';
 
-function opened(changes: Partial<Model> = {}, context = CONTEXT): Model {
+function opened(
+  changes: Partial<Model> = {},
+  context = CONTEXT,
+  kind: Analysis['kind'] = 'dependency',
+): Model {
   const model = linkedModel({ settings: { engine: 'dd', sampleSizeRanked: 5, particle: { count: 500 } } });
   const { fp, obs } = calculationInputs(model, 'Case 1', [model.networks[0]]);
   const read = { cases: { 'uid of Case 1': { obs, context } } };
   const analysis: Analysis = {
     id: 'a',
-    kind: 'risk',
+    kind,
     title: 'A',
     scope: { networkId: 'weather', dataSetId: 'Case 1' },
     settings: {},
@@ -40,6 +44,11 @@ test('an analysis of an older file is current when all that it was computed from
   expect(isStale(opened({ links: [] }))).toBe(true);
   expect(isStale(opened({ dataSets: [{ ...model.dataSets[0], observations: [] }] }))).toBe(true);
   expect(isStale(opened({}, CONTEXT.replace('500', '900')))).toBe(true);
+  // Its figures were read otherwise then.
+  const risk = opened({}, CONTEXT, 'risk');
+  expect(isStale(risk)).toBe(true);
+  const analyses = [{ ...risk.analyses![0], provenance: analysisProvenance(risk, risk.analyses![0]) }];
+  expect(isStale(withBasesOfOlderFiles({ ...risk, analyses }))).toBe(false);
 });
 
 test('an answer of an older file counts in the cases whose plan it was calculated from', () => {

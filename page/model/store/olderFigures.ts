@@ -9,7 +9,7 @@ import { tablesNamedBy } from '../dataTables/tableReaders';
 import { timeTableOf } from '../document/timeTable';
 import { dbnResultKey } from '../dynamic/stepKeys';
 import { dbnStepPlan } from '../dynamic/stepPlan';
-import { analysisProvenance, caseOfKey } from './analysisStaleness';
+import { analysisProvenance, caseOfKey, READING } from './analysisStaleness';
 import { sameNetworks, sameObservations, tableFingerprint } from './fingerprints';
 import { networkById } from './storeModelHelpers';
 
@@ -20,8 +20,28 @@ import { networkById } from './storeModelHelpers';
 
 export function withBasesOfOlderFiles(model: Model): Model {
   const networks = model.networks.map((network) => withAnswerBases(model, network));
-  const analyses = model.analyses?.map((analysis) => withAnalysisBases(model, analysis));
+  const analyses = model.analyses?.map((analysis) => {
+    const known = withAnalysisBases(model, analysis);
+    return isReadOtherwise(analysis) ? outdated(known) : known;
+  });
   return { ...model, networks, ...(analyses && { analyses }) };
+}
+
+/** Kinds of analyses that read figures from a few percentiles once, or named rows of data by other places. */
+const READ_ANEW: readonly string[] = ['risk', 'hypothesis', 'acrossNetworks', 'counterfactual', 'dataFit'];
+
+function isReadOtherwise({ kind, provenance }: Analysis) {
+  return READ_ANEW.includes(kind) && provenance?.read?.reading !== READING;
+}
+
+function outdated(analysis: Analysis): Analysis {
+  const { provenance } = analysis;
+  if (!provenance?.read?.bases) return analysis;
+  const bases = Object.entries(provenance.read.bases).map(([key, kept]) => [
+    key,
+    Object.fromEntries(Object.keys(kept).map((id) => [id, ''])),
+  ]);
+  return { ...analysis, provenance: { ...provenance, read: { bases: Object.fromEntries(bases) } } };
 }
 
 function withAnswerBases(model: Model, network: Network): Network {

@@ -42,6 +42,7 @@ import { type PanelActions, panelActions } from '../views/panelsAndCards';
 import { type LayoutActions, layoutActions } from '../views/savedLayouts';
 import { type SelectionActions, selectionActions } from '../views/selectionAndFocus';
 import { type ViewStateActions, viewStateActions } from '../views/viewState';
+import { type DraftActions, draftActions } from './drafts';
 import type { StoreUpdates } from './guardedUpdate';
 import { type ModificationLogActions, modificationLogActions } from './modificationLog';
 import { type ResultActions, resultActions } from './rememberedResults';
@@ -77,6 +78,7 @@ import { type HistoryActions, historyActions } from './undoHistory';
  * - `silentUpdate(update, { dirty })` changes the model without an undo step.
  * - `findingsUpdate` also works while a calculation runs: for findings, interventions and what experts say.
  * - `mergingUpdate(key, update)` joins quick edits with the same key into one undo step.
+ * - `textUpdate(key, update)` is for long texts, of which every letter is stored.
  * - `generatedUpdate` may change networks that an analysis generated.
  * - Which results an edit spoils, the store finds out by itself. `why` in the update is what the modification log then
  *   tells of them; `sameFigures` says that only names and ids change.
@@ -129,6 +131,7 @@ export interface ModelStore
     LayoutActions,
     SelectionActions,
     ViewStateActions,
+    DraftActions,
     HistoryActions {}
 
 /** What the actions are made with. */
@@ -178,6 +181,7 @@ export function storeActions(tools: StoreTools): Omit<ModelStore, keyof StoreSta
     ...layoutActions(tools),
     ...selectionActions(tools),
     ...viewStateActions(tools),
+    ...draftActions(tools),
     ...historyActions(tools),
   };
 }

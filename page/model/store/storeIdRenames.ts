@@ -1,6 +1,7 @@
 import type { RememberedResults } from '../basis/currentResults';
 import type { RememberedFigures } from '../basis/ownFigures';
 import { renameKey } from '../networks/idRenames';
+import { renamedDrafts } from './drafts';
 import type { StoreState } from './storeState';
 
 /** What the store keeps beside the model of a network that gets another id; spread it into the rename's update. */
@@ -46,6 +47,9 @@ export function renamedNetworkState(state: StoreState, from: string, to: string)
       ...state.refusedFinding,
       network: renamed(state.refusedFinding.network),
     },
+    drafts: renamedDrafts(state.drafts, (place) =>
+      place.network === from ? { ...place, network: to } : place,
+    ),
     remembered: rememberedRenamed(state.remembered, from, to),
   };
 }

@@ -129,6 +129,8 @@ export interface CalcProgress {
   total: number;
   message?: string;
   networkIds?: string[];
+  /** How many cases are calculated. */
+  cases?: number;
 }
 
 /** The stage shown of a calculation in several stages. */

@@ -14,9 +14,11 @@ export interface HistoryActions {
    * nothing is lost when the steps since then were more than the history holds.
    */
   squashUndoSince(snapshot: Model, past?: Model[]): void;
+  /** What is written from now on is an undo step of its own. */
+  endStep(): void;
 }
 
-export function historyActions({ get, guardedUpdate, silentUpdate }: StoreTools): HistoryActions {
+export function historyActions({ get, guardedUpdate, silentUpdate, endStep }: StoreTools): HistoryActions {
   return {
     undo() {
       const state = get();
@@ -52,6 +54,7 @@ export function historyActions({ get, guardedUpdate, silentUpdate }: StoreTools)
       const position = past.lastIndexOf(snapshot);
       if (position >= 0 && position < past.length - 1) guardedUpdate({ past: past.slice(0, position + 1) });
     },
+    endStep,
   };
 }
 

@@ -1,4 +1,4 @@
-import { trueStateIndex } from '../../../common/document/booleanStates';
+import { TRUE_STATE_NAMES, trueStateIndex } from '../../../common/document/booleanStates';
 import type { Model, Network, Node, NodeConstant } from '../../../common/document/documentTypes';
 import { type ParentEntry, parentStates } from '../../../common/document/parentCombinations';
 import type { BooleanFunctionName, BooleanFunctionSpec } from '../../../common/document/tableTypes';
@@ -51,6 +51,13 @@ export function booleanParents(network: Network, node: Node): ParentEntry[] {
     network.nodes.filter(({ configuration }) => configuration.type === 'Boolean').map(({ id }) => id),
   );
   return parentStates(network, node).filter(({ id }) => booleans.has(id));
+}
+
+/** How a gate names a parent: with the state that counts as true, where its label doesn't say so. */
+export function gateInputName({ id, name, states }: Pick<ParentEntry, 'id' | 'name' | 'states'>): string {
+  const state = states[trueStateIndex(states)];
+  const label = name || id;
+  return state === undefined || TRUE_STATE_NAMES.includes(state) ? label : `${label} = ${state}`;
 }
 
 /** The function of those of its parents that the node still has; the record keeps the others, which may come back. */

@@ -6,13 +6,13 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 import { gridByColumns } from './gridByColumns';
 
 /** Whether the grid is still the one that an expert gave. */
-function isElicitedGrid({ type, probabilities, elicitation }: NodeTable = {}): boolean {
+export function isElicitedGrid({ type, probabilities, elicitation }: NodeTable = {}): boolean {
   return type === 'Manual' && elicitation?.compiled === `manual:${JSON.stringify(probabilities)}`;
 }
 
 /**
- * An expert's grid after parents or states came or went: what was said of a case stays with its states. Without a
- * parent it is what was said with that parent as usual; for cases that nobody was asked about all states are alike.
+ * An expert's grid after parents went: what was said with them as usual. For cases that nobody was asked about all
+ * states are alike.
  */
 export function elicitedGridAfter(before: Network, after: Network, node: Node): number[][] | undefined {
   const old = before.nodes.find(({ id }) => id === node.id);
@@ -20,8 +20,9 @@ export function elicitedGridAfter(before: Network, after: Network, node: Node): 
   const { probabilities = [] } = table;
   if (!old || !isElicitedGrid(table) || isTableTooLarge(after, node)) return undefined;
   const { states = [] } = node.configuration;
-  const rows = states.map((state) => oldStates.indexOf(state));
-  if (rows.every((row) => row < 0)) return undefined;
+  // Of other states nothing was said.
+  if (states.length !== oldStates.length || states.some((state, i) => state !== oldStates[i]))
+    return undefined;
   const oldParents = linkedParents(before, old).map((parent) => {
     const factor = table.elicitation?.parents.find(({ id }) => id === parent.id);
     const usual = factor ? nodeStateValues(parent).indexOf(factor.reference) : 0;
@@ -35,6 +36,6 @@ export function elicitedGridAfter(before: Network, after: Network, node: Node): 
       if (position < 0) return states.map(() => 1 / states.length);
       column = column * parent.states.length + position;
     }
-    return rows.map((row) => probabilities[row]?.[column] ?? 0);
+    return probabilities.map((row) => row[column] ?? 0);
   });
 }

@@ -8,6 +8,7 @@ const PARENT_PLACES = [
   'partitions.*',
   'partitionStash.partitions.*',
   'initialParents.*',
+  'manualStash.parents.*.id',
   'boolean.parentIds.*',
   'asymmetric.rules.*.conditions.*.parentId',
   'rules.rules.*.condition.**.parentId',
@@ -54,7 +55,7 @@ export function renameNodeInTable(table: NodeTable, from: string, to: string): N
 
 /** Few tables of a large network name the node; a look at their texts is much quicker than a look at every place. */
 function mayName({ probabilities, initialProbabilities, manualStash, ...texts }: NodeTable, nodeId: string) {
-  return JSON.stringify(texts).includes(JSON.stringify(nodeId).slice(1, -1));
+  return JSON.stringify([texts, manualStash?.parents]).includes(JSON.stringify(nodeId).slice(1, -1));
 }
 
 /** The mark of the table last written from the answers: a grid, a partitioned table as JSON, or an expression. */

@@ -26,6 +26,27 @@ export function normalisedColumn(
   return shares.map((share, i) => (bound[i] ? share : scaled(share)));
 }
 
+/** As near to 1 as rounded numbers come. */
+export function sumsToOne(sum: number): boolean {
+  return Math.abs(sum - 1) < 1e-6;
+}
+
+const uneven = new WeakMap<number[][], number[]>();
+
+/** The columns of a grid that do not add up to 1, which a calculation scales. */
+export function unevenColumns(probabilities: number[][]): number[] {
+  let found = uneven.get(probabilities);
+  if (!found) {
+    const [first = []] = probabilities;
+    const isUneven = (column: number) =>
+      !sumsToOne(probabilities.reduce((sum, row) => sum + (row[column] ?? 0), 0));
+    found = [];
+    for (let column = 0; column < first.length; column++) if (isUneven(column)) found.push(column);
+    uneven.set(probabilities, found);
+  }
+  return found;
+}
+
 function sumOf(values: readonly number[]) {
   return values.reduce((sum, value) => sum + value, 0);
 }

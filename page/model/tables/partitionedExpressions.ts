@@ -1,5 +1,6 @@
-import type { Network } from '../../../common/document/documentTypes';
-import { statePositions } from '../../../common/document/parentCombinations';
+import type { Network, Node } from '../../../common/document/documentTypes';
+import { partitionableParents, statePositions } from '../../../common/document/parentCombinations';
+import type { NodeTable } from '../../../common/document/tableTypes';
 import { renameIdentifiers } from './identifierRenames';
 
 /** Expressions that stand for the combinations of some parents' states, the first parent changing slowest. */
@@ -31,6 +32,27 @@ export function expressionsOverPartitions(
     const expression = expressions[old] ?? spare;
     return added.some(({ id, i }) => positions[i] > 0 && namesNode(expression, id)) ? '' : expression;
   });
+}
+
+/**
+ * The table's expressions over those of its partitions that are parents still: what the editor shows and writes
+ * while the stored ones wait for the table to be rebuilt.
+ */
+export function expressionsInPlace(
+  network: Network,
+  node: Node,
+): Required<Pick<NodeTable, 'partitions' | 'expressions'>> & Pick<NodeTable, 'initialExpressions'> {
+  const { partitions = [], expressions = [], initialExpressions } = node.configuration.table ?? {};
+  const parents = new Set(partitionableParents(network, node).map(({ id }) => id));
+  const left = partitions.filter((id) => parents.has(id));
+  if (left.length === partitions.length) return { partitions, expressions, initialExpressions };
+  const carried = (texts: string[]) =>
+    expressionsOverPartitions(network, { partitions, expressions: texts }, left);
+  return {
+    partitions: left,
+    expressions: carried(expressions),
+    initialExpressions: initialExpressions && carried(initialExpressions),
+  };
 }
 
 /**

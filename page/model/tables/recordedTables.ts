@@ -36,7 +36,7 @@ export function recordedForm(network: Network | undefined, node: Node): Recorded
   const { table } = node.configuration;
   if (!table || table.manualEdited || !(table.boolean || table.asymmetric || table.rules)) return undefined;
   const { storedForm } = classifyTableForm(network, node);
-  return isRecorded(storedForm) && table[storedForm] ? storedForm : undefined;
+  return isRecordedForm(storedForm) && table[storedForm] ? storedForm : undefined;
 }
 
 /** The table that the form's record gives; the stored grid where one would be too large. */
@@ -50,6 +50,6 @@ export function tableFromRecord(
   return builtWithinLimit(() => WRITERS[form](network, node, table), stored);
 }
 
-function isRecorded(form: string): form is RecordedForm {
+export function isRecordedForm(form: string): form is RecordedForm {
   return Object.hasOwn(WRITERS, form);
 }

@@ -2,12 +2,14 @@ import { describe, expect, test } from 'vitest';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import type { DecisionRulesSpec, ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
 import { rulesMatchExpression } from './decisionRules';
+import { gridFrame } from './gridFrames';
 import { readDecisionRules } from './readDecisionRules';
 import { renameQuotedStates, renameStateInComparisons } from './stateLabelRewriters';
 import { stateMoves } from './stateMoves';
 import { renamedStates, renameStatesInExpressions, renameStatesInObservations } from './stateRenames';
 import { booleanStateOrder, moveNodeStates } from './stateReorders';
 import { tableHeaders } from './tableShapes';
+import { restoredGrid } from './tableStash';
 import { childNetwork, columnsOf, nodeIn, nodeOf, yieldedValues } from './tableTestNetwork';
 
 const withStates = (network: Network, id: string, states: string[]): Network => ({
@@ -50,6 +52,8 @@ describe('renamed states', () => {
       'pstate("Risk", "High") > 0.5 && Previous(Risk, 2) == "High"',
     ],
     ['Indicator(Previous(Risk), "Low") > 0.5', 'Indicator(Previous(Risk), "High") > 0.5'],
+    ['CountTrue(100, Risk, "Low")', 'CountTrue(100, Risk, "High")'],
+    ['AggregateLoss("Low", "Risk", Risk, "Low", Loss)', 'AggregateLoss("Low", "Risk", Risk, "High", Loss)'],
   ])('a child follows its parent: %s', (expression, renamed) => {
     expect(renameStateInComparisons(expression, 'Risk', renames)).toBe(renamed);
   });
@@ -255,7 +259,6 @@ describe('reordered states', () => {
     const table: NodeTable = {
       probabilities,
       cellRefs,
-      manualStash: { probabilities, cellRefs },
       partitionStash: {
         partitions: ['B', 'A'],
         expressions: ['b1 a1', 'b1 a2', 'b2 a1', 'b2 a2', 'b3 a1', 'b3 a2'],
@@ -272,17 +275,17 @@ describe('reordered states', () => {
       nodeOf('N', 'Labelled', ['x', 'y', 'z'], table),
     ];
     const network = childNetwork(nodes);
+    table.manualStash = { probabilities, cellRefs, ...gridFrame(network, nodeIn(network, 'N')) };
     const meaning = cells(network, nodeIn(network, 'N'));
     for (const [id, states] of [
       ['A', ['a2', 'a1']],
       ['B', ['b2', 'b3', 'b1']],
       ['N', ['y', 'z', 'x']],
     ] as const) {
-      const moves = stateMoves(nodeIn(network, id).configuration.states!, states)!;
-      const after = moveNodeStates(withStates(network, id, [...states]), id, moves);
+      const after = moveNodeStates(network, withStates(network, id, [...states]), id);
       const node = nodeIn(after, 'N');
       expect(cells(after, node)).toEqual(meaning);
-      expect(cells(after, node, node.configuration.table!.manualStash)).toEqual(meaning);
+      expect(cells(after, node, restoredGrid(after, node))).toEqual(meaning);
       const { partitionStash, asymmetric } = node.configuration.table!;
       if (id === 'B')
         expect(partitionStash!.expressions.map((text) => text.slice(0, 2)).join()).toBe('b2,b2,b3,b3,b1,b1');

@@ -89,15 +89,33 @@ interface StateText {
   inCall: boolean;
 }
 
-/** Calls whose first argument is a node and whose others may be its states. */
-const NODE_CALLS = ['Indicator', ...STATISTIC_FUNCTIONS];
+/** Calls that name a node, with the place of that argument; one of its states may follow. */
+const NODE_CALLS: Readonly<Record<string, number>> = {
+  ...Object.fromEntries(['Indicator', ...STATISTIC_FUNCTIONS].map((name) => [name, 0])),
+  CountTrue: 1,
+  AggregateCount: 2,
+  AggregateLoss: 2,
+};
+
+interface Call {
+  name: string;
+  node?: string;
+  /** The place of the argument that is being read. */
+  place: number;
+  standsAlone: boolean;
+}
+
+/** Whether the call's node is named here: 0 for yes, below for before, 1 where its state stands. */
+function placeFromNode({ name, place }: Call) {
+  return place - (Object.hasOwn(NODE_CALLS, name) ? NODE_CALLS[name] : 0);
+}
 
 const PIECES =
   /"(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*'|[a-z_]\w*|[-+]?(?:\d+\.?\d*|\.\d+)(?:e[-+]?\d+)?|[=!]=|\S/gis;
 
 /** Rewrites the states that an expression names, in one pass; those without an answer stay as they are written. */
 function rewriteStates(expression: string, newLabel: (state: StateText) => string | undefined): string {
-  const calls: { name: string; node?: string; inStates?: boolean; standsAlone: boolean }[] = [];
+  const calls: Call[] = [];
   let last = '';
   /** The node that the text so far ends with, and the one that the next piece is compared with. */
   let operand: string | undefined;
@@ -111,29 +129,30 @@ function rewriteStates(expression: string, newLabel: (state: StateText) => strin
     if (/^["']./s.test(piece) || !Number.isNaN(Number(piece)))
       return literal(piece, at, before.compared, call);
     if (/^\w/.test(piece)) {
-      if (call && !call.inStates) call.node = piece;
+      if (call && placeFromNode(call) === 0) call.node = piece;
       if (/^[(,&|]?$/.test(before.last)) operand = piece;
     } else if (piece === '==' || piece === '!=') compared = before.operand ?? '';
-    else if (piece === '(') calls.push({ name: before.last, standsAlone: before.operand !== undefined });
-    else if (piece === ',' && call) call.inStates = true;
+    else if (piece === '(')
+      calls.push({ name: before.last, place: 0, standsAlone: before.operand !== undefined });
+    else if (piece === ',' && call) call.place++;
     else if (piece === ')') {
       const closed = calls.pop();
       // The value at an earlier step is one of the node's states too.
       if (closed?.name === 'Previous' && closed.standsAlone) {
         operand = closed.node;
         const around = calls.at(-1);
-        if (around && !around.inStates) around.node = operand;
+        if (around && placeFromNode(around) === 0) around.node = operand;
       }
     }
     return piece;
   });
 
-  function literal(piece: string, at: number, comparedNode?: string, call?: (typeof calls)[number]) {
+  function literal(piece: string, at: number, comparedNode?: string, call?: Call) {
     const quoted = /^["']/.test(piece);
     const label = quoted ? piece.slice(1, -1).replace(/\\(.)/gs, '$1') : piece;
-    const inCall = comparedNode === undefined && !!call && NODE_CALLS.includes(call.name);
-    if (inCall && !call.inStates) {
-      call.node = label;
+    const inCall = comparedNode === undefined && !!call && Object.hasOwn(NODE_CALLS, call.name);
+    if (inCall && placeFromNode(call) !== 1) {
+      if (placeFromNode(call) === 0) call.node = label;
       return piece;
     }
     const owner = inCall ? (call.node ?? '') : comparedNode;

@@ -10,15 +10,21 @@ export interface StateMoves {
 
 /** The moves behind two lists of labels; nothing when all kept their places, or when none is known any more. */
 export function stateMoves(before: readonly string[], after: readonly string[]): StateMoves | undefined {
+  const from = placesOf(before, after);
+  const isSame = before.length === after.length && from.every((old, i) => old === i);
+  const isKnown = from.some((old) => old !== undefined);
+  return isSame || !isKnown ? undefined : { before: before.length, from };
+}
+
+/** For each label its place in the list before; nothing for a new one. Repeated ones keep their order. */
+export function placesOf(before: readonly string[], after: readonly string[]): (number | undefined)[] {
   const taken = new Set<number>();
-  const from = after.map((label) => {
+  return after.map((label) => {
     const old = before.findIndex((each, i) => each === label && !taken.has(i));
     if (old < 0) return undefined;
     taken.add(old);
     return old;
   });
-  const isSame = before.length === after.length && from.every((old, i) => old === i);
-  return isSame || !taken.size ? undefined : { before: before.length, from };
 }
 
 /** Whether the same states only changed places. */

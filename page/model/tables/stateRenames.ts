@@ -1,5 +1,6 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
 import { trueStateIndex } from '../../../common/document/booleanStates';
-import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { DataTable, Model, Network, Node } from '../../../common/document/documentTypes';
 import { dynamicLinkNames, isValueLink } from '../../../common/document/linkedValueNames';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type {
@@ -9,9 +10,12 @@ import type {
   FactorValue,
   NodeTable,
 } from '../../../common/document/tableTypes';
-import { changeInSteps, changePlaces, isRecord } from '../document/changePlaces';
+import { tableReaders } from '../dataTables/tableReaders';
+import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/changePlaces';
+import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { renameStateInElicitation } from '../elicitation/elicitationRecord';
 import { withMarksKept } from '../elicitation/elicitedTableMark';
+import { renameStatesInAnalysis } from '../networks/stateRenamesInAnalyses';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import {
   renameQuotedStates,
@@ -57,6 +61,7 @@ export function renameStatesInExpressions(network: Network, nodeId: string, rena
 
 function renameInOwnTable(table: NodeTable, renames: StateRenames) {
   return changeInSteps(table, [
+    [['manualStash.states.*'], (label) => renames.get(label as string) ?? label],
     [EXPRESSIONS, (text) => renameQuotedStates(text as string, renames)],
     [
       ['rules'],
@@ -81,6 +86,13 @@ function renameInReadingTable(
     ],
     [['asymmetric'], (rules) => renameStatesInAsymmetricRules(rules as AsymmetricSpec, parentId, renames)],
     [
+      ['manualStash.parents.*'],
+      (framed) =>
+        (framed as { id: string }).id === parentId
+          ? changePlaces(framed, ['states.*'], (label) => renames.get(label as string) ?? label)
+          : framed,
+    ],
+    [
       ['elicitation'],
       (record) =>
         renameStateInElicitation(record as ElicitationRecord, parentId, factorValues(parent, renames)),
@@ -97,7 +109,7 @@ function factorValues(parent: Node | undefined, renames: StateRenames): Map<Fact
   return new Map([...renames].map(([old, renamed]) => [asFactor(old), asFactor(renamed)]));
 }
 
-/** The model with a node's renamed states in its findings, its do() settings and what reads them through links. */
+/** The model with a node's renamed states in findings, do() settings, analyses and what reads them through links. */
 export function renameStatesInObservations(
   model: Model,
   networkId: string,
@@ -112,7 +124,7 @@ export function renameStatesInObservations(
     return (record.network ?? networkId) === networkId ? changePlaces(record, places, renamed) : record;
   };
   const read = node ? renamedWhereLinked(model, networkId, node, renames) : model;
-  return changeInSteps(read, [
+  return changeInSteps(renamedOverTime(read, networkId, nodeId, renames), [
     // What was observed of a number stays true, wherever the boundaries of its states went.
     [['dataSets.*.observations.*'], inRecord(node && isContinuousNode(node) ? [] : ['entries.*.value'])],
     [['dataSets.*.interventions.*'], inRecord(['state', 'value'])],
@@ -123,7 +135,34 @@ export function renameStatesInObservations(
           ? changePlaces(link, ['passState'], renamed)
           : link,
     ],
+    [['analyses.*'], (analysis) => renameStatesInAnalysis(analysis as Analysis, networkId, nodeId, renames)],
   ]);
+}
+
+/**
+ * What was measured of the node step by step, and what its network is given for the steps ahead. A table that others
+ * read too, or that a file gives, says the same to all.
+ */
+function renamedOverTime(model: Model, networkId: string, nodeId: string, renames: StateRenames): Model {
+  const network = networkById(model, networkId);
+  if (!network?.dbn) return model;
+  const renamed = (cell: unknown) => renames.get(String(cell ?? '').trim()) ?? cell;
+  const given = withNetwork(model, networkId, (each) =>
+    changePlaces(each, ['dbn.futureInputs'], (inputs) =>
+      mapEntries(inputs, (values, id) => (id === nodeId ? mapEntries(values, renamed) : values)),
+    ),
+  );
+  const table = timeTableOf(model, network);
+  const column = timeTableColumns(network, table).get(nodeId);
+  if (!table || column === undefined || table.link || tableReaders(model, table.id).length > 1) return given;
+  const place = table.columns.indexOf(column);
+  const levels = table.levels?.[column];
+  const relabelled: DataTable = {
+    ...table,
+    rows: table.rows.map((row) => row.map((cell, i) => (i === place ? (renamed(cell) as string) : cell))),
+    ...(levels && { levels: { ...table.levels, [column]: levels.map((level) => renamed(level) as string) } }),
+  };
+  return { ...given, dataTables: given.dataTables!.map((each) => (each === table ? relabelled : each)) };
 }
 
 /** Expressions of other networks read the node under the names of the links that pass its value. */

@@ -1,117 +1,116 @@
 import { isTrueFirstBoolean } from '../../../common/document/booleanStates';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import type { CellRefs, NodeTable } from '../../../common/document/tableTypes';
+import type { AsymmetricFragment, NodeTable } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
 import { withMarksKept } from '../elicitation/elicitedTableMark';
+import { carriedTable } from './carriedGrids';
 import { choiceModelAfter } from './choiceModels';
-import { isReorder, movedCombinations, movedEntries, type StateMoves } from './stateMoves';
-import { gridOfColumns } from './tableShapes';
+import { fitsFrame, gridFrame, gridInFrame, originsOf, sharesInStates } from './gridFrames';
+import { isReorder, movedCombinations, movedEntries, type StateMoves, stateMoves } from './stateMoves';
+
+interface StateChange {
+  before: Network;
+  after: Network;
+  nodeId: string;
+  moves: StateMoves;
+}
 
 /**
  * The network after states of a node changed places, came or went: what tables say by state stays with its state.
- * A grid that was typed only follows states that changed places.
+ * `before`: the network with the old states, under the names that they have now.
  */
-export function moveNodeStates(network: Network, nodeId: string, moves: StateMoves): Network {
-  if (!network.nodes.some(({ id }) => id === nodeId)) return network;
-  return changePlaces(network, ['nodes.*'], (value) => {
+export function moveNodeStates(before: Network, after: Network, nodeId: string): Network {
+  const [old, states] = [before, after].map((network) => statesIn(network, nodeId));
+  const moves = stateMoves(old, states);
+  // Without a common state each takes the place of an old one.
+  if (!moves && old.length === states.length) return after;
+  const children = new Set(after.links.filter(({ parent }) => parent === nodeId).map(({ child }) => child));
+  return changePlaces(after, ['nodes.*'], (value) => {
     const node = value as Node;
-    return changePlaces(node, ['configuration.table'], (table) => {
+    if (node.id !== nodeId && !children.has(node.id)) return node;
+    return changePlaces(node, ['configuration.table'], (given) => {
+      const table = given as NodeTable | undefined;
       if (!table) return table;
-      const own = node.id === nodeId ? moveRows(table as NodeTable, moves) : (table as NodeTable);
-      return withMarksKept(table as NodeTable, moveColumns(network, node, own, nodeId, moves));
+      const lists = moves ? movedLists(node, table, { before, after, nodeId, moves }) : table;
+      const carried = (own: NodeTable) => carriedTable(before, after, withTable(node, own))!;
+      // What experts said holds in any order, but of other states they have not spoken yet.
+      return moves && isReorder(moves)
+        ? withMarksKept(table, carried(lists))
+        : carried(withMarksKept(table, lists));
     });
   });
 }
 
+/** What the table says by state beside its grid. */
+function movedLists(node: Node, table: NodeTable, change: StateChange): NodeTable {
+  const own = node.id === change.nodeId ? movedOwnLists(table, change) : table;
+  const inPartitions = (value: unknown) => movedPartitions(value, change);
+  return changeInSteps(inPartitions(own) as NodeTable, [
+    [['partitionStash'], inPartitions],
+    [['initialProbabilities'], (grid) => movedFirstStep(grid as number[][], node, change)],
+  ]);
+}
+
 const EXPRESSIONS = ['expressions.*', 'initialExpressions.*', 'partitionStash.expressions.*'];
 
-/** Probabilities by state in the records of forms. */
-const SHARE_LISTS = ['rules.rules.*.outcome.probs', 'rules.otherwise.probs', 'asymmetric.fragments.*.probs'];
-
-function moveRows(table: NodeTable, moves: StateMoves): NodeTable {
-  const inList = (fresh: unknown) => (list: unknown) =>
-    Array.isArray(list) ? movedEntries(list, moves, () => fresh) : list;
-  const carried = changeInSteps(table, [
+function movedOwnLists(table: NodeTable, { before, after, nodeId, moves }: StateChange): NodeTable {
+  const [old, states] = [before, after].map((network) => statesIn(network, nodeId));
+  const origins = originsOf({ states: old }, { states });
+  const inStates = (shares: number[], names?: AsymmetricFragment['probRefs']) =>
+    sharesInStates(shares, origins, names) ?? { shares: states.map(() => 1 / states.length), names: [] };
+  const fits = (list: unknown): list is number[] => Array.isArray(list) && list.length === old.length;
+  return changeInSteps(table, [
     [EXPRESSIONS, (text) => (typeof text === 'string' ? choiceModelAfter(text, moves) : text)],
-    [SHARE_LISTS, inList(0)],
-    [['asymmetric.fragments.*.probRefs'], inList(null)],
     [
-      ['initialProbabilities'],
-      (grid) => {
-        if (!Array.isArray(grid) || !grid.length) return grid;
-        return movedEntries(grid as number[][], moves, () => grid[0].map(() => 0));
+      ['rules.rules.*.outcome.probs', 'rules.otherwise.probs'],
+      (probs) => (fits(probs) ? inStates(probs).shares : probs),
+    ],
+    [
+      ['asymmetric.fragments.*'],
+      (value) => {
+        const fragment = value as AsymmetricFragment;
+        if (!fits(fragment.probs)) return fragment;
+        const { shares, names } = inStates(fragment.probs, fragment.probRefs);
+        const probRefs = fragment.probRefs && { probRefs: states.map((_, i) => names[i] ?? null) };
+        return { ...fragment, probs: shares, ...probRefs };
       },
     ],
+    [
+      ['elicitation.answers.*.probabilities'],
+      (said) => (isReorder(moves) && fits(said) ? movedEntries(said, moves, () => 0) : said),
+    ],
   ]);
-  if (!isReorder(moves)) return carried;
-  const refs = (cellRefs: unknown) =>
-    cellRefs &&
-    Object.fromEntries(
-      Object.entries(cellRefs as CellRefs).map(([cell, name]) => {
-        const [row, column] = cell.split(',').map(Number);
-        return [`${moves.from.indexOf(row)},${column}`, name];
-      }),
+}
+
+/** The expressions by partition; a new state has none yet. */
+function movedPartitions(value: unknown, { before, nodeId, moves }: StateChange) {
+  const { partitions = [] } = (value ?? {}) as NodeTable;
+  if (!partitions.includes(nodeId)) return value;
+  const counts = partitions.map((id) => Math.max(1, statesIn(before, id).length));
+  const total = counts.reduce((product, count) => product * count, 1);
+  return changePlaces(value, ['expressions', 'initialExpressions'], (texts) => {
+    if (!Array.isArray(texts) || texts.length !== total) return texts;
+    const places = movedCombinations(
+      counts,
+      partitions.map((id) => (id === nodeId ? moves : undefined)),
     );
-  return changeInSteps(carried, [
-    [['probabilities', 'manualStash.probabilities', 'elicitation.answers.*.probabilities'], inList(0)],
-    [['cellRefs', 'manualStash.cellRefs'], refs],
-  ]);
+    return places.map((place) => (place === undefined ? '' : (texts as string[])[place]));
+  });
 }
 
-function moveColumns(
-  network: Network,
-  child: Node,
-  table: NodeTable,
-  parentId: string,
-  moves: StateMoves,
-): NodeTable {
-  const parents = network.links
-    .filter((link) => link.child === child.id && network.nodes.some(({ id }) => id === link.parent))
-    .map(({ parent }) => parent);
-  if (!parents.includes(parentId)) return table;
-
-  /** For each new column, or partition, over the listed parents the old one; nothing when there were not `length`. */
-  const placesOver = (ids: string[], length = 0) => {
-    const counts = ids.map((id) => {
-      if (id === parentId) return Math.max(1, moves.before);
-      const states = network.nodes.find((node) => node.id === id)?.configuration.states;
-      return Math.max(1, states?.length ?? 0);
-    });
-    const fits = ids.includes(parentId) && counts.reduce((total, count) => total * count, 1) === length;
-    return fits
-      ? movedCombinations(
-          counts,
-          ids.map((id) => (id === parentId ? moves : undefined)),
-        )
-      : undefined;
-  };
-  const inGrid = (value: unknown) => {
-    const grid = value as NodeTable | undefined;
-    const places = isReorder(moves) && placesOver(parents, grid?.probabilities?.[0]?.length);
-    return grid && places ? gridOfColumns(grid, places as number[]) : grid;
-  };
-  const inPartitions = (value: unknown) => {
-    const { partitions = [] } = (value ?? {}) as NodeTable;
-    return changePlaces(value, ['expressions', 'initialExpressions'], (texts) => {
-      const places = Array.isArray(texts) ? placesOver(partitions, texts.length) : undefined;
-      return places ? places.map((place) => (place === undefined ? '' : (texts as string[])[place])) : texts;
-    });
-  };
-  const inFirstStep = (probabilities: unknown) => {
-    const grid = { probabilities: probabilities as number[][] | undefined };
-    const places =
-      isReorder(moves) && placesOver(table.initialParents ?? [], grid.probabilities?.[0]?.length);
-    return places ? gridOfColumns(grid, places as number[]).probabilities : probabilities;
-  };
-  const moved = inPartitions(inGrid(table)) as NodeTable;
-  return changeInSteps(moved, [
-    [['initialProbabilities'], inFirstStep],
-    [['manualStash'], inGrid],
-    [['partitionStash'], inPartitions],
-  ]);
+/** The first step's table has parents of its own. */
+function movedFirstStep(probabilities: number[][], node: Node, { before, after }: StateChange) {
+  const { initialParents = [] } = node.configuration.table ?? {};
+  const [from, to] = [before, after].map((network) => {
+    const links = initialParents.map((parent) => ({ parent, child: node.id }));
+    return gridFrame({ ...network, links }, network.nodes.find(({ id }) => id === node.id) ?? node);
+  });
+  return fitsFrame({ probabilities }, from)
+    ? gridInFrame({ probabilities }, from, to).grid.probabilities
+    : probabilities;
 }
 
-/** The model with the states of its Boolean nodes in the order False, True, on which comparisons rely. */
+/** The model with the states of its Boolean nodes in the order false, true, on which comparisons rely. */
 export function booleanStateOrder(model: Model): Model {
   return changePlaces(model, ['networks.*'], (value) => {
     const network = value as Network;
@@ -122,10 +121,18 @@ export function booleanStateOrder(model: Model): Model {
 }
 
 function falseFirst(network: Network, nodeId: string): Network {
-  const nodes = network.nodes.map((node) =>
-    node.id === nodeId
-      ? { ...node, configuration: { ...node.configuration, states: ['False', 'True'] } }
-      : node,
-  );
-  return moveNodeStates({ ...network, nodes }, nodeId, { before: 2, from: [1, 0] });
+  const nodes = network.nodes.map((node) => {
+    if (node.id !== nodeId) return node;
+    const states = node.configuration.states!.toReversed();
+    return { ...node, configuration: { ...node.configuration, states } };
+  });
+  return moveNodeStates(network, { ...network, nodes }, nodeId);
+}
+
+function statesIn({ nodes }: Network, nodeId: string): string[] {
+  return nodes.find(({ id }) => id === nodeId)?.configuration.states ?? [];
+}
+
+function withTable(node: Node, table: NodeTable): Node {
+  return { ...node, configuration: { ...node.configuration, table } };
 }

@@ -76,7 +76,10 @@ test('below a simulated parent a grid form is shown as an expression', () => {
 test('only a grid of the user takes the place of the kept one', () => {
   const manualStash = { probabilities: [[1]] };
   const table: NodeTable = { type: 'Manual', probabilities: [[0.5], [0.4]], manualStash };
-  const kept = (more: NodeTable) => manualStashOf({ ...table, ...more })!.probabilities[0][0];
+  const kept = (more: NodeTable) => {
+    const network = childNetwork([nodeOf('N', 'Boolean', ['No', 'Yes'], { ...table, ...more })]);
+    return manualStashOf(network, nodeIn(network, 'N'))!.probabilities[0][0];
+  };
   expect([
     kept({}),
     kept({ mode: 'boolean', manualEdited: true }),

@@ -4,6 +4,7 @@ import { INTERVAL_TYPES } from '../../../common/document/nodeTypeClasses';
 import { formatIntervalState } from '../../../common/document/stateIntervals';
 import { NPT_CELL_LIMIT, tableCellCount } from '../../../common/document/tableSize';
 import type { CellRefs } from '../../../common/document/tableTypes';
+import type { Grid } from './gridFrames';
 
 // A grid has a row per state of the node and a column per combination of its parents' states. The parents stand
 // in the order of the links, the last one changes fastest, and one that is linked twice counts twice.
@@ -22,12 +23,6 @@ export interface TableHeaderLayout {
   rows: number[][];
   columns: number;
   parents: Node[];
-}
-
-/** Probabilities with the constants that their cells show. */
-interface Grid {
-  probabilities?: number[][];
-  cellRefs?: CellRefs;
 }
 
 /** The node's states as table headers show them. */
@@ -88,19 +83,6 @@ export function tableFittedToParents(node: Node, parents: Node[]): number[][] {
   return Array.from({ length: rows }, () => new Array<number>(columns).fill(1 / rows));
 }
 
-/** The grid after a parent was linked at a position: each old column stands for all states of that parent. */
-export function tableWithParentAdded<G extends Grid>(grid: G, parents: Node[], position: number): G {
-  const counts = columnCounts(parents);
-  if (tableCellCount(grid.probabilities?.length ?? 0, counts) > NPT_CELL_LIMIT) return grid;
-  const span = columnSpans(counts)[position];
-  const block = span * counts[position];
-  const columns = Array.from(
-    { length: product(counts) },
-    (_, column) => Math.floor(column / block) * span + (column % span),
-  );
-  return gridOfColumns(grid, columns, columns.length / counts[position]);
-}
-
 /**
  * The grid after the links from its parents changed places. `parents` are those before, and `order` names for each
  * new place the old one: parents that are linked twice can't be told apart otherwise.
@@ -118,13 +100,7 @@ export function tableColumnsReordered<G extends Grid>(grid: G, parents: Node[], 
       0,
     ),
   );
-  return gridOfColumns(grid, columns);
-}
-
-/** The grid whose columns are the listed ones of a grid that is `width` wide; a grid of another width stays. */
-export function gridOfColumns<G extends Grid>(grid: G, columns: number[], width = columns.length): G {
-  const { probabilities = [], cellRefs } = grid;
-  if (!probabilities.length || !hasWidth(probabilities, width)) return grid;
+  const { probabilities, cellRefs } = grid;
   const moved = { ...grid, probabilities: probabilities.map((row) => columns.map((column) => row[column])) };
   if (cellRefs) moved.cellRefs = cellRefsOfColumns(cellRefs, columns, probabilities.length);
   return moved;

@@ -1,34 +1,42 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
-import type { NodeTable, TableForm } from '../../../common/document/tableTypes';
+import type { GridFrame, NodeTable, TableForm } from '../../../common/document/tableTypes';
+import { fitsFrame, type Grid, gridFrame, gridInFrame, isSameFrame } from './gridFrames';
 import { isRankedWithParents } from './rankedTables';
-import { tableShape } from './tableShapes';
 
 // What keeps the user's own work while a table is shown in another form.
 
 type MaybeTable = NodeTable | undefined;
+type FramedGrid = Grid & GridFrame;
 
-/** The grid to keep when the table leaves the manual form: the user's own, else the one kept before. */
-export function manualStashOf(table: MaybeTable): NodeTable['manualStash'] {
+/** The grid to keep when the node's table leaves the manual form: the user's own, else the one kept before. */
+export function manualStashOf(network: Network, node: Node): NodeTable['manualStash'] {
+  const { table } = node.configuration;
   if (!table || !holdsGrid(table) || table.exprGenerated || !isUsersGrid(table) || !isTyped(table))
     return table?.manualStash;
   const { probabilities = [], cellRefs } = table;
-  return {
-    probabilities: probabilities.map((row) => [...row]),
-    ...(cellRefs && { cellRefs: { ...cellRefs } }),
-  };
+  const frame = gridFrame(network, node);
+  if (!fitsFrame(table, frame)) return table.manualStash;
+  return { probabilities, ...(cellRefs && { cellRefs }), ...frame };
 }
 
-/** The kept grid that the user typed, as long as the node could take it back. */
-export function keptGrid(network: Network | undefined, node: Node): NodeTable['manualStash'] {
-  const { manualStash } = node.configuration.table ?? {};
-  if (!network || !manualStash || !isTyped(manualStash) || isRankedWithParents(network, node))
-    return undefined;
-  const { probabilities } = manualStash;
-  const shape = tableShape(network, node);
-  const fits =
-    probabilities.length === shape?.rows && probabilities.every((row) => row.length === shape.cols);
-  return fits ? manualStash : undefined;
+/** The kept grid that the user typed, as long as the node has the states and parents that it was typed for. */
+export function keptGrid(network: Network | undefined, node: Node): FramedGrid | undefined {
+  const kept = framedStash(node.configuration.table);
+  if (!network || !kept || !isTyped(kept) || isRankedWithParents(network, node)) return undefined;
+  return isSameFrame(kept, gridFrame(network, node)) ? kept : undefined;
+}
+
+/** The kept grid in the order that the node's states and parents have now. */
+export function restoredGrid(network: Network, node: Node): Grid | undefined {
+  const kept = keptGrid(network, node);
+  return kept && gridInFrame(kept, kept, gridFrame(network, node)).grid;
+}
+
+/** The kept grid with what it stands for. */
+export function framedStash(table: MaybeTable): FramedGrid | undefined {
+  const { states, parents, ...grid } = table?.manualStash ?? {};
+  return states && parents && { ...grid, states, parents };
 }
 
 /** Nobody typed a grid that is the same everywhere: every node starts with one. */

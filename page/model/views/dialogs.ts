@@ -1,3 +1,4 @@
+import { dataToAnalyse } from '../dataTables/dataToAnalyse';
 import { type FieldSetters, fieldSetters } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
 import type { ConstructDialogInit, Dialog, NotesTarget } from '../store/storeRecords';
@@ -72,8 +73,12 @@ export function dialogActions({ get, guardedUpdate }: StoreTools): DialogActions
       if (isOpen) get().openConstructDialog();
       else guardedUpdate({ constructDialog: null, seedForAnalysis: false });
     },
-    openConstructDialog: (editId = null, init = null) =>
-      void guardedUpdate({ constructDialog: { editId, init: editId ? null : init } }),
+    openConstructDialog(editId = null, init = null) {
+      // Made-up rows are for those who have none of their own.
+      const seed = editId ? undefined : dataToAnalyse(get());
+      const begins = seed && { dataSeed: seed.id, seedForAnalysis: true };
+      guardedUpdate({ constructDialog: { editId, init: editId ? null : init }, ...begins });
+    },
     openNotes: (notesTarget) => void guardedUpdate({ notesTarget }),
     closeNotes: () => void guardedUpdate({ notesTarget: null }),
   };

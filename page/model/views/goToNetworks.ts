@@ -1,6 +1,7 @@
 import type { NetworkGroup } from '../../../common/document/documentTypes';
 import { groupOfNetwork } from '../networks/groups';
 import { useModelStore } from '../store/modelStore';
+import { groupRef } from './mapCards';
 import { hasView, showWorkspace } from './workspaceViews';
 
 /** Makes the network the active one and shows it on the model map; the tables of the data stay in view. */
@@ -11,11 +12,8 @@ export function selectNetwork(networkId: string): void {
   if (workspace === 'data') return;
   showWorkspace('model');
   const group = groupOfNetwork(model.groups, networkId);
-  focusNetworks([group?.collapsed ? mapId(group) : networkId]);
+  focusNetworks([group?.collapsed ? groupRef(group.id) : networkId]);
 }
-
-/** A group's card on the model map. */
-const mapId = ({ id }: NetworkGroup) => `group:${id}`;
 
 export function openNetwork(networkId: string): void {
   const { setActiveNetwork, setDataScopeGroupId, setWorkspace } = useModelStore.getState();
@@ -36,7 +34,7 @@ export function showGroup(group: NetworkGroup): void {
 
 /** Brings the group into view on the model map: its card, or its networks while it is expanded. */
 export function focusGroup(group: NetworkGroup): void {
-  const targets = group.collapsed ? [mapId(group)] : group.members;
+  const targets = group.collapsed ? [groupRef(group.id)] : group.members;
   if (targets.length) useModelStore.getState().focusNetworks(targets);
 }
 

@@ -44,6 +44,28 @@ test('the d-connection of a node follows the findings', () => {
   expect(store.getState()).toMatchObject({ dcFocus: null, highlight: null });
 });
 
+test('what is forced or told over time cuts the trails of a node', () => {
+  const store = colliderStore();
+  const { model } = store.getState();
+  const lit = () => store.getState().highlight?.nodes.sort().join('');
+  const [network] = model.networks;
+  const table = { id: 't', name: 'T', columns: ['c'], rows: [['Yes'], ['No']] };
+  store.setState({
+    model: {
+      ...model,
+      networks: [{ ...network, kind: 'dynamic', dbn: { tableId: 't' } }],
+      dataTables: [table],
+    },
+  });
+  store.getState().highlightDConnected('a');
+  expect(lit()).toBe('b');
+  store.setState({
+    model: { ...model, dataSets: [{ ...model.dataSets[0], interventions: [{ node: 'c', state: 'Yes' }] }] },
+  });
+  store.getState().recomputeDConnected();
+  expect(lit()).toBe('');
+});
+
 test('across networks the reach tells the networks and links', () => {
   const store = linkedStore();
   store.getState().highlightDConnected('wet');

@@ -1,10 +1,12 @@
 import { activeTrails, crossNetworkActiveTrails } from '../../../common/document/activeTrails';
-import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import type { Network } from '../../../common/document/documentTypes';
 import { networkLinkKey, nodeKey } from '../../../common/document/ids';
 import { networkNeedsCalc } from '../cases/caseCalcStatus';
+import { knownInCase } from '../cases/knownInCase';
 import type { StoreTools } from '../store/storeActions';
 import { caseById, networkById } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
+import { groupRef } from './mapCards';
 
 export type NodeRelation = 'parents' | 'children' | 'neighbours' | 'blanket' | 'ancestors' | 'descendants';
 export type NetworkRelation = Exclude<NodeRelation, 'blanket'>;
@@ -81,9 +83,9 @@ export function highlightActions({ get, guardedUpdate }: StoreTools): HighlightA
         guardedUpdate({ dcFocus: null, dcReach: null, highlight: null });
         return;
       }
-      const { blocked, evidence } = observedNodes(model, caseById(model, activeCaseId));
+      const { certain, evidence, forced } = knownInCase(model, caseById(model, activeCaseId));
       if (model.links?.length && model.networks.length > 1) {
-        const found = crossNetworkActiveTrails(model, network.id, dcFocus, blocked, evidence);
+        const found = crossNetworkActiveTrails(model, network.id, dcFocus, certain, evidence, forced);
         get().setHighlight(found.activeNodes, found.activeEdges, dcFocus);
         guardedUpdate({
           dcReach: { networks: found.networks, links: found.crossLinks, focus: network.id },
@@ -92,7 +94,13 @@ export function highlightActions({ get, guardedUpdate }: StoreTools): HighlightA
       }
       const inNetwork = (keys: Set<string>) =>
         new Set(network.nodes.flatMap(({ id }) => (keys.has(nodeKey(network.id, id)) ? [id] : [])));
-      const { nodes, edges } = activeTrails(network, dcFocus, inNetwork(blocked), inNetwork(evidence));
+      const { nodes, edges } = activeTrails(
+        network,
+        dcFocus,
+        inNetwork(certain),
+        inNetwork(evidence),
+        inNetwork(forced),
+      );
       get().setHighlight(nodes, edges, dcFocus);
       if (dcReach) guardedUpdate({ dcReach: null });
     },
@@ -121,7 +129,7 @@ export function highlightActions({ get, guardedUpdate }: StoreTools): HighlightA
       );
       guardedUpdate({
         highlight: {
-          nodes: [...networks, ...groups.map(({ id }) => `group:${id}`)],
+          nodes: [...networks, ...groups.map(({ id }) => groupRef(id))],
           edges: [],
           focus: null,
           red: true,
@@ -173,21 +181,4 @@ function arrowsBy(arrows: Arrow[], end: 'from' | 'to') {
     else byEnd.set(arrow[end], [arrow]);
   }
   return byEnd;
-}
-
-/** Keys of the nodes with findings in the case; a finding with a single entry blocks trails. */
-function observedNodes(model: Model, each: Case | undefined) {
-  const blocked = new Set<string>();
-  const evidence = new Set<string>();
-  for (const { network, node, entries, constantName } of each?.observations ?? []) {
-    if (constantName || !entries?.length) continue;
-    const holders = network
-      ? [network]
-      : model.networks.filter(({ nodes }) => nodes.some(({ id }) => id === node)).map(({ id }) => id);
-    for (const holder of holders) {
-      evidence.add(nodeKey(holder, node));
-      if (entries.length === 1) blocked.add(nodeKey(holder, node));
-    }
-  }
-  return { blocked, evidence };
 }

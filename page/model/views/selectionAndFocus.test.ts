@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { linkedModel, linkedStore, storeWith } from '../store/testing/storeFixture';
+import { chosenCards, chosenNetworks } from './mapCards';
 
 test('going to a hidden node shows it in its network', () => {
   const { networks, ...model } = linkedModel();
@@ -56,4 +57,36 @@ test('an enlarged chart follows the selection, but stays when nothing is selecte
   store.getState().selectNode('wet');
   store.getState().selectNode(null);
   expect(store.getState()).toMatchObject({ expandedChartNodeId: 'wet', selectedNodeIds: [] });
+});
+
+test('the properties show one of the selected nodes, the one chosen last where it is among them', () => {
+  const store = linkedStore();
+  const { selectNode, setSelectedNodeIds } = store.getState();
+  const shown = () => store.getState().selectedNodeId;
+  selectNode('rain');
+  setSelectedNodeIds(['wet', 'rain']);
+  expect(shown()).toBe('rain');
+  setSelectedNodeIds(['note', 'wet']);
+  expect(shown()).toBe('wet');
+  setSelectedNodeIds([]);
+  expect(shown()).toBeNull();
+});
+
+test('the map and its commands follow what was chosen last, on the map or elsewhere', () => {
+  const third = { id: 'third', name: 'Third', nodes: [], links: [] };
+  const store = storeWith({ ...linkedModel(), networks: [...linkedModel().networks, third] });
+  store.setState({ workspace: 'model' });
+  const { setSelectedCards, setActiveNetwork, deleteNetworks, setModelSelected } = store.getState();
+  const chosen = () => [chosenCards(store.getState()), chosenNetworks(store.getState())];
+  const both = ['weather', 'road'];
+  setSelectedCards(both);
+  expect(chosen()).toEqual([both, both]);
+  setActiveNetwork('third');
+  expect(chosen()).toEqual([['third'], ['third']]);
+  // Delete once more takes no neighbour.
+  deleteNetworks(['third']);
+  expect(chosen()).toEqual([[], []]);
+  setSelectedCards(both);
+  setModelSelected(true);
+  expect(chosen()).toEqual([[], []]);
 });

@@ -1,22 +1,24 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { ownedNetworkView } from '../document/ownedNetworkView';
-import { withMembers, withNode } from '../networkEdits/editedNodes';
+import { nodeOf, withMembers, withNode } from '../networkEdits/editedNodes';
 import { constructOfNetwork } from '../networks/constructLookups';
 import { type FieldSetters, fieldSetters } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, usageModeOf } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
+import { groupIdOf } from './mapCards';
 
-const FIELDS = {
-  setSelectedNodeIds: 'selectedNodeIds',
-  setSelectedGroupId: 'selectedGroupId',
-} as const;
+const FIELDS = { setSelectedGroupId: 'selectedGroupId' } as const;
 
 /** A node is shown at least this large. */
 const LEAST_ZOOM = 0.8;
 
 export interface SelectionActions extends FieldSetters<typeof FIELDS> {
   selectNode(nodeId: string | null): void;
+  /** Nodes and notes of the active network. `shown` is the one whose properties show; it stays when it is missing. */
+  setSelectedNodeIds(nodeIds: string[], shown?: string): void;
+  /** Cards of the model map; `shown` as for nodes. */
+  setSelectedCards(cards: string[], shown?: string): void;
   /** Selects the node and brings it into view. */
   focusNode(nodeId: string): void;
   /** Opens the node's network where it belongs, with the node in view; a hidden node is shown. */
@@ -31,6 +33,7 @@ export function selectionActions({ get, guardedUpdate }: StoreTools): SelectionA
   /** The selection, which the enlarged chart follows, and the request to show it. */
   const focused = (id: string, networkId: string) => ({
     selectedNodeId: id,
+    selectedNodeIds: [id],
     ...chartOf(get(), id),
     focusRequest: { id, networkId, minZoom: LEAST_ZOOM, nonce: nextNonce(get().focusRequest) },
   });
@@ -40,6 +43,26 @@ export function selectionActions({ get, guardedUpdate }: StoreTools): SelectionA
     selectNode(selectedNodeId) {
       const selectedNodeIds = selectedNodeId === null ? [] : [selectedNodeId];
       guardedUpdate({ selectedNodeId, selectedNodeIds, ...chartOf(get(), selectedNodeId) });
+    },
+    setSelectedNodeIds(selectedNodeIds, shown = get().selectedNodeId ?? undefined) {
+      const { model, activeNetworkId } = get();
+      const isNode = (id: string) => !!nodeOf(networkById(model, activeNetworkId), id);
+      const selectedNodeId =
+        selectedNodeIds.find((id) => id === shown) ??
+        selectedNodeIds.find(isNode) ??
+        selectedNodeIds[0] ??
+        null;
+      guardedUpdate({ selectedNodeId, selectedNodeIds, ...chartOf(get(), selectedNodeId) });
+    },
+    setSelectedCards(selectedCards, shown = get().activeNetworkId) {
+      const networks = selectedCards.filter((id) => networkById(get().model, id));
+      const network = networks.find((id) => id === shown) ?? networks[0];
+      if (network && network !== get().activeNetworkId) get().setActiveNetwork(network);
+      guardedUpdate({
+        selectedCards,
+        selectedGroupId: network || !selectedCards.length ? null : groupIdOf(selectedCards[0]),
+        modelSelected: !selectedCards.length,
+      });
     },
     focusNode: (nodeId) => void guardedUpdate(focused(nodeId, get().activeNetworkId)),
     goToNode(networkId, nodeId) {
@@ -52,6 +75,7 @@ export function selectionActions({ get, guardedUpdate }: StoreTools): SelectionA
         ...viewOfNetwork(model, network, usageModeOf(usageMode, model)),
         activeNetworkId: networkId,
         selectedGroupId: null,
+        selectedCards: [],
         modelSelected: false,
         ...focused(nodeId, networkId),
       });

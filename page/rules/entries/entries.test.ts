@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Model, Network, Node, NodeType } from '../../../common/document/documentTypes';
 import { updateCurrentBounds } from './currentBounds';
 import { blockedEntryMessages, checkEntryValue, entryCheckMessage } from './entryChecks';
-import { entryHintText, parseEntryText } from './entryText';
+import { entryHintText, typedRange } from './entryText';
 import {
   boundsInCases,
   expectedRange,
@@ -22,17 +22,14 @@ function expressed(expression: string, id = 'x', members = {}): Node {
 }
 
 test.each([
-  ['', {}],
-  ['.5', { value: 0.5 }],
-  ['≥5', { censoring: { min: 5 } }],
-  ['>= 5', { censoring: { min: 5 } }],
-  ['< -2', { censoring: { max: -2 } }],
-  ['10..5', { censoring: { min: 5, max: 10 } }],
-  ['1.5 .. 2.5', { censoring: { min: 1.5, max: 2.5 } }],
-  [' 5.', { value: ' 5.' }],
-  ['1e3', { value: '1e3' }],
-])('reads "%s"', (text, entry) => {
-  expect(parseEntryText(text)).toEqual(entry);
+  ['≥5', { min: 5 }],
+  ['>= 5', { min: 5 }],
+  ['< -2', { max: -2 }],
+  ['10..5', { min: 5, max: 10 }],
+  ['1.5 .. 2.5', { min: 1.5, max: 2.5 }],
+  ['5', undefined],
+])('reads the range in "%s"', (text, range) => {
+  expect(typedRange(text)).toEqual(range);
 });
 
 const tens = numeric(['0 - 10', '10 - 20']);

@@ -14,7 +14,8 @@ import {
 /** What is wrong with a typed value. "block": it cannot be stored; "warn": it is stored and marked. */
 export interface EntryCheck {
   level: 'block' | 'warn';
-  source: BoundsSource;
+  /** "count": the value is no whole number. */
+  source: BoundsSource | 'count';
   /** What it was checked against. */
   range: ValueBounds;
   /** The median and the middle 90 % of the reference case. */
@@ -43,6 +44,8 @@ export function checkEntryValue(
     const { source, min, max } = hard;
     return { level: 'block', source, range: { min, max } };
   }
+  if (node.configuration.type === 'IntegerInterval' && !Number.isInteger(value))
+    return { level: 'block', source: 'count', range: { min: null, max: null } };
   if (validation?.enabled === false) return null;
   if (referenceValues?.length) {
     const found = referenceCheck(value, referenceValues, referenceStatistics);
@@ -88,6 +91,7 @@ export function entryCheckMessage(
   { value, nodeName, caseId, networkName }: EntryCheckContext,
 ): string {
   const head = `${networkName} · case ${caseId} · ${nodeName} = ${figure(value)}`;
+  if (source === 'count') return `${head} is not a whole number, and ${nodeName} is a count.`;
   const words = `the ${ENTRY_SOURCE_WORDS[source]} range ${rangeText(range)}`;
   if (level === 'block') return `${head} is outside ${words}.`;
   const advice = 'Check for a typo or a unit slip; the value is kept.';

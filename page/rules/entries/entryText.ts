@@ -4,34 +4,22 @@ import type { ResultValue, SummaryStatistics } from '../../../common/document/re
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { expectedRange, hardBounds, resultQuantiles, type ValueBounds } from './valueBounds';
 
-/** What was typed: nothing, a value, or a range. A `value` that is a text is no number. */
-interface TypedEntry {
-  value?: number | string;
-  censoring?: { min?: number; max?: number };
-}
-
 const NUMBER = String.raw`-?(?:\d+(?:\.\d+)?|\.\d+)`;
-const SINGLE = new RegExp(`^(${NUMBER})$`);
 /** Small bounds are written as "1e-7". */
 const BOUND = String.raw`(${NUMBER}(?:e[-+]?\d+)?)`;
 const AT_LEAST = new RegExp(String.raw`^(?:>=|≥|>)\s*${BOUND}$`);
 const AT_MOST = new RegExp(String.raw`^(?:<=|≤|<)\s*${BOUND}$`);
 const BETWEEN = new RegExp(String.raw`^${BOUND}\s*\.\.\s*${BOUND}$`);
 
-/** Reads "5", "≥5", "<= 5" and "2..5". */
-export function parseEntryText(text: string): TypedEntry {
-  const typed = text.trim();
-  if (!typed) return {};
-  const numbers = (pattern: RegExp) => pattern.exec(typed)?.slice(1).map(Number);
-  const [value] = numbers(SINGLE) ?? [];
+/** Reads "≥5", "<= 5" and "2..5". */
+export function typedRange(text: string): { min?: number; max?: number } | undefined {
+  const numbers = (pattern: RegExp) => pattern.exec(text.trim())?.slice(1).map(Number);
   const [min] = numbers(AT_LEAST) ?? [];
   const [max] = numbers(AT_MOST) ?? [];
   const range = numbers(BETWEEN);
-  if (value !== undefined) return { value };
-  if (min !== undefined) return { censoring: { min } };
-  if (max !== undefined) return { censoring: { max } };
-  if (range) return { censoring: { min: Math.min(...range), max: Math.max(...range) } };
-  return { value: text };
+  if (min !== undefined) return { min };
+  if (max !== undefined) return { max };
+  return range && { min: Math.min(...range), max: Math.max(...range) };
 }
 
 /** What may be typed for a node, and what is to be expected. */

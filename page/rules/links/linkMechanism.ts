@@ -1,10 +1,12 @@
-import { crossNetworkModeOf, isStatisticLink, linkJoins } from '../../../common/document/crossNetworkPlan';
-import type {
-  CrossNetworkMode,
-  Model,
-  NetworkLink,
-  NetworkLinkType,
-} from '../../../common/document/documentTypes';
+import {
+  crossNetworkModeOf,
+  isStatisticLink,
+  linkJoins,
+  passesToOrFromRun,
+  runsOverTime,
+  statisticLinkPairs,
+} from '../../../common/document/crossNetworkPlan';
+import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { networkById } from '../../model/store/storeModelHelpers';
 
@@ -17,15 +19,16 @@ export const LINK_MECHANISM_LABELS: Record<LinkMechanism, string> = {
   statistic: 'Statistic',
 };
 
-/** `statisticPairs` are the model's `statisticLinkPairs`. */
-export function linkMechanism(
-  link: NetworkLink,
-  mode: CrossNetworkMode,
-  statisticPairs: Set<string>,
-): LinkMechanism {
-  if (mode === 'combineAll') return 'join';
-  if (isStatisticLink(link)) return 'statistic';
-  return linkJoins(link, mode, statisticPairs) ? 'join' : 'feed';
+/** What any link of the model does in a calculation. */
+export function linkMechanisms(model: Model, particle: boolean): (link: NetworkLink) => LinkMechanism {
+  const mode = particle ? crossNetworkModeOf(model) : 'passResults';
+  const [pairs, runs] = [statisticLinkPairs(model), runsOverTime(model)];
+  return (link) => {
+    const alone = passesToOrFromRun(link, runs);
+    if (mode === 'combineAll' && !alone) return 'join';
+    if (isStatisticLink(link)) return 'statistic';
+    return !alone && linkJoins(link, mode, pairs) ? 'join' : 'feed';
+  };
 }
 
 /** Whether the user may choose that a link passes its source's distribution forward only. */

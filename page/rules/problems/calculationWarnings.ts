@@ -3,11 +3,15 @@ import {
   findMixedJoinPassPairs,
 } from '../../../common/document/crossNetworkPlan';
 import type { Model } from '../../../common/document/documentTypes';
-import { isSimulationNode } from '../../../common/document/nodePredicates';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
+import { formatStateLabel, intervalBoundaries } from '../../../common/document/stateIntervals';
 import { counted } from '../../../common/text/countTexts';
+import { planProblems } from '../../model/basis/canBePlanned';
+import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { networkIndex } from './networkIndex';
-import type { ModelProblem } from './problemTypes';
+import { type ModelProblem, onNode } from './problemTypes';
 
 /** An entropy error above this many times its target is worth a word. */
 const MISSED_BY = 2;
@@ -43,6 +47,69 @@ export function checkDdConvergence(model: Model): ModelProblem[] {
       };
     });
   });
+}
+
+/** So much of a node's probability in states without an end is worth a word. */
+const MUCH = 0.1;
+
+/** Nodes whose values mostly lie where their states no longer tell them apart. */
+export function checkOpenStates(model: Model): ModelProblem[] {
+  return model.networks.flatMap((network) => {
+    const place = { networkId: network.id, networkName: network.name || network.id };
+    return network.nodes.flatMap((node): ModelProblem[] => {
+      const { type, states = [] } = node.configuration;
+      const open = states.filter((label) => intervalBoundaries([label], false).some(isEndless));
+      if (!open.length || isSimulationNode(node) || !isContinuousNode(node)) return [];
+      const shares = open.map((label) => ({ label, share: shareOfState(model, network.id, node.id, label) }));
+      const { label, share } = shares.reduce((most, each) => (each.share > most.share ? each : most));
+      if (share < MUCH) return [];
+      return [
+        {
+          code: 'node.open-state',
+          severity: 'warning',
+          message: `${Math.round(100 * share)} % of the probability lies in the state "${formatStateLabel(label, type === 'IntegerInterval')}", which has no end: what reads this node can't tell the values in it apart. Give the node states that cover its values.`,
+          ...place,
+          ...onNode(node),
+          target: { kind: 'config' },
+        },
+      ];
+    });
+  });
+}
+
+function isEndless(bound: number) {
+  return Math.abs(bound) === Infinity;
+}
+
+/** The most that any case gives to the state; what was observed is known. */
+function shareOfState({ dataSets }: Model, networkId: string, nodeId: string, label: string): number {
+  const shares = dataSets
+    .filter(({ observations }) => !findFindingEntry(observations, networkId, nodeId))
+    .map(({ results }) => {
+      const { resultValues = [] } = findObservationEntry(results, networkId, nodeId) ?? {};
+      return resultValues.find((value) => value.label === label)?.value ?? 0;
+    });
+  return Math.max(0, ...shares);
+}
+
+/** Networks over time that are not ready to run, where no other problem says why. */
+export function checkDynamicNetworks(model: Model, found: readonly ModelProblem[]): ModelProblem[] {
+  const told = new Set(
+    found.filter(({ severity }) => severity === 'error').map(({ networkId }) => networkId),
+  );
+  return model.networks
+    .filter((network) => isDynamicNetwork(network) && network.nodes.length && !told.has(network.id))
+    .flatMap((network) =>
+      planProblems(model, network).map(
+        (message): ModelProblem => ({
+          code: 'dynamic.not-ready',
+          severity: 'warning',
+          message,
+          networkId: network.id,
+          networkName: network.name || network.id,
+        }),
+      ),
+    );
 }
 
 /** Pairs of networks of which some links join them and others don't. */

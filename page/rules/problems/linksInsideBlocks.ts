@@ -1,12 +1,13 @@
 import {
   type CrossNetworkPlan,
+  passesToOrFromRun,
   planCrossNetworkCalculation,
-  statisticLinkPairs,
+  runsOverTime,
 } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { isValueLink } from '../../../common/document/linkedValueNames';
-import { LINK_MECHANISM_LABELS, linkMechanism } from '../links/linkMechanism';
+import { LINK_MECHANISM_LABELS, linkMechanisms } from '../links/linkMechanism';
 import type { ModelProblem } from './problemTypes';
 
 /** Links that would ask for the result of combined networks before these are calculated. */
@@ -21,12 +22,13 @@ export function linksInsideBlocks(given: Model, particle: boolean): ModelProblem
     ),
   );
   const networks = new Map(model.networks.map((network) => [network.id, network]));
-  const pairs = statisticLinkPairs(model);
+  const mechanismOf = linkMechanisms(model, particle);
+  const runs = runsOverTime(model);
   const inside = model.links.flatMap((link): ModelProblem[] => {
-    const mechanism = linkMechanism(link, plan.mode, pairs);
+    const mechanism = mechanismOf(link);
     const [source, target] = [networks.get(link.sourceNetwork), networks.get(link.targetNetwork)];
     const block = blockOf.get(link.sourceNetwork);
-    if (mechanism === 'join' || !source || !target) return [];
+    if (mechanism === 'join' || passesToOrFromRun(link, runs) || !source || !target) return [];
     if (block === undefined || block !== blockOf.get(link.targetNetwork)) return [];
     const [from, to] = [source.name || source.id, target.name || target.id];
     const message = `The ${LINK_MECHANISM_LABELS[mechanism]} link from ${from} (${link.sourceNode}) runs between networks that are already Combined into one calculation through other Combined links, so the block would have to be calculated before itself. Make this link Combined, make the Combined links between ${from} and ${to} One-way, or set the cross-network mode to "Nothing combined".`;
@@ -36,7 +38,7 @@ export function linksInsideBlocks(given: Model, particle: boolean): ModelProblem
     const [source, target] = [networks.get(link.sourceNetwork)!, networks.get(link.targetNetwork)!];
     const from = source.name || source.id;
     const block = plan.groups[blockOf.get(target.id)!].networkNames.join(', ');
-    const label = LINK_MECHANISM_LABELS[linkMechanism(link, plan.mode, pairs)];
+    const label = LINK_MECHANISM_LABELS[mechanismOf(link)];
     const message = `The ${label} link from ${from} (${link.sourceNode}) leads into networks that are Combined into one calculation (${block}), and ${from} itself takes values from them, so neither can be calculated first. Make this link Combined, or the Combined links between those networks One-way.`;
     return problemOf(link, target, message);
   });

@@ -6,7 +6,12 @@ import type {
   Node,
   NodeConfiguration,
 } from '../../../common/document/documentTypes';
-import { checkDdConvergence, checkMixedJoinPass } from './calculationWarnings';
+import {
+  checkDdConvergence,
+  checkDynamicNetworks,
+  checkMixedJoinPass,
+  checkOpenStates,
+} from './calculationWarnings';
 import { findModelProblems } from './modelProblems';
 
 const node = (id: string, configuration: Partial<NodeConfiguration>): Node => ({
@@ -148,20 +153,62 @@ test('a grid counts until an expression takes its place', () => {
   expect(problemsOf({ type: 'Expression', mode: 'expression' })).toContain('b: npt.no-expression');
 });
 
-test('a sum takes all parents that it forgot, and a name in it is told its id', () => {
+test('a formula that somebody has written is never changed, and a name in it is told its id', () => {
   const costs = ['a', 'b', 'c'].map((id) => formula(id, 'Normal(1, 1)'));
   const found = (expression: string) =>
     findModelProblems(model([network('N', [...costs, formula('t', expression)], 'a>t', 'b>t', 'c>t')]));
   const fix = { kind: 'set-formula', label: 'Add all to the formula', expression: 'a + b + c' };
-  expect(found('Arithmetic(a)').map((problem) => problem.fix)).toMatchObject([fix, fix]);
-  expect(found('Normal(0, 1000000)')[0].fix).toMatchObject(fix);
-  expect(found('Arithmetic(if(a > 1, 0, 1))').map((problem) => problem.fix?.kind)).toEqual([
-    'remove-link',
-    'remove-link',
+  for (const unwritten of ['Normal(0, 1000000)', '']) expect(found(unwritten).at(-1)!.fix).toMatchObject(fix);
+  expect(found('Arithmetic(a)').map((problem) => problem.fix?.label)).toEqual([
+    'Remove link The b → The t',
+    'Remove link The c → The t',
   ]);
   expect(found('Arithmetic(The a + b + c)')[0].message).toBe(
     '"The a" is the name of a node. In a formula its id stands: a.',
   );
+});
+
+test('columns that do not add up to 1 are told, with the way to mend them', () => {
+  const parent = node('a', { table: { type: 'Manual', probabilities: [[0.5], [0.5]] } });
+  const found = (rows: number[][], more: Partial<NodeConfiguration> = {}) =>
+    findModelProblems(
+      model([network('net', [parent, node('b', { table: { probabilities: rows }, ...more })], 'a>b')]),
+    ).map(({ severity, message, fix }) => [severity, message, fix?.kind]);
+  const [near, far] = [0.7, 0.9999999];
+  expect(
+    found([
+      [near, far],
+      [0.2, 0],
+    ]),
+  ).toEqual([
+    [
+      'warning',
+      'The probabilities where The a = False add up to 0.9, not 1. The calculation scales them.',
+      'normalise',
+    ],
+  ]);
+  expect(
+    found([
+      [0.2, 0],
+      [0.2, 0],
+    ]),
+  ).toEqual([
+    [
+      'error',
+      'The probabilities where The a = True are all 0. At least one state must be possible.',
+      'normalise',
+    ],
+  ]);
+  // A link takes the place of an input's own table.
+  expect(
+    found(
+      [
+        [near, far],
+        [0.2, 0],
+      ],
+      { input: true },
+    )[0][1],
+  ).toContain('no incoming');
 });
 
 test('a link that is missing gives the step that the expression reads', () => {
@@ -244,6 +291,46 @@ test('warnings about how the networks are calculated', () => {
     fix: { kind: 'unify-cross-links', type: 'MarginalForward' },
   });
   expect(checkMixedJoinPass(given, false)).toEqual([]);
+});
+
+test('a node whose values lie beyond its states is told', () => {
+  const states = ['-Infinity - -1', '-1 - 1', '1 - Infinity'];
+  const heat = node('heat', { type: 'ContinuousInterval', states });
+  const messagesFor = (shares: number[], observed = false) => {
+    const resultValues = states.map((label, i) => ({ label, value: shares[i] }));
+    const observations = observed ? [{ node: 'heat', entries: [{ value: 24 }] }] : [];
+    const dataSets = [{ id: 'A', observations, results: [{ network: 'N', node: 'heat', resultValues }] }];
+    return checkOpenStates(model([network('N', [heat])], { dataSets })).map(({ message }) => message);
+  };
+  expect(messagesFor([0, 0.004, 0.996])[0]).toMatch(
+    /^100 % of the probability lies in the state "1 - Infinity"/,
+  );
+  expect(messagesFor([0.05, 0.9, 0.05])).toEqual([]);
+  expect(messagesFor([0, 0, 1], true)).toEqual([]);
+});
+
+test('over time an input needs no formula, intervals are numbers, and what stops the run is told', () => {
+  const intervals = node('x', {
+    type: 'ContinuousInterval',
+    states: ['0 - 1', '1 - 2'],
+    table: { expressions: ['Normal(1, 1)'] },
+  });
+  const grid = {
+    type: 'Manual' as const,
+    probabilities: [
+      [0.5, 0.5],
+      [0.5, 0.5],
+    ],
+  };
+  const given = model([
+    { ...network('read', [intervals, node('b', { table: grid })], 'x>b'), kind: 'dynamic' },
+    { ...network('given', [{ ...formula('rain', ''), timeRole: 'input' }]), kind: 'dynamic' },
+  ]);
+  const found = findModelProblems(given);
+  expect(found.map(({ code, nodeId }) => [code, nodeId])).toEqual([['npt.interval-parent', 'b']]);
+  expect(checkDynamicNetworks(given, found).map(({ networkId, message }) => [networkId, message])).toEqual([
+    ['given', 'Give the time table its rows (Data), or some forecast steps.'],
+  ]);
 });
 
 test('an input that a link feeds must have the states of what it takes', () => {

@@ -181,10 +181,7 @@ function usedParents(
 
 function unusedParents(context: NodeCheckContext, node: Node, unused: Node[]): NetworkProblem[] {
   const numeric = unused.filter((parent) => !isDiscreteNode(parent));
-  const expression = sumWith(
-    node,
-    numeric.map(({ id }) => id),
-  );
+  const expression = isUnwritten(node) && numeric.map(({ id }) => id).join(' + ');
   const label = numeric.length > 1 ? 'Add all to the formula' : `Add ${numeric[0]?.name} to the formula`;
   return unused.map((parent) => {
     const problem = unusedParent(context, node, parent);
@@ -194,18 +191,16 @@ function unusedParents(context: NodeCheckContext, node: Node, unused: Node[]): N
   });
 }
 
-/** The node's formula with more terms; nothing where it is no sum to go on with. */
-function sumWith(node: Node, terms: string[]): string | undefined {
+/** Whether the node has no formula of the user's yet: none at all, or the law that a new node begins with. */
+function isUnwritten(node: Node): boolean {
   const { expressions = [], initialExpressions = [] } = node.configuration.table ?? {};
-  if (!isContinuousNode(node) || isPartitionedTable(node) || expressions.length > 1) return undefined;
-  if (initialExpressions.some(Boolean)) return undefined;
-  // Nobody has chosen the law that a new node begins with.
-  const [given] = expressions;
-  const expression = given === SIMULATION_NODE_EXPRESSION ? '' : wrapArithmetic(given ?? '');
-  const call = parseExpressionCall(expression);
-  // A law is no term, and a comparison would take the new terms in.
-  if (expression && (call?.token !== 'Arithmetic' || /[<>=!&|?]/.test(expression))) return undefined;
-  return [...(call?.args ?? []), ...terms].join(' + ');
+  const isBlank = (text: string) => !text?.trim() || text === SIMULATION_NODE_EXPRESSION;
+  return (
+    isContinuousNode(node) &&
+    !isPartitionedTable(node) &&
+    expressions.every(isBlank) &&
+    !initialExpressions.some(Boolean)
+  );
 }
 
 function unusedParent({ network }: NodeCheckContext, node: Node, parent: Node): NetworkProblem {

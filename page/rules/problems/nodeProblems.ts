@@ -1,7 +1,16 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
-import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
+import {
+  isContinuousNode,
+  isSimulationNode,
+  stateCount,
+  timeRoleOf,
+} from '../../../common/document/nodePredicates';
+import { nodeParents, parentStates, statePositions } from '../../../common/document/parentCombinations';
 import { bigNumberWords, isTableTooLarge, nodeTableCellCount } from '../../../common/document/tableSize';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { normalisedColumn, unevenColumns } from '../../model/tables/normalisedShares';
+import { isRankedWithParents } from '../../model/tables/rankedTables';
+import { recordedForm } from '../../model/tables/recordedTables';
 import { isComputedNode } from '../../model/tables/tableForm';
 import { numericFunctionReading } from '../expressions/statisticReaders';
 import { networkIndex } from './networkIndex';
@@ -93,20 +102,37 @@ function checkTable(context: NodeCheckContext, checked: CheckedNode): NetworkPro
     ...onNode(node),
     target: { kind: 'config' },
   };
+  // Over time these have their values from elsewhere, whatever their tables say.
+  const isGiven = context.network.kind === 'dynamic' && ['input', 'forecast'].includes(timeRoleOf(node));
   return [
     ...(isSimulationNode(node) || stateCount(node) ? [] : [noStates]),
-    ...(isComputedNode(node) ? checkNodeExpressions(context, checked) : checkGrid(context, checked)),
+    ...(isGiven
+      ? []
+      : isComputedNode(node)
+        ? checkNodeExpressions(context, checked)
+        : checkGrid(context, checked)),
   ];
 }
 
-/** Why the node cannot keep a grid. */
 function checkGrid({ network }: NodeCheckContext, { node, parents, links }: CheckedNode): NetworkProblem[] {
   const over: Network = { ...network, nodes: [...parents, node], links: [...links] };
-  const hasSimulationParent = network.kind !== 'dynamic' && parents.some(isSimulationNode);
+  const misplaced = checkGridPlace(over, node);
+  return misplaced.length ? misplaced : checkColumns(over, node);
+}
+
+/** Why the node cannot keep a grid. `network`: the node with its parents. */
+function checkGridPlace(network: Network, node: Node): NetworkProblem[] {
+  const parents = nodeParents(network, node);
+  const isDynamic = network.kind === 'dynamic';
   const found: [code: string, message: string][] = [];
-  if (hasSimulationParent) found.push(['npt.sim-parent', PROBLEM_TEXTS.simulationParent]);
-  if (isTableTooLarge(over, node))
-    found.push(['npt.too-large', PROBLEM_TEXTS.tooLarge(bigNumberWords(nodeTableCellCount(over, node)))]);
+  if (!isDynamic && parents.some(isSimulationNode))
+    found.push(['npt.sim-parent', PROBLEM_TEXTS.simulationParent]);
+  const ofNumbers =
+    isDynamic && parents.find((parent) => isContinuousNode(parent) && !isSimulationNode(parent));
+  if (ofNumbers)
+    found.push(['npt.interval-parent', PROBLEM_TEXTS.intervalParent(ofNumbers.name || ofNumbers.id)]);
+  if (isTableTooLarge(network, node))
+    found.push(['npt.too-large', PROBLEM_TEXTS.tooLarge(bigNumberWords(nodeTableCellCount(network, node)))]);
   return found.map(([code, message]) => ({
     code,
     severity: 'error',
@@ -115,6 +141,48 @@ function checkGrid({ network }: NodeCheckContext, { node, parents, links }: Chec
     target: { kind: 'npt' },
     fix: { kind: 'to-expression', label: 'Convert to Expression', networkId: network.id, nodeId: node.id },
   }));
+}
+
+/** Columns of typed probabilities that the calculation scales, or can't use. */
+function checkColumns(network: Network, node: Node): NetworkProblem[] {
+  const { table = {}, input } = node.configuration;
+  const { probabilities: rows = [], cellRefs = {} } = table;
+  const uneven = input ? [] : unevenColumns(rows);
+  if (!uneven.length) return [];
+  const sums = uneven.map((column) => rows.reduce((sum, row) => sum + row[column], 0));
+  const empty = sums.indexOf(0);
+  const place = Math.max(0, empty);
+  const text = empty < 0 ? PROBLEM_TEXTS.unevenColumn : PROBLEM_TEXTS.emptyColumn;
+  const columns = uneven.filter((column) =>
+    normalisedColumn(
+      rows.map((row) => row[column]),
+      rows.map((_, row) => cellRefs[`${row},${column}`]),
+    ),
+  );
+  const isTyped = !isRankedWithParents(network, node) && !recordedForm(network, node);
+  const { id: networkId } = network;
+  return [
+    {
+      code: empty < 0 ? 'npt.uneven-column' : 'npt.empty-column',
+      severity: empty < 0 ? 'warning' : 'error',
+      message: text(columnWords(network, node, uneven[place]), sums[place], uneven.length - 1),
+      ...onNode(node),
+      target: { kind: 'npt' },
+      ...(isTyped &&
+        columns.length && {
+          fix: { kind: 'normalise', label: 'Normalise', networkId, nodeId: node.id, columns },
+        }),
+    },
+  ];
+}
+
+/** " where Rain = Wet and Wind = Low", or nothing without parents. */
+function columnWords(network: Network, node: Node, column: number): string {
+  const parents = parentStates(network, node);
+  const words = statePositions(column, parents).map(
+    (state, i) => `${parents[i].name || parents[i].id} = ${parents[i].states[state]}`,
+  );
+  return words.length ? ` where ${words.join(' and ')}` : '';
 }
 
 function checkNumericReads({ node, parents }: CheckedNode): NetworkProblem[] {

@@ -1,11 +1,20 @@
 import type { Node } from '../../../common/document/documentTypes';
 import { isDiscreteNode, isLabelType } from '../../../common/document/nodeTypeClasses';
+import { formatSignificant } from '../../../common/document/stateIntervals';
 import { counted } from '../../../common/text/countTexts';
 
 /** The longer sentences of the model problems. Names are those that the user sees. */
 export const PROBLEM_TEXTS = {
   simulationParent:
     'This node has a simulation parent, so its table must be an Expression — a grid can’t enumerate a simulation node’s states.',
+
+  intervalParent: (parent: string) =>
+    `In a network over time the states of "${parent}" are read as numbers, so this node’s table must be an Expression.`,
+
+  unevenColumn: (where: string, sum: number, others: number) =>
+    `The probabilities${where} add up to ${formatSignificant(sum, 6)}, not 1${others ? `, nor do those of ${counted(others, 'other column')}` : ''}. The calculation scales them.`,
+
+  emptyColumn: (where: string) => `The probabilities${where} are all 0. At least one state must be possible.`,
 
   tooLarge: (cells: string) =>
     `This node’s grid would need ${cells} cells — too large to build. Define it with an expression instead; the engine factorises expressions into small tables, and a grid can’t be factorised.`,

@@ -32,6 +32,7 @@ export type ProblemFix = { label: string } & (
   | { kind: 'rebuild-partitions'; networkId: string; nodeId: string; partitions: string[] }
   | { kind: 'set-formula'; networkId: string; nodeId: string; expression: string }
   | { kind: 'to-expression'; networkId: string; nodeId: string }
+  | { kind: 'normalise'; networkId: string; nodeId: string; columns: number[] }
   | { kind: 'use-dynamic-name'; networkId: string; nodeId: string }
   | { kind: 'use-particles'; networkId: string }
   | { kind: 'clear-observation'; dataSetId: string; node: string; network?: string }

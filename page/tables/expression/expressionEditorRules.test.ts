@@ -46,7 +46,11 @@ const node = (id: string, type: NodeType, states: string[] = []): Node => ({
   name: id,
   configuration: { type, states },
 });
-const claim = node('claim', 'ContinuousInterval');
+const claim: Node = {
+  id: 'claim',
+  name: 'claim',
+  configuration: { type: 'ContinuousInterval', simulated: true },
+};
 const count = node('count', 'IntegerInterval');
 const risk = node('risk', 'Ranked', ['Low', 'High']);
 const site = node('site', 'Labelled', ['A "1"', 'B']);
@@ -75,6 +79,8 @@ test('choosing a function or a formula writes it with its arguments', () => {
     return pickedExpression(at, entries.find(({ id }) => id.startsWith(wanted))!, present);
   };
   expect(pick(total, 'fn:CompoundSum')).toBe('CompoundSum(claim, count)');
+  // Nothing is drawn below fixed states.
+  expect(place(node('alone', 'ContinuousInterval', ['0 - 2'])).offered).toEqual(['Arithmetic', 'Normal']);
   expect(pick(total, 'recipe:sqrt')).toMatch(/^Arithmetic\(sqrt\(.+\)\)$/);
   expect(pick(risk, 'fn:MultinomialLogit')).toBe('MultinomialLogit(0)');
   expect(pick(risk, 'fn:MultinomialLogit', 'MultinomialLogit(claim)')).toBeUndefined();

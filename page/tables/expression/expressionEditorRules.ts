@@ -2,6 +2,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { isCategoricalType, isNumericNodeType } from '../../../common/document/nodeTypeClasses';
+import { linkedParents } from '../../../common/document/parentCombinations';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import {
   type ExpressionCall,
@@ -19,7 +20,11 @@ import {
   multinomialLogitExpression,
 } from '../../model/tables/choiceModels';
 import { stateLiteralExpression } from '../../model/tables/clauseRules';
-import { scanExpressionNames, usesParentAggregate } from '../../rules/expressions/expressionScan';
+import {
+  DRAWN_FUNCTIONS,
+  scanExpressionNames,
+  usesParentAggregate,
+} from '../../rules/expressions/expressionScan';
 import { functionHelp } from '../functions/functionHelp';
 import { hideLearnedNodeFunctions } from '../functions/functionSearch';
 import type { ExpressionParent } from '../functions/parentInsertion';
@@ -67,6 +72,9 @@ export function expressionPlace(
   const isPartition = ({ id }: ExpressionParent) => partitionParentIds.includes(id);
   const numericPartitionParents = linked.filter((each) => isPartition(each) && isNumericNodeType(each.type));
   const categorical = isCategoricalType(node);
+  // Fixed states below fixed states are calculated without draws.
+  const isDrawn = [node, ...linkedParents(network, node)].some(isSimulationNode);
+  const offered = allowed.filter((key) => isDrawn || !DRAWN_FUNCTIONS.includes(catalogue[key]?.token ?? key));
   return {
     node,
     scope: {
@@ -93,7 +101,7 @@ export function expressionPlace(
       }),
     },
     catalogue,
-    offered: hideLearnedNodeFunctions(allowed, catalogue),
+    offered: hideLearnedNodeFunctions(offered, catalogue),
     constraints,
     numericPartitionParents,
   };

@@ -35,12 +35,13 @@ export function ComparativeRulesForm(props: ExpressionFormProps) {
   const read = value.trim() ? readDecisionClauses(value, info) : { rules: [], otherwise: firstState };
 
   // A rule that still lacks something is no part of the expression, so the form keeps its own rules.
-  const [form, setForm] = useState({ value, rules: read });
+  const [form, setForm] = useState<{ value: string; rules?: ClauseRules }>({ value });
   if (form.value !== value) {
     const isOwn = read && form.rules && expressionOf(read) === expressionOf(form.rules);
-    setForm({ value, rules: isOwn ? form.rules : read });
+    setForm({ value, rules: isOwn ? form.rules : undefined });
   }
-  if (!form.rules || !read)
+  const shown = form.rules ?? read;
+  if (!shown || !read)
     return (
       <>
         <div>
@@ -50,13 +51,13 @@ export function ComparativeRulesForm(props: ExpressionFormProps) {
         <GeneratedExpression label="Current expression" text={value.trim()} />
       </>
     );
-  const { rules, otherwise } = form.rules;
+  const { rules, otherwise } = shown;
   /** Half a formula, as in "max(", waits in its field: with it the expression would be no rules any more. */
   const isWhole = (text: string) => {
     const back = readDecisionClauses(text, info);
     return !!back && expressionOf(back) === text;
   };
-  const written = expressionOf(form.rules);
+  const written = expressionOf(shown);
   const edit = (changes: Partial<ClauseRules>) => {
     const next = { rules, otherwise, ...changes };
     setForm({ value, rules: next });

@@ -8,8 +8,8 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { sumsToOne } from '../../model/tables/normalisedShares';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
-import { sumsToOne } from '../grid/ProbabilityGrid';
 import {
   conditionOn,
   fragmentSum,

@@ -1,6 +1,7 @@
 import { Checkbox, Input, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
+import type { ParentEntry } from '../../../common/document/parentCombinations';
 import type { BooleanFunctionSpec } from '../../../common/document/tableTypes';
 import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
@@ -9,6 +10,7 @@ import {
   booleanFunctionExpression,
   booleanParents,
   functionOfParents,
+  gateInputName,
 } from '../../model/tables/booleanFunctions';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { GeneratedExpression } from '../expression/GeneratedExpression';
@@ -52,10 +54,10 @@ export function BooleanFunctionEditor({ node }: { node: Node }) {
       {parents.length > 0 && (
         <div>
           <div className={styles.title}>Parents</div>
-          {parents.map(({ id, name }) => (
+          {parents.map(({ id, ...parent }) => (
             <div key={id}>
               <Checkbox
-                label={name || id}
+                label={gateInputName({ id, ...parent })}
                 checked={spec.parentIds.includes(id)}
                 onChange={(_, { checked }) =>
                   commit(
@@ -63,7 +65,7 @@ export function BooleanFunctionEditor({ node }: { node: Node }) {
                       spec,
                       id,
                       checked === true,
-                      parents.map((parent) => parent.id),
+                      parents.map((each) => each.id),
                     ),
                   )
                 }
@@ -129,23 +131,26 @@ function LeastTrueField({ spec, count, onChange }: FunctionPartProps & { count: 
 
 interface StrengthsProps extends FunctionPartProps {
   node: Node;
-  parents: { id: string; name: string }[];
+  parents: ParentEntry[];
 }
 
 /** How strongly each parent acts, and what happens when none does. */
 function Strengths({ node, spec, parents, onChange }: StrengthsProps) {
   const styles = useFormStyles();
   const constants = node.configuration.variables ?? [];
+  // What an acting parent is, and makes of the child, and what the others are.
   const [acting, idle] = spec.fn === 'noisyor' ? ['True', 'False'] : ['False', 'True'];
   const names = constants.map(({ name }) => name).join(', ');
   return (
     <>
-      <div className={styles.title}>Strengths — P(child True | parent {acting})</div>
-      {parents.map(({ id, name }) => (
+      <div className={styles.title}>
+        Strengths — P(child {acting} | only this parent {acting}), without the leak
+      </div>
+      {parents.map(({ id, ...parent }) => (
         <div key={id} className={styles.line} style={{ flexWrap: 'nowrap' }}>
-          <span>{name || id}</span>
+          <span>{gateInputName({ id, ...parent })}</span>
           <ProbabilityOrConstantField
-            label={`Strength of ${name || id}`}
+            label={`Strength of ${parent.name || id}`}
             value={String(spec.probs?.[id] ?? '0.5')}
             constants={constants}
             onCommit={(text) => onChange({ ...spec, probs: { ...spec.probs, [id]: text } })}
@@ -154,7 +159,10 @@ function Strengths({ node, spec, parents, onChange }: StrengthsProps) {
       ))}
       <div className={styles.line} style={{ flexWrap: 'nowrap' }}>
         <span>
-          Leak (baseline) <span className={styles.note}>P(True | all parents {idle})</span>
+          Leak (baseline){' '}
+          <span className={styles.note}>
+            P({acting} | all parents {idle})
+          </span>
         </span>
         <ProbabilityOrConstantField
           label="Leak (baseline)"

@@ -7,8 +7,8 @@ import type { AsymmetricFragment, AsymmetricSpec } from '../../../common/documen
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
 import { keyNames } from '../../kit/text/keyNames';
+import { sumsToOne } from '../../model/tables/normalisedShares';
 import { stateLabels } from '../../model/tables/tableShapes';
-import { sumsToOne } from '../grid/ProbabilityGrid';
 import { useGridSelection } from '../grid/useGridSelection';
 import { fragmentSum, withFragmentCells, withFragmentConstant, withoutFragment } from './asymmetricEdits';
 import { useFormStyles } from './useFormStyles';

@@ -19,6 +19,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { isMultinomialLogit } from '../../model/tables/choiceModels';
 import { stateLiteralExpression, stateOfLiteralExpression } from '../../model/tables/clauseRules';
+import { expressionsInPlace } from '../../model/tables/partitionedExpressions';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { ExpressionTableEditor } from '../expression/ExpressionTableEditor';
 import { Chooser } from './Chooser';
@@ -46,7 +47,7 @@ function Partitions({ network, node }: PartitionsProps) {
   const [mode, setMode] = useState<Mode>('guided');
   /** The parents that are ticked, while they make too many combinations to be written. */
   const [refused, setRefused] = useState<string[]>();
-  const { partitions: written = [], expressions = [] } = node.configuration.table ?? {};
+  const { partitions: written, expressions } = expressionsInPlace(network, node);
   const partitions = refused ?? written;
   const candidates = namedWithStep(network, node.id, partitionableParents(network, node));
   const chosen = partitions.flatMap((id) => candidates.find((parent) => parent.id === id) ?? []);
@@ -116,6 +117,7 @@ function Partitions({ network, node }: PartitionsProps) {
             network={network}
             node={node}
             parents={chosen}
+            expressions={expressions}
             mode={mode}
             picksStates={takesStates && !needsFormulas}
           />
@@ -131,14 +133,14 @@ function isFormula(expression: string) {
 
 interface CombinationsProps extends PartitionsProps {
   parents: ParentEntry[];
+  expressions: string[];
   mode: Mode;
   /** A combination is given a state rather than an expression. */
   picksStates: boolean;
 }
 
-function Combinations({ network, node, parents, mode, picksStates }: CombinationsProps) {
+function Combinations({ network, node, parents, expressions, mode, picksStates }: CombinationsProps) {
   const styles = useFormStyles();
-  const { partitions = [], expressions = [] } = node.configuration.table ?? {};
   const { setPartitionExpression, setPartitionExpressions } = useModelStore.getState();
   const combinations = parentCombinations(parents);
   return (
@@ -147,6 +149,7 @@ function Combinations({ network, node, parents, mode, picksStates }: Combination
         <BulkStates
           node={node}
           parents={parents}
+          expressions={expressions}
           combinations={combinations}
           onChange={(next) => setPartitionExpressions(node.id, next, network.id)}
         />
@@ -176,7 +179,7 @@ function Combinations({ network, node, parents, mode, picksStates }: Combination
                 node={node}
                 value={expression}
                 onChange={write}
-                excludeParentIds={partitions}
+                excludeParentIds={parents.map(({ id }) => id)}
                 contextExprs={expressions}
                 showSemantics={false}
                 mode={mode}
@@ -194,18 +197,19 @@ function Combinations({ network, node, parents, mode, picksStates }: Combination
 interface BulkStatesProps {
   node: Node;
   parents: ParentEntry[];
+  expressions: string[];
   combinations: ParentCombination[];
   onChange(expressions: string[]): void;
 }
 
 /** Gives many combinations a state at once. */
-function BulkStates({ node, parents, combinations, onChange }: BulkStatesProps) {
+function BulkStates({ node, parents, expressions, combinations, onChange }: BulkStatesProps) {
   const styles = useFormStyles();
   const [rule, setRule] = useState({ parentId: '', parentState: '', result: '' });
   const { parentId, parentState, result } = rule;
-  const { states = [], table } = node.configuration;
+  const { states = [] } = node.configuration;
   const parent = parents.find(({ id }) => id === parentId);
-  const expressionAt = (i: number) => table?.expressions?.[i] ?? '';
+  const expressionAt = (i: number) => expressions[i] ?? '';
   const labels = (list: readonly string[] = []) => list.map((label) => [label] as const);
   const apply = () =>
     onChange(

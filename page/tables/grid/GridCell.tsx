@@ -4,6 +4,7 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type CSSProperties, type MouseEvent, memo, useRef, useState } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { HoverTooltip } from '../../kit/controls/HoverTooltip';
+import { isEnteredAgain } from '../../kit/controls/leaveField';
 
 /** What cells tell their grid. The functions stay the same while the grid shows, so that cells are drawn anew only for a reason. */
 export interface GridCellHandlers {
@@ -12,6 +13,8 @@ export interface GridCellHandlers {
   leave(): void;
   startEdit(row: number, column: number): void;
   commit(text: string, move?: 'next' | 'previous'): void;
+  /** The same, and the user goes on typing there. */
+  store(text: string): void;
   cancel(): void;
   pasteBlock(text: string): void;
 }
@@ -119,7 +122,7 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
       ) : (
         <>
           {refName && <span className={styles.name}>{refName}</span>}
-          <span>{formatSignificant(value, refName ? 3 : 4)}</span>
+          <span>{cellText(value, refName ? 3 : 4)}</span>
         </>
       )}
       {tipped && !editing && (
@@ -128,6 +131,12 @@ export const GridCell = memo(function GridCell(props: GridCellProps) {
     </div>
   );
 });
+
+/** What is nearly certain does not read as certain; its tip has all digits. */
+function cellText(value: number, digits: number) {
+  const text = formatSignificant(value, digits);
+  return text === '1' && value < 1 ? '>0.9999' : text;
+}
 
 function tipText(value: number, refName?: string | null) {
   const text = refName ? `${refName} = ${value}` : String(value);
@@ -171,7 +180,7 @@ function GridCellInput({ value, refName, initial, handlers }: GridCellInputProps
         else currentTarget.setSelectionRange(initial.length, initial.length);
       }}
       onChange={(event) => setText(event.target.value)}
-      onBlur={() => finish(() => handlers.commit(text))}
+      onBlur={() => (isEnteredAgain() ? handlers.store(text) : finish(() => handlers.commit(text)))}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return;
         const { key, shiftKey } = event;

@@ -7,6 +7,7 @@ import {
 } from '@fluentui/react-icons';
 import { useMemo } from 'react';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { bigNumberWords, isTableTooLarge, nodeTableCellCount } from '../../../common/document/tableSize';
 import type { CellRefs } from '../../../common/document/tableTypes';
 import { Banner } from '../../kit/blocks/Banner';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -15,14 +16,15 @@ import { MutedText } from '../../kit/text/MutedText';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { normalisedColumn } from '../../model/tables/normalisedShares';
+import { normalisedColumn, unevenColumns } from '../../model/tables/normalisedShares';
 import { type TableHeaderLayout, tableHeaders } from '../../model/tables/tableShapes';
+import { PROBLEM_TEXTS } from '../../rules/problems/problemTexts';
 import { ExpressionText } from '../../widgets/ExpressionText';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { GRID_MAX_COLUMNS } from '../tableVocabularies';
 import { parseForTable, tableAsText } from './copyTable';
 import { isNegativeCell } from './GridCell';
-import { columnSums, ProbabilityGrid, sumsToOne, useColumnsInView } from './ProbabilityGrid';
+import { columnSums, ProbabilityGrid, useColumnsInView } from './ProbabilityGrid';
 import { useGridSelection } from './useGridSelection';
 
 const useStyles = makeStyles({
@@ -70,6 +72,10 @@ export function ManualGridEditor({ node: { id } }: { node: Node }) {
   if (!network || !node) return <MutedText>Select a node to edit its NPT.</MutedText>;
   const { table } = node.configuration;
   if (table?.type === 'Expression' || table?.type === 'Partitioned') return <ExpressionTable node={node} />;
+  if (isTableTooLarge(network, node)) {
+    const cells = bigNumberWords(nodeTableCellCount(network, node));
+    return <Banner intent="warning">{PROBLEM_TEXTS.tooLarge(cells)}</Banner>;
+  }
   if (!table?.probabilities?.length) return <MutedText>No probability table for this node.</MutedText>;
   return <GridEditor network={network} node={node} />;
 }
@@ -101,23 +107,18 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
   const styles = useStyles();
   const layout = useMemo(() => tableHeaders(network, node), [network, node]);
   const sums = useMemo(() => columnSums(layout), [layout]);
-  const uneven = useMemo(() => sums.flatMap((sum, column) => (sumsToOne(sum) ? [] : column)), [sums]);
   const { rows, columns, rowHeaders, parents } = layout;
+  const uneven = unevenColumns(rows);
   const { variables, table } = node.configuration;
   const cellRefs = table?.cellRefs ?? NO_CONSTANTS;
-  const normalisable = useMemo(
-    () =>
-      uneven.filter((column) =>
-        normalisedColumn(
-          rows.map((row) => row[column] ?? 0),
-          rows.map((_, row) => cellRefs[`${row},${column}`]),
-        ),
-      ),
-    [uneven, rows, cellRefs],
-  );
+  const isNormalisable = (column: number) =>
+    !!normalisedColumn(
+      rows.map((row) => row[column] ?? 0),
+      rows.map((_, row) => cellRefs[`${row},${column}`]),
+    );
   const { pasteNpt, setNptProbability, setNptCellConstant, normalizeNptColumn, reorderParent } =
     useModelStore.getState();
-  const view = useColumnsInView(columns);
+  const view = useColumnsInView(layout);
   const grid = useGridSelection({
     rows: rowHeaders.length,
     columns,
@@ -152,8 +153,8 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
             size="small"
             appearance="primary"
             className={styles.normalise}
-            disabled={!normalisable.length}
-            onClick={() => normalizeNptColumn(node.id, normalisable, network.id)}
+            disabled={!uneven.some(isNormalisable)}
+            onClick={() => normalizeNptColumn(node.id, uneven.filter(isNormalisable), network.id)}
           >
             Normalise
           </Button>

@@ -7,15 +7,22 @@ import {
   type RefObject,
   useCallback,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from 'react';
+import { textWidthAt } from '../../kit/charts/textMeasure';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { sumsToOne } from '../../model/tables/normalisedShares';
 import type { TableHeaderCell, TableHeaderLayout } from '../../model/tables/tableShapes';
 import type { GridSelectionHandle } from './useGridSelection';
 
 const LABEL_WIDTH = 140;
+/** At least, and at most where the names of states need it and there is room. */
 const COLUMN_WIDTH = 66;
+const WIDEST_COLUMN = 150;
+/** A table of more columns has no room to spare. */
+const MOST_WIDE_COLUMNS = 20;
 /** So many columns are added to those in view at a time, so that most steps of scrolling draw nothing. */
 const DRAWN_AHEAD = 8;
 
@@ -24,47 +31,70 @@ interface ColumnsInView {
   first: number;
   /** One past the last. */
   end: number;
+  /** Of each column. */
+  width: number;
   update(): void;
   /** Scrolls until the cell is seen. */
   reveal(row: number, column: number): void;
 }
 
 /** Which columns are drawn: a table may have many thousands. */
-export function useColumnsInView(columns: number): ColumnsInView {
+export function useColumnsInView(layout: TableHeaderLayout): ColumnsInView {
+  const { columns } = layout;
   const frame = useRef<HTMLDivElement>(null);
   const [steps, setSteps] = useState({ from: 0, to: 3 });
+  const [room, setRoom] = useState(0);
+  const needed = useMemo(() => neededWidth(layout), [layout]);
+  const width = Math.max(COLUMN_WIDTH, Math.min(needed, Math.floor((room - LABEL_WIDTH) / columns)));
   const update = useCallback(() => {
     if (!frame.current) return;
-    const { scrollLeft, clientWidth } = frame.current;
-    const from = Math.max(0, Math.floor(scrollLeft / COLUMN_WIDTH / DRAWN_AHEAD) - 1);
-    const to = Math.ceil((scrollLeft + clientWidth) / COLUMN_WIDTH / DRAWN_AHEAD) + 1;
+    const { scrollLeft, clientWidth, parentElement } = frame.current;
+    const from = Math.max(0, Math.floor(scrollLeft / width / DRAWN_AHEAD) - 1);
+    const to = Math.ceil((scrollLeft + clientWidth) / width / DRAWN_AHEAD) + 1;
     setSteps((steps) => (steps.from === from && steps.to === to ? steps : { from, to }));
-  }, []);
+    setRoom(parentElement!.clientWidth - 2);
+  }, [width]);
   useLayoutEffect(() => {
     update();
     const observer = new ResizeObserver(update);
-    if (frame.current) observer.observe(frame.current);
+    for (const element of [frame.current, frame.current?.parentElement])
+      if (element) observer.observe(element);
     return () => observer.disconnect();
   }, [update]);
-  const reveal = useCallback((row: number, column: number) => {
-    const element = frame.current;
-    if (!element) return;
-    const left = column * COLUMN_WIDTH;
-    const seen = element.clientWidth - LABEL_WIDTH;
-    if (left < element.scrollLeft) element.scrollLeft = left;
-    else if (left + COLUMN_WIDTH > element.scrollLeft + seen) element.scrollLeft = left + COLUMN_WIDTH - seen;
-    element
-      .querySelector(`[data-state-row="${row}"] > [role=rowheader]`)
-      ?.scrollIntoView({ block: 'nearest' });
-  }, []);
+  const reveal = useCallback(
+    (row: number, column: number) => {
+      const element = frame.current;
+      if (!element) return;
+      const left = column * width;
+      const seen = element.clientWidth - LABEL_WIDTH;
+      if (left < element.scrollLeft) element.scrollLeft = left;
+      else if (left + width > element.scrollLeft + seen) element.scrollLeft = left + width - seen;
+      element
+        .querySelector(`[data-state-row="${row}"] > [role=rowheader]`)
+        ?.scrollIntoView({ block: 'nearest' });
+    },
+    [width],
+  );
   return {
     frame,
     first: Math.min(steps.from * DRAWN_AHEAD, columns),
     end: Math.min(steps.to * DRAWN_AHEAD, columns),
+    width,
     update,
     reveal,
   };
 }
+
+/** So that the states' names above the columns are read whole. */
+function neededWidth({ columns, columnHeaders }: TableHeaderLayout) {
+  if (columns > MOST_WIDE_COLUMNS) return COLUMN_WIDTH;
+  const heads = columnHeaders.slice(1).flatMap(([, ...states]) => states);
+  const widths = heads.map(({ label, colSpan = 1 }) => (textWidthAt(label, HEAD_SIZE) + 20) / colSpan);
+  return Math.min(WIDEST_COLUMN, Math.ceil(Math.max(COLUMN_WIDTH, ...widths)));
+}
+
+/** Of the heads' text, in pixels. */
+const HEAD_SIZE = 12;
 
 const STRONG = '1px solid var(--colorNeutralStroke1)';
 const HAIRLINE = '1px solid var(--colorNeutralStroke3)';
@@ -124,7 +154,6 @@ const useStyles = makeStyles({
   sums: { '& > *': { borderTop: STRONG, borderBottom: 'none' } },
   sum: {
     justifyContent: 'flex-end',
-    width: `${COLUMN_WIDTH}px`,
     cursor: 'default',
     fontFamily: 'var(--fontFamilyMonospace)',
     fontWeight: 700,
@@ -134,7 +163,6 @@ const useStyles = makeStyles({
   wrong: { color: 'var(--colorStatusDangerForeground1)' },
   read: {
     boxSizing: 'border-box',
-    width: `${COLUMN_WIDTH}px`,
     height: '26px',
     padding: '4px 8px',
     overflow: 'hidden',
@@ -160,7 +188,6 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
   const styles = useStyles();
   const { columnHeaders, rowHeaders, columns } = layout;
   const [[{ label: name }], ...parentRows] = columnHeaders;
-  const width = LABEL_WIDTH + columns * COLUMN_WIDTH;
   const drawn = Array.from({ length: Math.max(0, view.end - view.first) }, (_, i) => view.first + i);
   const corner = grid && { tip: 'Click to select the whole table', onClick: grid.selectAll };
   return (
@@ -179,7 +206,7 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
       className={mergeClasses(styles.frame, !grid?.selection && styles.focusable)}
       onScroll={view.update}
     >
-      <div style={{ width }}>
+      <div style={{ width: LABEL_WIDTH + columns * view.width }}>
         <div role="row" className={mergeClasses(styles.row, !parentRows.length && styles.underline)}>
           <div className={styles.header} style={{ padding: 0 }}>
             <Header {...corner} className={mergeClasses(styles.label, styles.name)}>
@@ -202,7 +229,7 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
                 tip={grid ? `${label} — click to select this column` : label}
                 onClick={grid && (() => grid.selectColumns(from, from + span - 1))}
                 className={styles.states}
-                style={{ left: LABEL_WIDTH + from * COLUMN_WIDTH, width: span * COLUMN_WIDTH }}
+                style={{ left: LABEL_WIDTH + from * view.width, width: span * view.width }}
                 follows={span > 1}
               >
                 {label}
@@ -222,13 +249,13 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
             </Header>
             {drawn.map((column) =>
               grid ? (
-                grid.cell(row, column, cellPlace(column))
+                grid.cell(row, column, cellPlace(column, view.width))
               ) : (
                 <div
                   key={column}
                   role="gridcell"
                   className={mergeClasses(styles.read, column % 2 === 1 && styles.stripe)}
-                  style={cellPlace(column)}
+                  style={cellPlace(column, view.width)}
                 >
                   {shareText(layout.rows[row]?.[column])}
                 </div>
@@ -249,7 +276,7 @@ export function ProbabilityGrid({ layout, sums, grid, view }: ProbabilityGridPro
               key={column}
               role="gridcell"
               className={mergeClasses(styles.header, styles.sum, !sumsToOne(sums[column]) && styles.wrong)}
-              style={cellPlace(column)}
+              style={cellPlace(column, view.width)}
             >
               {sums[column].toFixed(3)}
             </div>
@@ -270,16 +297,14 @@ export function columnSums({ rows, columns }: TableHeaderLayout): number[] {
   return sums;
 }
 
-export function sumsToOne(sum: number): boolean {
-  return Math.abs(sum - 1) < 1e-6;
-}
-
-const places: CSSProperties[] = [];
+const places = new Map<string, CSSProperties>();
 
 /** The same object each time, so that a cell is not drawn anew for it. */
-function cellPlace(column: number): CSSProperties {
-  places[column] ??= { left: LABEL_WIDTH + column * COLUMN_WIDTH };
-  return places[column];
+function cellPlace(column: number, width: number): CSSProperties {
+  const key = `${column} ${width}`;
+  const place = places.get(key) ?? { left: LABEL_WIDTH + column * width, width };
+  places.set(key, place);
+  return place;
 }
 
 function statesInView(states: TableHeaderCell[], { first, end }: ColumnsInView) {

@@ -2,7 +2,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { type TableHeaderLayout, tableHeaders } from '../../model/tables/tableShapes';
-import { pastedBlock, pastedNumbers } from './pastedNumbers';
+import { isNumberText, pastedBlock, pastedNumbers } from './pastedNumbers';
 
 /** The node's whole table with its labels, for a spreadsheet. */
 export function tableAsText(network: Network, node: Node): string {
@@ -31,15 +31,17 @@ const INFINITE_ENDS: Record<string, string> = {
   Infinity: 'plus infinity',
 };
 
-/** Pasted numbers for the node's grid. Its own copied text is known, also where its headers are numbers. */
+/** Pasted numbers for the node's grid. A whole copied table is known, also where its headers are numbers. */
 export function parseForTable(text: string, node: Node, layout: TableHeaderLayout): number[][] | string {
   const lines = pastedBlock(text);
-  const headers = layout.columnHeaders.length + (isContinuousNode(node) ? 1 : 0);
+  const isInterval = isContinuousNode(node);
+  const headers = layout.columnHeaders.length + (isInterval ? 1 : 0);
+  const labels = isInterval ? 2 : 1;
   const [name, ...others] = lines[0];
-  const [ownName] = (tsvFromRows([node.name], [[]]) ?? '').split('\n');
-  const isOwn =
+  const isTitle = !others.some(Boolean) && (name === node.name.trim() || !isNumberText(name));
+  const isTable =
+    isTitle &&
     lines.length === headers + layout.rowHeaders.length &&
-    (name === node.name.trim() || name === ownName.trim()) &&
-    others.every((cell) => !cell);
-  return pastedNumbers(isOwn ? lines.slice(headers) : lines, layout.columns);
+    lines[headers].length === labels + layout.columns;
+  return pastedNumbers(isTable ? lines.slice(headers).map((cells) => cells.slice(labels)) : lines);
 }

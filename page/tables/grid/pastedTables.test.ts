@@ -5,26 +5,32 @@ import { parseForTable, tableAsText } from './copyTable';
 import { parsePastedNumbers } from './pastedNumbers';
 
 test.each([
-  ['a header line', 'low\thigh\n1\t2\n', undefined, [[1, 2]]],
+  ['a header line', 'low\thigh\n1\t2\n', [[1, 2]]],
   [
     'a label column',
     'a\t1\t2\r\nb\t3\t4',
-    undefined,
     [
       [1, 2],
       [3, 4],
     ],
   ],
-  ['more columns than the table has', '7\t8\t1\t2', 2, [[1, 2]]],
-  ['an empty cell', '1\t\t2', undefined, [[1, 0, 2]]],
-  ['percents', '20%\t80%', undefined, [[0.2, 0.8]]],
+  ['an empty cell', '1\t\t2', [[1, 0, 2]]],
+  [
+    'empty cells at its edges',
+    '\t\t\n\t1\t',
+    [
+      [0, 0, 0],
+      [0, 1, 0],
+    ],
+  ],
+  ['percents', '20%\t80%', [[0.2, 0.8]]],
   // A block is taken as a whole or not at all.
-  ['a word among the numbers', '1\t2\n1\tx', undefined, 'x'],
-  ['words alone', 'a\tb', undefined, 'a'],
-  ['a decimal comma in what could be a header', '0,1\t0,2\n0\t1', undefined, '0,1'],
-  ['a decimal comma in what could be a label', '0,1\t0.2\n0,9\t1', undefined, '0,1'],
-])('pasted text with %s', (_, text, columns, rows) => {
-  expect(parsePastedNumbers(text, columns)).toEqual(rows);
+  ['a word among the numbers', '1\t2\n1\tx', 'x'],
+  ['words alone', 'a\tb', 'a'],
+  ['a decimal comma in what could be a header', '0,1\t0,2\n0\t1', '0,1'],
+  ['a decimal comma in what could be a label', '0,1\t0.2\n0,9\t1', '0,1'],
+])('pasted text with %s', (_, text, rows) => {
+  expect(parsePastedNumbers(text)).toEqual(rows);
 });
 
 function family(type: Node['configuration']['type'], states: string[]): Network {
@@ -64,8 +70,8 @@ test.each([
     const node = network.nodes[1];
     const layout = tableHeaders(network, node);
     expect(tableAsText(network, node)).toBe(text);
-    // A spreadsheet fills the first line up with empty cells.
-    for (const copied of [text, text.replace('loss', 'loss\t\t')])
+    // A spreadsheet fills the first line up with empty cells, and a sister's table fits as well.
+    for (const copied of [text, text.replace('loss', 'loss\t\t'), text.replace('loss', 'gain')])
       expect(parseForTable(copied, node, layout)).toEqual(node.configuration.table!.probabilities);
   },
 );

@@ -14,7 +14,7 @@ import type { NodeConstant } from '../../../common/document/documentTypes';
 import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { GRID_TIP_DELAY_MS } from '../tableVocabularies';
-import { tellOfNoNumber } from '../tellOfNoNumber';
+import { tellOfMisfit, tellOfNoNumber } from '../tellOfNoNumber';
 import { GridCell, type GridCellHandlers } from './GridCell';
 import { parsePastedNumbers } from './pastedNumbers';
 
@@ -58,7 +58,7 @@ export interface GridSelectionHandle {
   selection: GridSelection | null;
   gridRef: RefObject<HTMLDivElement | null>;
   /** For the element that takes the keys. */
-  containerProps: HTMLAttributes<HTMLDivElement> & { 'data-cell-clipboard': ''; 'data-tabster': string };
+  containerProps: HTMLAttributes<HTMLDivElement> & { 'data-tabster': string };
   selectRow(row: number): void;
   selectColumns(first: number, last: number): void;
   selectAll(): void;
@@ -107,16 +107,19 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
     const place = (text: string, target: Block) => {
       const { parse, rows, columns, writeBlock } = now.current.options;
       const { rmin, cmin } = target;
-      const pasted = parse ? parse(text) : parsePastedNumbers(text, columns);
+      const pasted = parse ? parse(text) : parsePastedNumbers(text);
       if (!pasted.length) return;
       if (typeof pasted === 'string') return tellOfNoNumber(pasted);
       const block = filled(pasted, target);
-      writeBlock(rmin, cmin, block);
       const width = Math.max(...block.map((row) => row.length));
+      const room = { rows: rows - rmin, columns: columns - cmin };
+      if (block.length > room.rows || width > room.columns)
+        return tellOfMisfit({ rows: block.length, columns: width }, room);
+      writeBlock(rmin, cmin, block);
       // What was pasted is selected; the keys go on from its first cell.
       select({
-        r0: Math.min(rmin + block.length, rows) - 1,
-        c0: Math.min(cmin + width, columns) - 1,
+        r0: rmin + block.length - 1,
+        c0: cmin + width - 1,
         r1: rmin,
         c1: cmin,
       });
@@ -154,6 +157,10 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
         if (!move) return;
         focus();
         moveOn(move === 'previous');
+      },
+      store(text) {
+        const { edit, options } = now.current;
+        if (edit) writeTyped(text.trim(), edit, options);
       },
       cancel() {
         setEdit(null);
@@ -243,7 +250,6 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
     gridRef,
     containerProps: {
       tabIndex: 0,
-      'data-cell-clipboard': '',
       'data-tabster': OWN_TAB_KEY,
       'aria-activedescendant': selection ? `${gridId}${selection.r1},${selection.c1}` : undefined,
       onKeyDown: grid.onKeyDown,

@@ -81,7 +81,7 @@ export function randomModel(
     images: { map_1: 'data:image/png;base64,AAAA' },
     about: random.text(),
     runHistory: [{ at: '2024-01-01T00:00:00Z', source: 'Calculate', ms: random.whole(1e4) }],
-    mapSavedLayout: Object.fromEntries(made.map(({ id }, i) => [id, { x: i, y: random.number() }])),
+    mapSavedLayout: Object.fromEntries(made.map(({ id }, i) => [id, { x: i, y: random.share() }])),
   };
 }
 
@@ -149,7 +149,12 @@ function nodeWithRecords(): Node {
         authored: ['manual'],
         initialProbabilities: [[0.5], [0.5]],
         cellRefs: { '0,1': 'share' },
-        manualStash: { probabilities, cellRefs: {} },
+        manualStash: {
+          probabilities,
+          cellRefs: {},
+          states: ['False', 'True'],
+          parents: [{ id: 'demand', lag: 1, states: ['False', 'True'] }],
+        },
         partitionStash: { partitions: ['demand'], expressions: ['Boolean(0.5)', 'Boolean(0.1)'] },
         boolean: { fn: 'noisyor', parentIds: ['demand'], probs: { demand: '0.5' }, leak: 0.1 },
         asymmetric: {
@@ -178,7 +183,7 @@ function nodeWithRecords(): Node {
 function randomNode(random: Random, id: string, parents: Node[]): Node {
   const type = random.one<NodeType>(['Boolean', 'Labelled', 'Ranked', 'ContinuousInterval']);
   const common = { id, name: `${random.text()} ${id}`, description: `What ${id} stands for` };
-  const graphics = { graph: { position: { x: random.number(), y: random.number() } } };
+  const graphics = { graph: { position: { x: 2000 * random.share(), y: random.share() - 1 } } };
   if (type === 'ContinuousInterval') {
     const expressions = [`Normal(${random.number()}, scale)`];
     const variables = [{ name: 'scale', value: random.number() }];
@@ -247,7 +252,8 @@ function randomDataTable(random: Random): DataTable {
   return { id: 'dt_1', name: 'Trials', columns, rows, types: { n: 'integer' } };
 }
 
-function randomChoices(seed: number) {
+/** The same choices for the same seed. */
+export function randomChoices(seed: number) {
   let state = seed;
   const share = () => {
     state = (state + 0x6d2b79f5) | 0;

@@ -1,0 +1,48 @@
+import { isTextTarget } from '../../kit/blocks/editableTarget';
+import type { DraftPlace } from '../../model/store/drafts';
+import { useModelStore } from '../../model/store/modelStore';
+
+export const TYPED_FIELD: DraftPlace = { field: 'with the keyboard' };
+
+export interface TypedField {
+  /** What the field is called. */
+  name: string;
+  text: string;
+}
+
+/** Who seeks or chooses something has nothing to lose, and a secret is written nowhere. */
+const NO_ENTRIES =
+  '[type="search"], [role="combobox"], [aria-label^="Search"], [aria-label^="Find"], [aria-label^="Filter"], [type="password"], [autocomplete="new-password"]';
+
+/**
+ * Most fields store their text when they are left. Until then it is a draft, so that the recovery copy has it; the
+ * answer ends that.
+ */
+export function watchTypedField(): () => void {
+  const { getState } = useModelStore;
+  const stored = () => {
+    const { model, drafts, waitingEntries } = getState();
+    return [model, drafts, waitingEntries];
+  };
+  let before = stored();
+  const onInputFirst = () => {
+    before = stored();
+  };
+  const onInput = ({ target }: Event) => {
+    // Some store each letter.
+    const isStored = stored().some((each, i) => each !== before[i]);
+    const field = target as HTMLInputElement;
+    const isEntry = !isStored && isTextTarget(field) && !field.matches(NO_ENTRIES);
+    const name = field.ariaLabel ?? field.labels?.[0]?.textContent ?? '';
+    getState().setDraft(TYPED_FIELD, isEntry ? { name, text: field.value } : undefined);
+  };
+  const onLeave = () => getState().setDraft(TYPED_FIELD);
+  window.addEventListener('input', onInputFirst, true);
+  window.addEventListener('input', onInput);
+  window.addEventListener('focusout', onLeave);
+  return () => {
+    window.removeEventListener('input', onInputFirst, true);
+    window.removeEventListener('input', onInput);
+    window.removeEventListener('focusout', onLeave);
+  };
+}

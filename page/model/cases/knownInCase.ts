@@ -1,0 +1,47 @@
+import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { nodeKey } from '../../../common/document/ids';
+import { timeTableColumns, timeTableOf } from '../document/timeTable';
+
+/** What is known of nodes in a case, by their `nodeKey`. */
+interface KnownInCase {
+  /** Their value is certain. */
+  certain: Set<string>;
+  /** Something was found of them; among them are those above. */
+  evidence: Set<string>;
+  /** do(): nothing acts on them any more. */
+  forced: Set<string>;
+}
+
+/** A range, or chances of several values, leave a node free to vary. */
+export function knownInCase(
+  model: Model,
+  { observations = [], interventions = [] }: Partial<Case> = {},
+): KnownInCase {
+  const keysOf = ({ network, node }: { network?: string; node: string }) =>
+    model.networks.flatMap(({ id, nodes }) =>
+      (!network || network === id) && nodes.some((each) => each.id === node) ? nodeKey(id, node) : [],
+    );
+  const found = observations.filter(({ constantName, entries }) => !constantName && entries?.length);
+  const single = found.filter(({ entries }) => entries.length === 1 && !entries[0].censoring);
+  const forced = interventions.flatMap(keysOf);
+  const overTime = model.networks.filter(isDynamicNetwork).map((network) => foundOverTime(model, network));
+  const certain = [...single.flatMap(keysOf), ...forced, ...overTime.flatMap((each) => each.throughout)];
+  return {
+    certain: new Set(certain),
+    evidence: new Set([...found.flatMap(keysOf), ...certain, ...overTime.flatMap((each) => each.sometimes)]),
+    forced: new Set(forced),
+  };
+}
+
+/** The nodes that a time table tells at every step, and those that it tells at some. */
+function foundOverTime(model: Model, network: Network) {
+  const table = timeTableOf(model, network);
+  const [throughout, sometimes]: string[][] = [[], []];
+  for (const [node, column] of timeTableColumns(network, table)) {
+    const at = table!.columns.indexOf(column);
+    const told = table!.rows.filter((row) => row[at]?.trim()).length;
+    if (told) (told === table!.rows.length ? throughout : sometimes).push(nodeKey(network.id, node));
+  }
+  return { throughout, sometimes };
+}
