@@ -26,6 +26,7 @@ import { type ModelStore, useModelStore } from '../model/store/modelStore';
 import { caseById, networkById, usageModeOf } from '../model/store/storeModelHelpers';
 import { classifyTableForm } from '../model/tables/tableForm';
 import { type AssistantPanelState, useAssistantPanelStore } from '../model/views/assistantPanelStore';
+import { chosenNetworks } from '../model/views/mapCards';
 import { analysisMenuText } from './analysisMenuFacts';
 import { elicitationConditions } from './elicitationConditions';
 
@@ -100,9 +101,14 @@ export function conditionsOf(state: ModelStore) {
     tableForm: node && tableFormOf(network, node),
     ...elicitationConditions(model, network, node),
     selected: state.selectedNodeIds.length,
+    /** How many are chosen. */
+    networks: chosenNetworks(state).length,
     isCausal: network?.kind === 'causal',
     /** It may become a causal network. */
-    isOrdinary: !!network && !network.kind && !isGeneratedOrLearningNetwork(model, activeNetworkId),
+    isOrdinary:
+      !!network &&
+      (!network.kind || network.kind === 'decision') &&
+      !isGeneratedOrLearningNetwork(model, activeNetworkId),
     /** Learned from data, and the user's own: it may become an ordinary one. */
     isLearned: !!constructOfNetwork(model, activeNetworkId) && !isLearningOwned(network),
     editedConstruct: constructToEdit(model, activeNetworkId, selectedNodeId),
@@ -145,6 +151,7 @@ export function conditionsOf(state: ModelStore) {
     showExactMarkers: state.showExactMarkers,
     showExpressions: state.showExpressions,
     canShowInfluence: state.particle && influenceNote(state) === null,
+    onParticles: state.particle,
     showsInfluence: isInfluenceShown(state),
     autoCalculate: state.autoCalculate,
     workspace: state.workspace,

@@ -4,10 +4,11 @@ import { useEffect } from 'react';
 import { useCloseGuard } from '../files/closeGuard';
 import { FOCUS_HOME } from '../kit/blocks/useFocusReturn';
 import { setMessageLogModel } from '../model/notices/messageLog';
+import { isUnsaved } from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
 import { useAboutModel } from '../model/views/aboutModelStore';
 import { useWorkCovered } from '../widgets/useWorkCovered';
-import { AboutModelOverlay, AboutModelPane } from './about/AboutModelPanel';
+import { AboutModelPanel } from './about/AboutModelPanel';
 import { NotificationHost } from './notices/NotificationHost';
 import { DialogHosts } from './workbench/DialogHosts';
 import { useModeRules } from './workbench/modeRules';
@@ -33,7 +34,6 @@ const useStyles = makeStyles({
     lineHeight: '16px',
   },
   body: { position: 'relative', display: 'flex', flex: 1, minHeight: 0, outline: 'none' },
-  whole: { display: 'flex', flexDirection: 'column', flex: 1, minWidth: 0 },
 });
 
 /** All canvases share one context. */
@@ -55,6 +55,7 @@ function WorkbenchShell() {
   usePanelRequests();
   useRoomForAssistant();
   useModelNames();
+  useStoryOfModel();
   return (
     <>
       <div className={styles.shell} inert={isCovered}>
@@ -85,28 +86,18 @@ function CommandBar() {
 }
 
 function Panes() {
-  const styles = useStyles();
-  const mode = useShownMode();
+  const isAnalysis = useShownMode() === 'analyse';
   const workspace = useShownWorkspace();
   const showsAbout = useAboutModel(({ panel, poppedOut }) => panel && !poppedOut);
-  const centre = <GuardedView key={workspace} {...CENTRE[workspace]!} />;
-  const overlay = showsAbout && <AboutModelOverlay />;
-  if (mode === 'analyse')
-    return (
-      <>
-        <div className={styles.whole}>{centre}</div>
-        {overlay}
-      </>
-    );
   const isOnCanvas = workspace === 'network' || workspace === 'model';
-  const sides: SidePaneContent[] = [{ side: 'left', name: 'Navigation', children: <LeftPane /> }];
-  if (showsAbout && isOnCanvas)
-    sides.push({ side: 'about', name: 'About this model', children: <AboutModelPane /> });
-  if (INSPECTOR && isOnCanvas) sides.push({ side: 'right', name: 'Properties', children: <RightPane /> });
+  const sides: SidePaneContent[] = [];
+  if (!isAnalysis) sides.push({ side: 'left', name: 'Navigation', children: <LeftPane /> });
+  if (showsAbout) sides.push({ side: 'about', name: 'About this model', children: <AboutModelPanel /> });
+  if (INSPECTOR && isOnCanvas && !isAnalysis)
+    sides.push({ side: 'right', name: 'Properties', children: <RightPane /> });
   return (
     <PaneRow layoutKey={LAYOUT_KEYS[workspace]} sides={sides}>
-      {centre}
-      {!isOnCanvas && overlay}
+      <GuardedView key={workspace} {...CENTRE[workspace]!} />
     </PaneRow>
   );
 }
@@ -119,10 +110,21 @@ function usePanelRequests() {
   }, [request]);
 }
 
+/** The description goes with its model: beside the next one it would be another, or none. */
+function useStoryOfModel() {
+  useEffect(
+    () =>
+      useModelStore.subscribe(({ opening }, before) => {
+        if (opening !== before.opening) useAboutModel.getState().closePanel();
+      }),
+    [],
+  );
+}
+
 /** The window's title and the message log follow the model. */
 function useModelNames() {
   const fileName = useModelStore((state) => state.fileName);
-  const dirty = useModelStore((state) => state.dirty);
+  const dirty = useModelStore(isUnsaved);
   const network = useActiveNetworkName();
   useEffect(() => setMessageLogModel(fileName ?? ''), [fileName]);
   useEffect(() => {

@@ -6,6 +6,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { LINK_MECHANISM_LABELS } from '../../rules/links/linkMechanism';
 import { linkTypeLabel } from '../../rules/links/linkWords';
 import { calcArchitectureMarkdown } from './architectureTexts';
 import { calcArchitecture } from './calcArchitecture';
@@ -136,8 +137,10 @@ function PlanLists({ plan: { groups, passes } }: { plan: CrossNetworkPlan }) {
   const networks = useModelStore((state) => state.model.networks);
   const nameOf = (id: string) => networks.find((network) => network.id === id)?.name || id;
   const blocks = groups.filter(({ joined }) => joined);
+  const wordOf = ({ link, oneWay }: CrossNetworkPlan['passes'][number]) =>
+    oneWay ? LINK_MECHANISM_LABELS.feed : linkTypeLabel(link);
   const words = new Map<string, number>();
-  for (const { link } of passes) words.set(linkTypeLabel(link), (words.get(linkTypeLabel(link)) ?? 0) + 1);
+  for (const pass of passes) words.set(wordOf(pass), (words.get(wordOf(pass)) ?? 0) + 1);
   const counts = [...words].sort(([, a], [, b]) => b - a);
   const passText = `${passes.length} cross-network ${passes.length === 1 ? 'pass' : 'passes'}`;
   const kinds = counts.length > 1 ? ` (${counts.map(([word, count]) => `${count} ${word}`).join(', ')})` : '';
@@ -172,9 +175,9 @@ function PlanLists({ plan: { groups, passes } }: { plan: CrossNetworkPlan }) {
             ))}
           </div>
           <PlanList showAll={`Show all ${passes.length} links…`}>
-            {passes.map(({ link, oneWay }, i) => (
+            {passes.map((pass, i) => (
               <div key={i}>
-                {`${nameOf(link.sourceNetwork)} → ${nameOf(link.targetNetwork)} · ${linkTypeLabel(link)}${oneWay ? ', no back-flow' : ''}`}
+                {`${nameOf(pass.link.sourceNetwork)} → ${nameOf(pass.link.targetNetwork)} · ${wordOf(pass)}${pass.oneWay ? ', no back-flow' : ''}`}
               </div>
             ))}
           </PlanList>

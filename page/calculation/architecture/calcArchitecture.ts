@@ -1,6 +1,6 @@
-import { planCrossNetworkCalculation, statisticLinkPairs } from '../../../common/document/crossNetworkPlan';
+import { planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model, NetworkLink } from '../../../common/document/documentTypes';
-import { type LinkMechanism, linkMechanism } from '../../rules/links/linkMechanism';
+import { type LinkMechanism, linkMechanisms } from '../../rules/links/linkMechanism';
 import { linkTypeLabel } from '../../rules/links/linkWords';
 import { architectureSentences } from './architectureTexts';
 import type { CalcArchitecture, CommonSource, NetworkSeries, ParticleMismatch } from './architectureTypes';
@@ -23,12 +23,12 @@ export function calcArchitecture(
   activeCase?: Case | null,
 ): CalcArchitecture {
   const plan = planCrossNetworkCalculation(model, particle);
-  const pairs = statisticLinkPairs(model);
+  const mechanismOf = linkMechanisms(model, particle);
   const names = new Map(model.networks.map(({ id, name }) => [id, name || id]));
   const nameOf: NameOf = (id) => names.get(id) ?? id;
   const links = (model.links ?? [])
     .filter(({ sourceNetwork, targetNetwork }) => names.has(sourceNetwork) && names.has(targetNetwork))
-    .map((link) => ({ link, mechanism: linkMechanism(link, plan.mode, pairs) }));
+    .map((link) => ({ link, mechanism: mechanismOf(link) }));
 
   const counts = { join: 0, feed: 0, statistic: 0 };
   const statisticTypes = new Map<string, number>();

@@ -1,11 +1,7 @@
-import {
-  crossNetworkModeOf,
-  isStatisticLink,
-  statisticLinkPairs,
-} from '../../../common/document/crossNetworkPlan';
+import { isStatisticLink, passesToOrFromRun, runsOverTime } from '../../../common/document/crossNetworkPlan';
 import type { CrossNetworkMode, Model, NetworkLink } from '../../../common/document/documentTypes';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { linkMechanism } from '../../rules/links/linkMechanism';
+import { linkMechanisms } from '../../rules/links/linkMechanism';
 import { linkTypeLabel } from '../../rules/links/linkWords';
 
 /** How the model treats its links between networks, by its mode. */
@@ -17,6 +13,10 @@ export const LINK_HANDLING_LABELS: Record<CrossNetworkMode, string> = {
 
 export const COMBINED_LABEL = 'Combined: one calculation';
 export const COMBINED_EXPLAINED = 'One calculation: an observation anywhere informs everything.';
+/** A Combined link to or from a network over time. */
+export const COMBINED_WITH_RUN_LABEL = 'Combined: acts as One-way here';
+export const COMBINED_WITH_RUN_EXPLAINED =
+  'Acts as One-way here: a network over time runs by itself, and an observation behind this link does not reach its source.';
 export const ONE_WAY_LABEL = 'One-way: forward only';
 export const ONE_WAY_EXPLAINED =
   "One-way: forward only - this network's data do not change the source. The source is calculated first and passed forward; nothing flows back.";
@@ -33,10 +33,14 @@ export function linkMechanismSentence(link: NetworkLink, model: Model, particle:
     const what = isStatisticLink(link) ? passed : 'whole marginal';
     return `Under dynamic discretisation nothing combined: ${target} receives the ${what} of the source after ${source} has calculated, with no shared draw.`;
   }
-  const mechanism = linkMechanism(link, crossNetworkModeOf(model), statisticLinkPairs(model));
+  const mechanism = linkMechanisms(model, particle)(link);
   if (mechanism === 'join')
     return `Combined: one calculation - an observation anywhere informs everything. ${source} and ${target} share one particle population and every correlation between them is carried.`;
+  const actsAs =
+    (link.type ?? 'Marginals') === 'Marginals' && passesToOrFromRun(link, runsOverTime(model))
+      ? 'This Combined link acts as One-way, as a network over time runs by itself. '
+      : '';
   if (mechanism === 'feed')
-    return `One-way: forward only. ${source} is calculated first and its answer is passed into ${target}; ${target} updates its own copy of what it reads, and nothing flows back into ${source}. Networks fed from ${source} keep its shared value, matched draw by draw (each particle with the ${source} particle it comes from).`;
+    return `${actsAs}One-way: forward only. ${source} is calculated first and its answer is passed into ${target}; ${target} updates its own copy of what it reads, and nothing flows back into ${source}. Networks fed from ${source} keep its shared value, matched draw by draw (each particle with the ${source} particle it comes from).`;
   return `Statistic: the ${passed} of ${source}'s node enters ${target} as a constant. A single value, no distribution, no correlation, nothing flows back.`;
 }

@@ -172,7 +172,7 @@ function NodeFigureRow({ row }: { row: CardRow }) {
       <div className={mergeClasses(styles.row, styles.nodes)}>
         <span className={styles.name}>{name}</span>
         <TruncationTooltip content={valueTip}>
-          <span className={mergeClasses(styles.cell, styles.right)}>{value}</span>
+          <span className={mergeClasses(styles.name, styles.right)}>{value}</span>
         </TruncationTooltip>
         <DelayedTooltip content={errorTip}>
           <span className={mergeClasses(styles.cell, styles.right, mark && styles[mark])}>{error}</span>

@@ -17,6 +17,7 @@ import {
   type FeasibilityVerdict,
   judgeJunctionTreeFeasibility,
 } from '../../engine/planning/junctionTreeFeasibility';
+import { FoldedNote } from '../../kit/blocks/FoldedNote';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
@@ -94,9 +95,11 @@ export function NetworkCalcSettings({ network, hint }: { network: Network; hint:
         </div>
       )}
       <MutedText>
-        {isParticle
-          ? `Calculate runs ${count.toLocaleString('en-GB')} particles and shows the precision beside every statistic. Run to precision tightens one figure, or the whole model: ${hint} The precision and the maximum are set in Run to precision.`
-          : 'Runs on Dynamic Discretisation — accuracy is set by the discretisation convergence in Model settings.'}
+        <FoldedNote>
+          {isParticle
+            ? `Calculate runs ${count.toLocaleString('en-GB')} particles and shows the precision beside every statistic. Run to precision tightens one figure, or the whole model: ${hint} The precision and the maximum are set in Run to precision.`
+            : 'Runs on Dynamic Discretisation — accuracy is set by the discretisation convergence in Model settings.'}
+        </FoldedNote>
       </MutedText>
     </section>
   );

@@ -15,6 +15,7 @@ import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures
 import { precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { calculationModeWords } from '../../engine/routes/calculationModes';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
+import { useLasting } from '../../kit/blocks/useLasting';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { isExactThroughout } from '../../model/cases/figureExactness';
@@ -116,7 +117,7 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const activeCaseId = useModelStore((state) => state.activeCaseId);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useLasting(useModelStore((state) => state.calculating));
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
   // Another network begins with the active case again.
   const [picked, setPicked] = useState({ networkId: '', caseId: '' });

@@ -125,8 +125,8 @@ test('the facts of a run are told in words', () => {
     '4,000  ·  of a 16,000 maximum',
   );
   expect(evidenceRow(-800, 12, false)).toMatchObject({
-    value: '≈0  (log -800)',
-    tip: expect.stringContaining('(-800.0)'),
+    value: '≈0  (log −800)',
+    tip: expect.stringContaining('(−800.0)'),
   });
   expect(
     networkPrecisionText({ accuracy: 'ceiling', relCi: 0.12, targetSe: 0.05 }, 'interval', 4, 4000),

@@ -1,5 +1,6 @@
 import type { NetworkDiagnostics } from '../../../common/document/resultTypes';
 import { counted } from '../../../common/text/countTexts';
+import { withMinusSign } from '../../../common/text/minusSign';
 import {
   type AccuracyDisplay,
   errorForDisplay,
@@ -34,6 +35,8 @@ export function networkPrecisionText(
       return `as requested${asked === undefined ? '' : ` (${percentWords(asked)})`}${tail}`;
     case 'ceiling':
       return `at the maximum you set${asked === undefined ? '' : `; you asked for ${percentWords(asked)}`}${tail}`;
+    case 'declined':
+      return `as far as the draws of a dynamic network allow${asked === undefined ? '' : `; you asked for ${percentWords(asked)}`}${tail}`;
     case 'raised':
       return `run at the maximum to serve the networks it feeds${tail}`;
     case 'fixed':
@@ -70,7 +73,7 @@ export function evidenceRow(log: number, observations: number, observesNumber: b
   return {
     label: 'P(evidence)',
     value: `≈0  (log ${plain(log)})`,
-    tip: `Joint probability of all ${observations} observations. Their product is far below the smallest representable number, so it shows as ≈0 — this is expected with many observations, not a failure. The finite, meaningful value is the log-evidence (${log.toFixed(1)}); less negative = more typical.`,
+    tip: `Joint probability of all ${observations} observations. Their product is far below the smallest representable number, so it shows as ≈0 — this is expected with many observations, not a failure. The finite, meaningful value is the log-evidence (${withMinusSign(log.toFixed(1))}); less negative = more typical.`,
   };
 }
 

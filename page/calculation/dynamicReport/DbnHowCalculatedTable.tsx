@@ -7,6 +7,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 import { tsvCell } from '../../kit/text/clipboardText';
+import { isPartlyExact } from '../../model/dynamic/dbnResult';
 import { dbnHowCalculated, type HowKind, howKind, howText } from './dynamicResultReport';
 import { StepPrecisionStrip } from './StepPrecisionStrip';
 
@@ -73,7 +74,16 @@ export function DbnHowCalculatedTable({ network, result, model }: DbnHowCalculat
   return (
     <div className={styles.report}>
       <div className={styles.headline}>{headline}</div>
-      {reason && <div className={styles.reason}>Why no exact class took it: {reason}</div>}
+      {reason && (
+        <div className={styles.reason}>
+          {isPartlyExact(result) ? 'Why it is not all exact' : 'Why no exact class took it'}: {reason}
+        </div>
+      )}
+      {result.warnings?.map((warning) => (
+        <div key={warning} className={styles.reason}>
+          {warning}
+        </div>
+      ))}
       {facts.length > 0 && (
         <table className={tables.table} aria-label="How it was calculated">
           <tbody>

@@ -5,6 +5,7 @@ import { nodeValueClass } from '../../../common/document/nodeTypeClasses';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { grouped } from '../../../common/text/countTexts';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { isPartlyExact } from '../../model/dynamic/dbnResult';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
   isSingleRun,
@@ -18,7 +19,7 @@ import {
 interface DynamicReport {
   headline: string;
   method?: string;
-  /** Why no exact route took the network. */
+  /** Why no exact route took the network, or all of it. */
   reason?: string;
   sampling?: string;
   writtenOut?: string;
@@ -50,7 +51,12 @@ const KALMAN_MIXTURE =
   'Exact: a mixture of Kalman filters, one per configuration of the discrete nodes fixed for the run';
 const STEP_BY_STEP = 'Sampled step by step: a particle filter over the steps (no exact class took it)';
 
-function dbnClassSentence({ class: kind = '', route }: DbnResult): string {
+const PARTLY_EXACT =
+  'Partly exact: a part of the step is solved exactly, and the nodes that follow from it are sampled';
+
+function dbnClassSentence(result: DbnResult): string {
+  const { class: kind = '', route } = result;
+  if (isPartlyExact(result)) return PARTLY_EXACT;
   if (kind === 'A' && route === 'kalman mixture') return KALMAN_MIXTURE;
   if (kind === 'E' && route === 'sequential') return STEP_BY_STEP;
   return CLASS_SENTENCES[kind] ?? `Class ${kind || '?'}`;
@@ -231,8 +237,10 @@ export function howKind(how: string): HowKind {
 }
 
 /** A sampled node with the scheme that sampled it. */
-export function howText(how: string, { class: kind, route }: DbnResult): string {
+export function howText(how: string, result: DbnResult): string {
   if (how !== 'sampled') return how;
+  if (isPartlyExact(result)) return 'sampled (from the exact nodes)';
+  const { class: kind, route } = result;
   const scheme =
     kind === 'shared'
       ? 'shared draws'

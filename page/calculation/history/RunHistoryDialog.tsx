@@ -2,6 +2,7 @@ import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type PointerEvent, type ReactNode, useEffect, useMemo, useRef, useState } from 'react';
 import type { RunRecord } from '../../../common/document/resultTypes';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import {
   clockText,
   coresBusy,
@@ -63,6 +64,8 @@ const useStyles = makeStyles({
     background: 'none',
     cursor: 'nwse-resize',
     touchAction: 'none',
+    // Easier to get hold of than it looks.
+    '::before': { content: '""', position: 'absolute', inset: '-8px -2px -2px -8px' },
   },
 });
 
@@ -193,7 +196,7 @@ interface Column {
 const RAN_BY = 'Ran by';
 
 const COLUMNS: readonly Column[] = [
-  { head: 'Finished', cell: ({ at }) => new Date(at).toLocaleString() },
+  { head: 'Finished', cell: ({ at }) => dateTimeText(at) },
   {
     head: RAN_BY,
     tip: 'What ran the calculation: Calculate, Calculate with ancestors and the network it ran for, a dynamic network, or the analysis or tool that asked for it (Hypothesis tests, Time series, Model comparison, ...).',

@@ -1,11 +1,12 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { type ReactNode, useEffect, useState } from 'react';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { MutedText } from '../../kit/text/MutedText';
 import { BusyLine } from './BusyLine';
 import { useManifestDialog } from './particleDialogStores';
 import type { ManifestNetwork, NetworkAccuracy, ParticleSetManifest } from './particleSetManifest';
-import { ACCURACY_WORDS, localTime } from './particleSetTexts';
+import { ACCURACY_WORDS } from './particleSetTexts';
 import { loadParticleSetManifest } from './savedParticleSets';
 
 const useStyles = makeStyles({
@@ -61,7 +62,7 @@ function Manifest({ manifest, path }: { manifest: ParticleSetManifest; path: str
       <Section title="Who & when">
         <ManifestRow label="Saved by">{createdBy?.user}</ManifestRow>
         <ManifestRow label="Owner">{createdBy?.owner}</ManifestRow>
-        <ManifestRow label="Computed">{localTime(createdAt) || createdAt}</ManifestRow>
+        <ManifestRow label="Computed">{dateTimeText(createdAt) || createdAt}</ManifestRow>
       </Section>
       <Section title="What">
         <ManifestRow label="Model">{model?.modelName}</ManifestRow>

@@ -1,3 +1,4 @@
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { formatByteSize } from './particleArchive';
 import type { ParticleSetEntry, ParticleSetMatch } from './particleSetTypes';
 
@@ -19,7 +20,7 @@ export function particleSetSummary({ match, manifest }: ParticleSetEntry) {
   const { particles, diagnostics } = manifest?.networks?.[0] ?? {};
   const count = diagnostics?.particles ?? particles;
   return {
-    when: localTime(manifest?.createdAt ?? match.modified),
+    when: dateTimeText(manifest?.createdAt ?? match.modified),
     engine: manifest?.how?.engine ?? 'TRAVEX',
     particles: count === undefined ? '' : `${count.toLocaleString('en-GB')} particles`,
     accuracy: diagnostics?.accuracy,
@@ -33,12 +34,6 @@ export function particleSetSummary({ match, manifest }: ParticleSetEntry) {
 export function particleSetSummaryLine(entry: ParticleSetEntry): string {
   const { when, particles, where } = particleSetSummary(entry);
   return [when, particles, where].filter(Boolean).join(' · ');
-}
-
-/** Empty for what is no date. */
-export function localTime(time: string | number | undefined): string {
-  const date = new Date(time || Number.NaN);
-  return Number.isNaN(date.getTime()) ? '' : date.toLocaleString();
 }
 
 export function particleSetKey({ path, setId, name, source, dataSet, modified }: ParticleSetMatch): string {

@@ -4,6 +4,7 @@ import { useMemo, useState } from 'react';
 import type { Case, Model, NodeRef, SharpenRequest } from '../../../common/document/documentTypes';
 import { particleCountOf, refineTargetOf } from '../../../common/document/particleSettings';
 import type { SharpenedFigure } from '../../../common/document/resultTypes';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
@@ -139,7 +140,7 @@ function ReportWindow({ run }: { run: DescribedRun }) {
         <div className={styles.head}>
           <span>
             {runSummaryLine(model, run)}
-            {run.fromHistory && ` · from the Run history, ${new Date(run.at).toLocaleString()}`}
+            {run.fromHistory && ` · from the Run history, ${dateTimeText(run.at)}`}
           </span>
           {stale && <span className={styles.stale}>{stale}</span>}
         </div>

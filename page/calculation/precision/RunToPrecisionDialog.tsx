@@ -1,4 +1,4 @@
-import { Button, Dropdown, Field, Input, makeStyles, Option, Select } from '@fluentui/react-components';
+import { Button, Dropdown, Field, makeStyles, Option, Select } from '@fluentui/react-components';
 import { TargetRegular } from '@fluentui/react-icons';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { ParticleSettings } from '../../../common/document/documentTypes';
@@ -12,9 +12,11 @@ import { getEngineVersion } from '../../engine/routes/engineVersion';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { NumberSettingField } from '../../kit/controls/NumberSettingField';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { typedNumber, typedPercent } from '../../kit/text/typedNumber';
 import { isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -366,25 +368,23 @@ function FigureFields({
       )}
       {form.statistic === 'percentile' && (
         <Field label="Percentile">
-          <Input
-            size="small"
-            inputMode="decimal"
+          <NumberTextInput
             className={styles.number}
             value={form.percentile}
-            onChange={(_, { value }) => set({ percentile: value })}
+            read={typedPercent}
+            onText={(percentile) => set({ percentile })}
           />
         </Field>
       )}
       <Field label="Within ±">
         <span className={styles.tolerance}>
-          <Input
-            size="small"
-            inputMode="decimal"
+          <NumberTextInput
             aria-label="Within ±"
             className={styles.number}
             disabled={isFixed}
             value={form.tolerance}
-            onChange={(_, { value }) => set({ tolerance: value })}
+            read={form.relative ? typedPercent : typedNumber}
+            onText={(tolerance) => set({ tolerance })}
           />
           <Select
             size="small"

@@ -35,6 +35,8 @@ export function precisionBandRows(report: PrecisionReport, asked = 0): OfferRow[
       const open = rows.filter(({ reached }) => !reached);
       const level = `±${band}%`;
       if (!open.length) return { level, reached: true, ...reachedBand(report, rows, asked) };
+      const lasting = Math.max(...open.map((row) => row.lasting ?? 0));
+      if (lasting) return { level, reached: false, ...lastingBand(lasting) };
       const beyond = rowsBeyondMemory(report, open);
       if (beyond.length) return { level, reached: false, ...unreachableBand(report, open, beyond) };
       return {
@@ -59,6 +61,13 @@ function reachedBand(report: PrecisionReport, rows: PrecisionBandRow[], asked: n
   return {
     time: rows.length > 1 ? 'Reached in every case' : 'Reached in this run',
     footing: joined([asked > 0 && `asked for ${percentWords(asked)}`, reached], '; '),
+  };
+}
+
+function lastingBand(lasting: number) {
+  return {
+    time: 'Not reachable with more particles',
+    footing: `figures that rest on the draws of a dynamic network stay at ${percentWords(lasting)}`,
   };
 }
 

@@ -22,6 +22,7 @@ const MET_TOLERANCE = 1e-12;
 export const NETWORK_PRECISION_WORDS: Record<string, string> = {
   met: 'as requested',
   ceiling: 'at the maximum you set',
+  declined: 'as far as the draws of a dynamic network allow',
   exact: 'exact',
   fixed: 'as calculated',
   raised: 'run at the maximum to serve the networks it feeds',

@@ -184,7 +184,8 @@ export function offerToRunRequest(report: PrecisionReport, key: string): OfferCh
 
 function bandChoice(report: PrecisionReport, key: string, band: number): OfferChoice | null {
   const rows = (report.rows ?? []).filter((row) => row.band === band && !row.reached);
-  if (!rows.length || rowsBeyondMemory(report, rows).length) return null;
+  if (!rows.length || rows.some(({ lasting }) => lasting) || rowsBeyondMemory(report, rows).length)
+    return null;
   const needed = Math.max(0, ...rows.map(({ particles = 0 }) => particles));
   const takeOffers = [...new Set(rows.flatMap(({ routeKeys = [] }) => routeKeys))];
   return {

@@ -97,6 +97,9 @@ test('a level of precision is reached, costs something, or is out of reach', () 
       footing: 'Base needs ~80,000 particles; the run can use ~50,000',
     },
   ]);
+  const [behindRun] = precisionBandRows(caseReport('Base', { rows: [{ band: 1, lasting: 0.012 }] }));
+  expect(behindRun.take).toBeUndefined();
+  expect(behindRun.footing).toContain('stay at ±1.2%');
 });
 
 test('routes are named by their nodes, and the log words of the engine stay out of sight', () => {

@@ -2,6 +2,7 @@ import type { Case, Model } from '../../../common/document/documentTypes';
 import { DEFAULT_PARTICLE_COUNT } from '../../../common/document/particleSettings';
 import type { NetworkDiagnostics } from '../../../common/document/resultTypes';
 import { countOf, grouped } from '../../../common/text/countTexts';
+import { clockText } from '../../../common/text/dateTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import { sampledOverTime } from '../../model/cases/figureExactness';
 import type { AccuracyRun } from '../../model/store/storeRecords';
@@ -133,13 +134,8 @@ export function precisionStaleNote(
   failure: RunFailure | null,
 ): string | undefined {
   if (!failure || (runAt && failure.at < runAt)) return undefined;
-  const from = runAt ? `From the run at ${timeOfDay(runAt)}` : 'From an earlier run';
-  return `${from}; the latest run (${timeOfDay(failure.at)}) ${failure.reason}.`;
-}
-
-function timeOfDay(at: number) {
-  const time = new Date(at);
-  return [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
+  const from = runAt ? `From the run at ${clockText(runAt)}` : 'From an earlier run';
+  return `${from}; the latest run (${clockText(failure.at)}) ${failure.reason}.`;
 }
 
 /** How a network's particle count was settled, with the figures that decided it. */
@@ -153,6 +149,7 @@ export function precisionStatusWords(diagnostics: NetworkDiagnostics): string {
   const details: Record<string, string | false> = {
     met: known && `${percent(reached)} within ${percent(targetSe)}`,
     ceiling: known && `${percent(reached)}; asked for ${percent(targetSe)}`,
+    declined: known && `${percent(reached)}; asked for ${percent(targetSe)}`,
     fixed: 'no precision asked for',
   };
   const words = NETWORK_PRECISION_WORDS[accuracy] ?? '';

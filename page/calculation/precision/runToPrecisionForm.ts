@@ -3,6 +3,7 @@ import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { refineTargetOf } from '../../../common/document/particleSettings';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
+import { typedNumber, typedPercent } from '../../kit/text/typedNumber';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 
@@ -130,7 +131,7 @@ export function currentFigure(
   const statistics = result?.summaryStatistics;
   if (statistic === 'mean') return { value: statistics?.mean ?? undefined, ruledOut: false };
   if (statistic === 'percentile')
-    return { value: statistics?.percentiles?.[String(Number(percentile))], ruledOut: false };
+    return { value: statistics?.percentiles?.[String(typedPercent(percentile))], ruledOut: false };
   const value = result?.resultValues.find(({ label }) => label === state)?.value;
   if (value !== 0) return { value, ruledOut: false };
   if (statistics?.impossibleStates?.includes(state)) return { value, ruledOut: true };
@@ -148,29 +149,30 @@ export function isPrecisionFormValid(
   figure: CurrentFigure,
   canSharpenUnreached: boolean,
 ): boolean {
-  const { network, statistic, state, percentile, tolerance } = form;
-  if (!network || !node || figure.ruledOut || !(typedNumber(tolerance) > 0)) return false;
+  const { network, statistic, state, percentile } = form;
+  if (!network || !node || figure.ruledOut || !(toleranceOf(form) > 0)) return false;
   if (isUnreached(figure) && !canSharpenUnreached) return false;
-  if (statistic === 'percentile') return typedNumber(percentile) > 0 && typedNumber(percentile) < 100;
+  if (statistic === 'percentile') {
+    const percent = typedPercent(percentile) ?? 0;
+    return percent > 0 && percent < 100;
+  }
   return statistic === 'mean' || statesOf(node).includes(state);
 }
 
-/** NaN for anything but a finite number. */
-function typedNumber(text: string) {
-  const number = text.trim() ? Number(text) : Number.NaN;
-  return Number.isFinite(number) ? number : Number.NaN;
+/** As the engine takes it; 0 for no number. */
+function toleranceOf({ tolerance, relative }: PrecisionForm) {
+  return relative ? (typedPercent(tolerance) ?? 0) / 100 : (typedNumber(tolerance) ?? 0);
 }
 
 export function sharpenRequest(form: PrecisionForm): SharpenRequest {
   const { network, node, statistic, state, percentile, relative } = form;
-  const tolerance = typedNumber(form.tolerance);
   return {
     network,
     node,
     statistic,
     ...(statistic === 'state' && { state }),
-    ...(statistic === 'percentile' && { percentile: typedNumber(percentile) }),
-    tolerance: relative ? tolerance / 100 : tolerance,
+    ...(statistic === 'percentile' && { percentile: typedPercent(percentile) }),
+    tolerance: toleranceOf(form),
     relative,
   };
 }
@@ -178,5 +180,5 @@ export function sharpenRequest(form: PrecisionForm): SharpenRequest {
 /** "the 99.5th percentile". */
 export function figureWords({ statistic, state, percentile }: PrecisionForm): string {
   if (statistic === 'state') return `the probability of ${state}`;
-  return statistic === 'mean' ? 'the mean' : `the ${percentile}th percentile`;
+  return statistic === 'mean' ? 'the mean' : `the ${typedPercent(percentile) ?? percentile}th percentile`;
 }

@@ -1,12 +1,14 @@
+import { nodeKey } from '../../../common/document/ids';
 import { useModelStore } from '../../model/store/modelStore';
 import type { ModelProblem, ProblemFix } from '../../rules/problems/modelProblems';
+import { modelProblemsNow } from './useModelProblems';
 
 /** Applies the change that a problem offers; for a view, always the same function. */
 export function useApplyFix(): typeof applyFix {
   return applyFix;
 }
 
-/** The same for the changes of several problems. */
+/** The same for all changes after which nothing is gone that somebody typed or drew. */
 export function useApplyProblemFixes(): typeof applyProblemFixes {
   return applyProblemFixes;
 }
@@ -34,6 +36,9 @@ function applyFix(fix: ProblemFix): void {
     case 'to-expression':
       store.setTableType(fix.nodeId, 'Expression', fix.networkId);
       break;
+    case 'normalise':
+      store.normalizeNptColumn(fix.nodeId, fix.columns, fix.networkId);
+      break;
     case 'remove-cross-link':
       store.removeCrossLink(fix.link);
       break;
@@ -54,9 +59,43 @@ function applyFix(fix: ProblemFix): void {
   }
 }
 
-function applyProblemFixes(problems: readonly ModelProblem[]): void {
-  const fixes = problems.flatMap(({ fix }) => fix ?? []);
-  const findings = fixes.filter((fix) => fix.kind === 'clear-observation');
-  if (findings.length) useModelStore.getState().clearObservations(findings);
-  for (const fix of fixes) if (fix.kind !== 'clear-observation') applyFix(fix);
+/** Whether all that was typed or drawn is still there after the problem's fix, but for what names nothing any more. */
+export function keepsAll({ code, nodeId, fix }: ModelProblem): boolean {
+  switch (fix?.kind) {
+    case 'add-link':
+    case 'set-formula':
+    case 'to-expression':
+    case 'use-particles':
+      return true;
+    case 'remove-link':
+    case 'remove-cross-link':
+      return code === 'link.dangling';
+    case 'rebuild-partitions':
+      return code === 'expr.unused-discrete-parent';
+    case 'clear-observation':
+      return !nodeId;
+    default:
+      return false;
+  }
+}
+
+/** One undo step. After a fix of a node its others are asked for anew: they build on what it says now. */
+function applyProblemFixes(): void {
+  const { model, past, clearObservations, squashUndoSince } = useModelStore.getState();
+  const tried = new Set<string>();
+  for (let isDone = false; !isDone; ) {
+    const settled = new Set<string>();
+    const findings: Extract<ProblemFix, { kind: 'clear-observation' }>[] = [];
+    for (const { fix, networkId, nodeId = '' } of modelProblemsNow().diagnostics.filter(keepsAll)) {
+      const [text, node] = [JSON.stringify(fix), nodeKey(networkId, nodeId)];
+      if (tried.has(text) || (nodeId && settled.has(node))) continue;
+      tried.add(text);
+      settled.add(node);
+      if (fix!.kind === 'clear-observation') findings.push(fix!);
+      else applyFix(fix!);
+    }
+    if (findings.length) clearObservations(findings);
+    isDone = !settled.size;
+  }
+  squashUndoSince(model, past);
 }

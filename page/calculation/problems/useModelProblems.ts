@@ -8,8 +8,11 @@ import { caseById } from '../../model/store/storeModelHelpers';
 import {
   checkDdConvergence,
   checkDdCorrelationBreak,
+  checkDynamicNetworks,
   checkMixedJoinPass,
+  checkOpenStates,
 } from '../../rules/problems/calculationWarnings';
+import { checkDdDependence } from '../../rules/problems/ddDependence';
 import { dynamicNameRepairIssues } from '../../rules/problems/linkedNameProblems';
 import { findModelProblems, type ModelProblem } from '../../rules/problems/modelProblems';
 import { architectureProblems } from './architectureProblems';
@@ -73,6 +76,7 @@ function watchModel() {
     const isOtherView =
       state.particle !== before.particle ||
       state.activeCaseId !== before.activeCaseId ||
+      state.usageMode !== before.usageMode ||
       state.openRepairs !== before.openRepairs;
     if (isOtherView) recheck();
   });
@@ -106,21 +110,34 @@ let ofModel: { model: Model; functions: FunctionsMeta | null; problems: ModelPro
 function problemsOfModel(): ModelProblem[] {
   const functions = functionsMeta();
   if (ofModel?.model !== settled || ofModel.functions !== functions) {
-    const problems = [...findModelProblems(settled, functions), ...checkDdConvergence(settled)];
+    const found = findModelProblems(settled, functions);
+    const problems = [
+      ...found,
+      ...checkDynamicNetworks(settled, found),
+      ...checkOpenStates(settled),
+      ...checkDdConvergence(settled),
+    ];
     ofModel = { model: settled, functions, problems };
   }
   return ofModel.problems;
 }
 
+/** Whoever uses a model takes back findings, and leaves the rest as it was built. */
+function withFindingFix(problem: ModelProblem): ModelProblem {
+  const isOfFinding = problem.fix?.kind === 'clear-observation' || problem.fix?.kind === 'clear-intervention';
+  return isOfFinding ? problem : { ...problem, fix: undefined };
+}
+
 function checkModel(): ModelProblems {
-  const { particle, openRepairs, activeCaseId } = useModelStore.getState();
+  const { particle, openRepairs, activeCaseId, usageMode } = useModelStore.getState();
   const diagnostics = [
     ...problemsOfModel(),
     ...checkMixedJoinPass(settled, particle),
     ...checkDdCorrelationBreak(settled, particle),
+    ...checkDdDependence(settled, particle),
     ...architectureProblems(settled, particle, caseById(settled, activeCaseId)),
     ...dynamicNameRepairIssues(settled, openRepairs),
-  ];
+  ].map((problem) => (usageMode === 'use' ? withFindingFix(problem) : problem));
   const byNode = new Map<string, ModelProblem[]>();
   for (const problem of diagnostics) {
     const key = nodeKey(problem.networkId, problem.nodeId ?? '');

@@ -5,6 +5,7 @@ import { valueAtPercentile } from '../../../common/results/percentileReading';
 import {
   distributionScale,
   formatRelativeToScale,
+  formatVariance,
   quantileReadText,
 } from '../../../common/results/resultTexts';
 import type { AccuracyDisplay } from '../../engine/figures/figureAccuracy';
@@ -38,7 +39,9 @@ export function meanAndIntervalLines(
         )
       : text;
   const { mean, variance } = summary;
-  const spread = Number.isFinite(variance) ? `var ${format(variance)}` : 'no finite variance';
+  const spread = Number.isFinite(variance)
+    ? `var ${formatVariance(variance, scale, 4)}`
+    : 'no finite variance';
   const reading = (percent: number) => {
     const read = valueAtPercentile(percent, { statistics, bins });
     const text = quantileReadText(read, format);

@@ -157,6 +157,8 @@ function tellOutcome(
       source: 'Dynamic networks',
       intent: dynamic.short ? 'warning' : 'success',
       timeout: 8000,
+      // The cards show that it is done.
+      logOnly: !dynamic.short,
       title: dynamic.text,
     });
   if ((refine || sharpen) && lastAccuracyRun) {

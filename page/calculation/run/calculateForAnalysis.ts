@@ -51,6 +51,7 @@ export async function calculateForAnalysis(
   requireCalculable(useModelStore.getState().model, networkIds, engine);
   await calculateWhatIsShared(networkIds);
   const { model, setCalcProgress } = useModelStore.getState();
+  const cases = dataSetIds.length || model.dataSets.length;
   try {
     const results = await calculatePerCase(model, {
       ...(particle && { particle }),
@@ -60,7 +61,7 @@ export async function calculateForAnalysis(
       calcId,
       ...(dataSetIds.length && { dataSetIds: [...dataSetIds] }),
       ...analysedNetworks(model, networkIds),
-      onProgress: (current, total, message) => setCalcProgress({ label, current, total, message }),
+      onProgress: (current, total, message) => setCalcProgress({ label, current, total, message, cases }),
     });
     await calculationEnded();
     throwIfCancelled(signal);

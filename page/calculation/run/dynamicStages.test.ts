@@ -79,7 +79,9 @@ test('a network over time is calculated between those that feed it and those tha
   const read = store().nodeResultFor('plan', 'level', 'Case 1');
   expect(Math.abs(read!.summaryStatistics!.mean! - third)).toBeLessThan(0.2);
   expect(store().dbnStepIndex.level).toBe(2);
-  expect(titles()).toEqual(['1 dynamic network calculated.']);
+  expect(titles()).toEqual([]);
+  // What can be calculated again needs no save.
+  expect(store().dirty).toBe(false);
   expect(planNow().stages).toEqual([]);
 
   store().setDbnSettings('level', { horizon: 3 });
@@ -195,7 +197,7 @@ test('networks that read a common source are calculated with it, and inform it',
     expect(result.class).toBe('shared');
     expect(result.nodes!.x.mean![2]).toBeCloseTo(12.2, 0);
   }
-  expect(titles()).toEqual(['2 dynamic networks calculated.']);
+  expect(titles()).toEqual([]);
   // The levels rose by more than the rain alone would tell.
   const rain = store().nodeResultFor('rain', 'rain_3', 'Case 1')!.summaryStatistics!;
   expect(rain.standardDeviation).toBeLessThan(0.95);
@@ -220,10 +222,10 @@ test('a cancelled run keeps the earlier answer and stops what waits for it', asy
   expect([store().dbnCalculating, store().calcProgress, store().calcSequence]).toEqual([null, null, false]);
 });
 
-test('what was edited during the run stays outdated, and another model gets no answer', async () => {
+test('an edit ends the run, which then answers nothing, and another model gets no answer', async () => {
   store().setModel(levelModel(), {});
   await during(() => store().setDbnSettings('level', { horizon: 2 }));
-  expect(store().dbnResults.level.result.steps).toBe(4);
+  expect(store().dbnResults.level).toBeUndefined();
   expect(planNow().stages[0]).toMatchObject({ kind: 'dbn', id: 'level' });
 
   engine.requests.length = 0;
@@ -254,7 +256,7 @@ test('what changes in the model while one network runs is heeded by the next', a
     'Level: the model changed meanwhile. Calculate again.',
   ]);
   expect(await calculateCommand()).toBe('ok');
-  expect(titles()).toEqual(['1 dynamic network calculated.']);
+  expect(titles()).toEqual([]);
 
   engine.requests.length = 0;
   store().setModel({ ...opened, id: 'again' }, {});

@@ -20,6 +20,7 @@ import { caseById } from '../../model/store/storeModelHelpers';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import { attachPrecisionReports } from '../precision/precisionReport';
 import { missingValueLines } from '../results/missingValues';
+import { scaledTableLines } from '../results/scaledTableLines';
 import type { CalculationScope } from './calculationScope';
 import { cleanEngineError, diagnoseInconsistentCases, NO_STREAM_MESSAGE } from './engineErrors';
 import { followCancel } from './followCancel';
@@ -86,7 +87,11 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     started = performance.now();
     const { particle, setCalcStartedAt, setCalcProgress } = useModelStore.getState();
     setCalcStartedAt(started);
-    progress = calcProgressThrottle(setCalcProgress, label, networkIds ?? undefined);
+    progress = calcProgressThrottle(setCalcProgress, {
+      label,
+      cases: run.caseIds.length,
+      ...(networkIds && { networkIds }),
+    });
     beginRunResources();
     const answers = await run.calculate({
       signal,
@@ -103,7 +108,11 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     const outcome = applyAnswer(run, results, engineMs);
     const done = end(outcome, engineMs);
     recordCalcTiming(engineMs, done.totalMs - engineMs);
-    unlockModel([...warnings, ...missingValueLines(model, results)]);
+    unlockModel([
+      ...warnings,
+      ...scaledTableLines(model, networksIn(results)),
+      ...missingValueLines(model, results),
+    ]);
     return done;
   } catch (error) {
     progress?.end();
@@ -132,7 +141,7 @@ function lockModel({ auto = false }: EngineRun) {
 }
 
 function unlockModel(warnings: string[]) {
-  useModelStore.setState({ calculating: false, calcCancel: null, calcWarning: null });
+  useModelStore.setState({ calculating: false, calcCancel: null, calcWarning: null, calcStartedAt: null });
   useModelStore.getState().setCalcWarnings([...new Set(warnings)]);
 }
 

@@ -81,6 +81,16 @@ const EDITS: Record<string, Action> = {
   removeLink(store, { oneOf }) {
     if (store.model.links!.length) store.removeCrossLink(oneOf(store.model.links!));
   },
+  readOther(store, { network, oneOf }) {
+    const ordinary = store.model.links!.filter(({ step }) => step === undefined);
+    if (!ordinary.length) return;
+    const link = oneOf(ordinary);
+    const { id: sourceNetwork } = network;
+    if (link.sourceNetwork === sourceNetwork || !network.nodes.some(({ id }) => id === link.sourceNode))
+      return;
+    store.removeCrossLink(link);
+    store.addCrossLink({ ...link, sourceNetwork });
+  },
   unlink(store, { network }) {
     const [first] = network.links;
     if (first && !first.lag) {
@@ -119,6 +129,14 @@ const EDITS: Record<string, Action> = {
     if (versions.length) store.setModel(parseModelText(serializeModel(oneOf(versions))));
   },
   addCase: (store) => void (store.model.dataSets.length < 4 && store.addCase()),
+  changeStates(store, { network, node, oneOf }) {
+    const { states } = node.configuration;
+    if (states) store.setNodeStates(node.id, oneOf([[...states].reverse(), ['Never', 'Ever']]), network.id);
+  },
+  linkNodes(store, { network, node, oneOf }) {
+    store.setActiveNetwork(network.id);
+    if (!isDynamicNetwork(network)) store.addLink(oneOf(network.nodes).id, node.id);
+  },
 };
 
 /** They change no figure, so that nothing may have to be calculated again. */
@@ -127,6 +145,7 @@ const NEUTRAL: Record<string, Action> = {
     store.renameNode(node.id, `${node.id} ${oneOf(['one', 'two'])}`, network.id),
   changeNodeId: (store, { network, node }) => store.changeNodeId(node.id, `${node.id}x`, network.id),
   changeNetworkId: (store, { network }) => store.changeNetworkId(network.id, `${network.id}x`),
+  moveNetwork: (store, { network, oneOf }) => store.moveNetwork(network.id, oneOf([-1, 1, 2])),
   renameCase: (store, { caseId }) => store.renameCase(caseId, `${caseId}!`),
   move(store, { network, node }) {
     store.setActiveNetwork(network.id);
@@ -144,6 +163,32 @@ const NEUTRAL: Record<string, Action> = {
     if (isSet) return;
     store.setObservation(node.id, observable(node, oneOf), caseId, network.id);
     store.clearObservation(node.id, caseId, network.id);
+  },
+  /** Columns of the time table go by names. */
+  swapNames(store, { network, node, oneOf }) {
+    const other = oneOf(network.nodes);
+    if (other === node) return;
+    store.renameNode(node.id, `${node.name} for now`, network.id);
+    store.renameNode(other.id, node.name!, network.id);
+    store.renameNode(node.id, other.name!, network.id);
+  },
+  cutAndPaste(store, { network, node }) {
+    store.setActiveNetwork(network.id);
+    store.cutNodes([node.id]);
+    store.pasteNodes();
+  },
+  linkAndUnlink(store, { network, node, oneOf }) {
+    const { id } = oneOf(network.nodes);
+    store.setActiveNetwork(network.id);
+    if (isDynamicNetwork(network) || !store.canLink(id, node.id)) return;
+    store.addLink(id, node.id);
+    store.deleteLink(id, node.id);
+  },
+  addAndRemoveState(store, { network, node }) {
+    const { states } = node.configuration;
+    if (!states) return;
+    store.setNodeStates(node.id, [...states, 'More'], network.id);
+    store.setNodeStates(node.id, states, network.id);
   },
   editAndUndo(store, picks) {
     const { past } = store;
@@ -274,11 +319,15 @@ function shownFigures(model: Model, network: Network, each: Case): [string, Figu
       });
   }
   if (!hasCurrentAnswer(model, network, each)) return [];
-  return Object.entries(answerFor(network, each.id)!.result.nodes ?? {}).flatMap(([node, { mean, sd }]) =>
-    (mean ?? []).map((value, step): [string, Figure] => [
-      `${placeOf(node)} ${step}`,
-      { value: value ?? 0, error: sd?.[step] ?? 0 },
-    ]),
+  return Object.entries(answerFor(network, each.id)!.result.nodes ?? {}).flatMap(
+    ([node, { mean, sd, probabilities, sampled }]) => {
+      const shares = probabilities?.map((states) => states?.at(-1) ?? 0);
+      const spreads = shares && sampled ? shares.map((share) => Math.sqrt(share * (1 - share))) : sd;
+      return (shares ?? mean ?? []).map((value, step): [string, Figure] => [
+        `${placeOf(node)} ${step}`,
+        { value: value ?? 0, error: spreads?.[step] ?? 0 },
+      ]);
+    },
   );
 }
 

@@ -17,10 +17,9 @@ const PROGRESS_DELAY_MS = 400;
 /** Shows the progress of a calculation that lasts, and lets it only grow. */
 export function calcProgressThrottle(
   publish: (progress: CalcProgress | null) => void,
-  label: string,
-  networkIds?: string[],
+  what: Pick<CalcProgress, 'label' | 'networkIds' | 'cases'>,
 ) {
-  let held: CalcProgress = { label, current: 0, total: 0, ...(networkIds && { networkIds }) };
+  let held: CalcProgress = { ...what, current: 0, total: 0 };
   let shown = false;
   const timer = setTimeout(() => {
     shown = true;

@@ -28,7 +28,7 @@ test.each([
 test('progress shows after a while and never goes back', () => {
   vi.useFakeTimers();
   const shown: (CalcProgress | null)[] = [];
-  const progress = calcProgressThrottle((each) => shown.push(each), 'Calculating…');
+  const progress = calcProgressThrottle((each) => shown.push(each), { label: 'Calculating…' });
   progress.onProgress(50, 100);
   vi.advanceTimersByTime(399);
   expect(shown).toEqual([]);

@@ -121,7 +121,7 @@ export function overlaidCases({ cases, integer, chart = {}, axisBounds }: CaseOv
     const all = marginalBins(rawMarginals, integer);
     if (!all) return [];
     const seen = binsInRange(all, chart.domain ?? focusRange(all));
-    const curves = chart.domain ? {} : { smoothCurve, shape: curveShape };
+    const curves = chart.domain ? {} : { smoothCurve: smoothCurve?.(), shape: curveShape };
     const { id, color, summaryStatistics } = each;
     return [{ seen, series: { key: id, label: id, color, bins: seen.bins, summaryStatistics, ...curves } }];
   });

@@ -10,6 +10,8 @@ import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { useIsOtherNetworkContext } from '../../widgets/NetworkContext';
+import { toolAreas } from '../controls/toolAreas';
+import { WHOLE_CARD_HANDLE } from '../controls/wholeCardHandle';
 import type { CanvasNodeData, NodeProblemSummary } from '../network/canvasProjection';
 import { useIsFar } from '../network/drawingDetail';
 import { flowNodes, useFlowStore } from '../network/flowElements';
@@ -95,12 +97,7 @@ const useStyles = makeStyles({
   // One handle is enough: links are drawn from border to border and may start and end at any.
   wholeHandle: {
     '&.react-flow__handle.react-flow__handle': {
-      inset: 0,
-      width: '100%',
-      height: '100%',
-      transform: 'none',
-      background: 'none',
-      border: 'none',
+      ...WHOLE_CARD_HANDLE,
       borderRadius: '6px',
       pointerEvents: 'none',
     },
@@ -171,7 +168,7 @@ export const NodeCard = memo(
         )}
         data-emphasised={selected || undefined}
         style={{ ...outlineOf(mark), height: showsContent && !isFar ? undefined : height }}
-        onMouseEnter={() => allowsBar && setBarSide(hoverBarSide(flowNodes(flow), id))}
+        onMouseEnter={() => allowsBar && setBarSide(hoverBarSide(flowNodes(flow), id, toolAreas(flow)))}
         onMouseLeave={hideBar}
         {...WHOLE_CARD}
       >

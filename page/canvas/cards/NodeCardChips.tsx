@@ -149,8 +149,7 @@ function ElicitationBadge({ nodeId, networkId, status, reasons }: ElicitationSta
     <DelayedTooltip content={`Elicitation: ${label.replace(/\.$/, '')}. Open it in the Elicitation view.`}>
       <button
         type="button"
-        className={mergeClasses('nodrag', styles.chip, styles[tone], styles.outlined, styles.button)}
-        onKeyDown={(event) => event.stopPropagation()}
+        className={mergeClasses('nodrag nokey', styles.chip, styles[tone], styles.outlined, styles.button)}
         onClick={(event) => {
           event.stopPropagation();
           useModelStore.getState().focusElicitation(networkId, nodeId);

@@ -7,7 +7,6 @@ import { useModelStore } from '../../model/store/modelStore';
 import type { FloatingSectionKind } from '../../model/store/storeModelHelpers';
 import { HoverBar } from '../controls/HoverBar';
 import type { CanvasNodeData } from '../network/canvasProjection';
-import { selectOnly, useFlowStore } from '../network/flowElements';
 
 const useStyles = makeStyles({
   line: { height: '1px', margin: '2px 4px', background: 'var(--colorNeutralStroke2)' },
@@ -23,11 +22,7 @@ interface NodeHoverBarProps {
 /** Opens the sections of a node from its card. */
 export function NodeHoverBar({ nodeId, data, side, onLeave }: NodeHoverBarProps) {
   const styles = useStyles();
-  const flow = useFlowStore();
-  const select = () => {
-    useModelStore.getState().selectNode(nodeId);
-    selectOnly(flow, [nodeId]);
-  };
+  const select = () => useModelStore.getState().selectNode(nodeId);
   const openSection = (key: FloatingSectionKind, event: MouseEvent) => {
     select();
     const box = event.currentTarget.closest('.react-flow__node')!.getBoundingClientRect();

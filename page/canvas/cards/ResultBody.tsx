@@ -1,7 +1,12 @@
 import { makeStyles } from '@fluentui/react-components';
 import { memo, type ReactNode, useMemo } from 'react';
 import { marginalBins } from '../../../common/results/marginalBins';
-import { formatRelativeToScale, meanVarianceText, noValueText } from '../../../common/results/resultTexts';
+import {
+  formatRelativeToScale,
+  formatVariance,
+  meanVarianceText,
+  noValueText,
+} from '../../../common/results/resultTexts';
 import { meanAndIntervalLines } from '../../calculation/results/resultLines';
 import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
@@ -85,10 +90,16 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
   if (continuous && Number.isFinite(summaryStatistics?.mean)) {
     const deviation = summaryStatistics!.standardDeviation ?? 0;
     const format = (x: number) => formatRelativeToScale(x, Math.abs(deviation || x), 4);
+    const formatSpread = (x: number) => formatVariance(x, Math.abs(deviation), 4);
     return (
       <Faded when={stale}>
         <div className={styles.line}>
-          {meanVarianceText(summaryStatistics!.mean, summaryStatistics!.variance ?? deviation ** 2, format)}
+          {meanVarianceText(
+            summaryStatistics!.mean,
+            summaryStatistics!.variance ?? deviation ** 2,
+            format,
+            formatSpread,
+          )}
         </div>
       </Faded>
     );
@@ -130,7 +141,17 @@ function useChartInput(data: CanvasNodeData) {
     data;
   return useMemo(() => {
     const bins = continuous ? marginalBins(rawMarginals, integer) : null;
-    return bins && { bins, smoothCurve, summaryStatistics, axisBounds, curveShape, chart, integer };
+    return (
+      bins && {
+        bins,
+        smoothCurve: smoothCurve?.(),
+        summaryStatistics,
+        axisBounds,
+        curveShape,
+        chart,
+        integer,
+      }
+    );
   }, [continuous, rawMarginals, integer, smoothCurve, summaryStatistics, axisBounds, curveShape, chart]);
 }
 

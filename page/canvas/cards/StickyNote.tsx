@@ -12,14 +12,18 @@ import {
   useState,
 } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
+import { isEnteredAgain } from '../../kit/controls/leaveField';
 import { MarkdownView } from '../../kit/text/MarkdownView';
-import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import type { StoreState } from '../../model/store/storeState';
 import { MarkdownToolbar } from '../../widgets/notes/MarkdownToolbar';
 import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../widgets/notes/markdownEditing';
 import { opensForWriting } from '../../widgets/notes/noteToWrite';
 import { pictureDropHandlers } from '../../widgets/notes/pictureDrop';
-import { isModelLocked } from '../../widgets/useModelLocked';
+import { useWrittenText } from '../../widgets/notes/useWrittenText';
 import type { NoteData } from '../network/useCanvasProjection';
 import { normaliseNoteMarkdown, splitNoteTitle } from './noteMarkdown';
 
@@ -237,19 +241,19 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
   const styles = useStyles();
   const { annotation, linkedName, linkedText } = data;
   const images = useModelStore((state) => state.model.images);
-  const modelId = useModelStore((state) => state.model.id ?? '');
   const isLinked = !!(annotation.linkedNodeId || annotation.linkedNetworkId);
   const text = (linkedName === undefined ? annotation.text : linkedText) ?? '';
-  const { typed, ...draft } = useNoteDraft(data, text, modelId);
-  const editing = typed !== undefined;
+  const modelId = useModelStore((state) => state.model.id ?? '');
+  /** The model whose note is written: another one may have a note of the same id. */
+  const [writtenIn, setWrittenIn] = useState<string>();
+  const editing = writtenIn === modelId;
   const frame = useRef<HTMLDivElement>(null);
-  const { start } = draft;
   // biome-ignore lint/correctness/useExhaustiveDependencies: a note is new only once
   useEffect(() => {
     if (!opensForWriting(annotation.id)) return;
     // The canvas shows a card only when it knows its size, and what is hidden cannot take the keyboard.
     const openOnceShown = () => {
-      if (frame.current?.checkVisibility({ visibilityProperty: true })) start();
+      if (frame.current?.checkVisibility({ visibilityProperty: true })) setWrittenIn(modelId);
       else if (frame.current) requestAnimationFrame(openOnceShown);
     };
     requestAnimationFrame(openOnceShown);
@@ -264,7 +268,7 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
       onDoubleClick={(event) => {
         if (!editable || editing) return;
         event.stopPropagation();
-        if (!refusedWhileCalculating()) draft.start();
+        setWrittenIn(modelId);
       }}
     >
       <NoteBar color={annotation.color} capitals={!/\p{Ll}/u.test(words)}>
@@ -273,7 +277,13 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
       </NoteBar>
       <div className={styles.body}>
         {editing ? (
-          <NoteEditor typed={typed} name={isLinked ? 'Linked note' : 'Note'} images={images} {...draft} />
+          <NoteEditor
+            data={data}
+            shown={text}
+            name={isLinked ? 'Linked note' : 'Note'}
+            images={images}
+            onEnd={() => setWrittenIn(undefined)}
+          />
         ) : body.trim() ? (
           <MarkdownView variant="note" text={body} images={images} />
         ) : (
@@ -305,85 +315,72 @@ function NoteBar({ color, capitals, children }: { color?: string; capitals: bool
 }
 
 /** A note that shows the notes of a node or network writes them there, as long as that is in the model. */
-function saveNoteText(data: NoteData, text: string) {
-  const { linkedNetworkId, linkedNodeId = '' } = data.annotation;
-  const { setNetworkNotes, setNodeNotes } = useModelStore.getState();
-  if (data.linkedName === undefined) noteActions(data).update({ text });
-  else if (linkedNetworkId) setNetworkNotes(linkedNetworkId, text);
-  else setNodeNotes(data.networkId ?? '', linkedNodeId, text);
+function saveNoteText({ annotation, linkedName, scope, networkId = '' }: NoteData, text: string) {
+  const { id, linkedNetworkId, linkedNodeId = '' } = annotation;
+  const store = useModelStore.getState();
+  if (linkedName !== undefined && linkedNetworkId) store.setNetworkNotes(linkedNetworkId, text);
+  else if (linkedName !== undefined) store.setNodeNotes(networkId, linkedNodeId, text);
+  else if (scope === 'model') store.updateModelAnnotation(id, { text });
+  else store.updateAnnotation(networkId, id, { text });
 }
 
-/** At once, or when the calculation ends that an AI app began meanwhile: until then nothing can be stored. */
-function whenFree(store: () => void, isStillWanted = () => true) {
-  if (isModelLocked(useModelStore.getState())) void calculationEnded().then(() => isStillWanted() && store());
-  else store();
+/** The same text as the model has it now. */
+function storedNoteText({ model }: Pick<StoreState, 'model'>, data: NoteData): string {
+  const { id, linkedNetworkId, linkedNodeId = '' } = data.annotation;
+  const network = networkById(model, linkedNetworkId ?? data.networkId);
+  if (data.linkedName !== undefined)
+    return (linkedNetworkId ? network : nodeOf(network, linkedNodeId))?.description ?? '';
+  const { annotations } = data.scope === 'model' ? model : (network ?? {});
+  return annotations?.find((note) => note.id === id)?.text ?? '';
 }
 
-/** What is being typed into the note; undefined while it is only read. */
-function useNoteDraft(data: NoteData, text: string, modelId: string) {
-  const [draft, setDraft] = useState<{ modelId: string; text: string } | null>(null);
-  useEffect(() => setDraft((before) => before && { ...before, text }), [text]);
-  // Another model may have a note of the same id: what was typed is not for that one.
-  const typed = draft?.modelId === modelId ? draft.text : undefined;
-  const latest = useRef({ typed, text, data, modelId });
-  latest.current = { typed, text, data, modelId };
-  const [save] = useState(() => () => {
-    const { current } = latest;
-    const isSame = current.modelId === (useModelStore.getState().model.id ?? '');
-    if (isSame && current.typed !== undefined && current.typed !== current.text)
-      saveNoteText(current.data, current.typed);
-    latest.current = { ...current, typed: undefined };
-  });
-  // A note that leaves the view is not drawn any more, and its field goes without being left.
-  useEffect(() => () => whenFree(save), [save]);
-  return {
-    typed,
-    start: () => setDraft({ modelId, text }),
-    end() {
-      save();
-      setDraft(null);
-    },
-    read: () => latest.current.typed ?? latest.current.text,
-    /** A picture takes a while; when the note is no longer edited by then, it goes into the stored text. */
-    write(changed: string) {
-      if ((useModelStore.getState().model.id ?? '') !== modelId) return;
-      if (latest.current.typed !== undefined) setDraft({ modelId, text: changed });
-      else saveNoteText(data, changed);
-    },
-  };
-}
-
-type NoteDraft = ReturnType<typeof useNoteDraft>;
-
-interface NoteEditorProps extends Pick<NoteDraft, 'end' | 'read' | 'write'> {
-  typed: string;
+interface NoteEditorProps {
+  data: NoteData;
+  shown: string;
   name: string;
   images?: Record<string, string>;
+  onEnd(): void;
 }
 
-function NoteEditor({ typed, name, images, end, read, write }: NoteEditorProps) {
+function NoteEditor({ data, shown, name, images, onEnd }: NoteEditorProps) {
   const styles = useStyles();
   const area = useRef<HTMLTextAreaElement>(null);
+  const { text, setText, end } = useWrittenText({
+    owner: data.annotation.id,
+    stored: useModelStore((state) => storedNoteText(state, data)),
+    shown,
+    save: (written) => saveNoteText(data, written),
+  });
+  useEffect(() => {
+    // The user goes on writing where the text ends.
+    const { value = '' } = area.current ?? {};
+    area.current?.setSelectionRange(value.length, value.length);
+  }, []);
+  /** A picture takes a while, and the note may no longer be edited by then. */
+  const textNow = () => storedNoteText(useModelStore.getState(), data);
+  const leave = () => {
+    end();
+    onEnd();
+  };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it notices that its controls are left
     <div
       className="nodrag nopan nowheel"
       onBlur={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget))
-          whenFree(end, () => !currentTarget.contains(document.activeElement));
+        if (!isEnteredAgain() && !currentTarget.contains(relatedTarget)) leave();
       }}
       onKeyDown={(event) => {
         // Saving is a command here too.
         if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') stop(event);
-        if (event.key === 'Escape') whenFree(end);
+        if (event.key === 'Escape') leave();
       }}
     >
       <MarkdownToolbar
         area={area}
-        text={typed}
-        setText={write}
+        text={text}
+        setText={setText}
         onPicture={(reference, position) =>
-          applyTextEdit(area.current, write, insertBlockAtCursor(read(), position, reference))
+          applyTextEdit(area.current, setText, insertBlockAtCursor(textNow(), position, reference))
         }
       />
       <textarea
@@ -393,15 +390,15 @@ function NoteEditor({ typed, name, images, end, read, write }: NoteEditorProps) 
         spellCheck
         aria-label={name}
         className={styles.field}
-        value={typed}
-        onChange={(event) => write(event.target.value)}
-        onKeyDown={(event) => markdownShortcutKey(event, typed, write)}
-        {...pictureDropHandlers(read, write)}
+        value={text}
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={(event) => markdownShortcutKey(event, text, setText)}
+        {...pictureDropHandlers(textNow, setText)}
       />
-      {typed.trim() && (
+      {text.trim() && (
         <div className={styles.preview}>
           <div className={styles.previewHead}>PREVIEW</div>
-          <MarkdownView variant="note" text={normaliseNoteMarkdown(typed)} images={images} />
+          <MarkdownView variant="note" text={normaliseNoteMarkdown(text)} images={images} />
         </div>
       )}
     </div>

@@ -12,6 +12,13 @@ test.each([
   expect(hoverBarSide([{ id: 'card', position: { x: 0, y: 0 } }, ...others], 'card')).toBe(side);
 });
 
+test('the bar lies over a card rather than below the tools', () => {
+  const cards = [0, 228].map((x) => ({ id: `${x}`, position: { x, y: 0 } }));
+  const tools = { x: -46, y: -20, w: 36, h: 150 };
+  expect(hoverBarSide(cards, '0')).toBe('left');
+  expect(hoverBarSide(cards, '0', [tools])).toBe('right');
+});
+
 test('a card that is set to its entry boxes or its name stays so', () => {
   expect(cardView({ chart: { view: 'data' } }, false)).toBe('data');
   expect(cardView({ chart: { view: 'compact' } }, true)).toBe('compact');

@@ -1,5 +1,6 @@
 import type { Position } from '../../../common/document/documentTypes';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
+import type { SizedBox } from '../layout/boxPlacement';
 import type { CanvasNodeData } from '../network/canvasProjection';
 
 /** The room that the hover bar needs beside its card. */
@@ -14,29 +15,32 @@ interface PlacedCard {
   measured?: { width?: number; height?: number };
 }
 
-/** The side on which a card's hover bar covers no other card. */
-export function hoverBarSide(cards: readonly PlacedCard[], id: string): 'left' | 'right' {
+/**
+ * The side on which a card's hover bar covers no other card. Where both have one it lies over a card, and never below
+ * the tools.
+ */
+export function hoverBarSide(
+  cards: readonly PlacedCard[],
+  id: string,
+  tools: readonly SizedBox[] = [],
+): 'left' | 'right' {
   const card = cards.find((each) => each.id === id);
   if (!card) return 'right';
-  const { x, y, width, height } = areaOf(card);
-  const isTaken = (from: number) =>
-    cards.some((other) => {
-      const area = areaOf(other);
-      return (
-        other !== card &&
-        !other.hidden &&
-        area.x < from + BAR_ROOM &&
-        area.x + area.width > from &&
-        area.y < y + Math.max(height, BAR_HEIGHT) &&
-        area.y + area.height > y
-      );
-    });
-  return isTaken(x + width) && !isTaken(x - BAR_ROOM) ? 'left' : 'right';
+  const { x, y, w, h } = areaOf(card);
+  const sides = { right: x + w, left: x - BAR_ROOM };
+  const meets = (from: number) => (area: SizedBox) =>
+    area.x < from + BAR_ROOM &&
+    area.x + area.w > from &&
+    area.y < y + Math.max(h, BAR_HEIGHT) &&
+    area.y + area.h > y;
+  const others = cards.filter((other) => other !== card && !other.hidden).map(areaOf);
+  const offered = (['right', 'left'] as const).filter((side) => !tools.some(meets(sides[side])));
+  return offered.find((side) => !others.some(meets(sides[side]))) ?? offered[0] ?? 'right';
 }
 
-function areaOf({ position, measured }: PlacedCard) {
-  const { width = LAYOUT_NODE_WIDTH, height = LAYOUT_NODE_HEIGHT } = measured ?? {};
-  return { ...position, width, height };
+function areaOf({ position, measured }: PlacedCard): SizedBox {
+  const { width: w = LAYOUT_NODE_WIDTH, height: h = LAYOUT_NODE_HEIGHT } = measured ?? {};
+  return { ...position, w, h };
 }
 
 export type CardView = 'chart' | 'data' | 'compact';
@@ -71,12 +75,17 @@ export function abbreviatedStates(states: readonly string[]): {
 }
 
 /** About how high the card will be, until it is measured. */
-export function cardHeightEstimate(data: CanvasNodeData, showNodeCharts: boolean): number {
+export function cardHeightEstimate(
+  data: CanvasNodeData,
+  showNodeCharts: boolean,
+  showExpressions = false,
+): number {
   const view = cardView(data, showNodeCharts);
   if (isObservedLayout(data, view)) return 51;
   const head = data.twoLineNames ? 44 : 29;
   if (view === 'compact') return head + 5;
-  if (data.continuous) return head + (data.rawMarginals ? 98 : 44);
+  const strip = view === 'chart' && showExpressions ? 36 : 0;
+  if (data.continuous) return head + (data.rawMarginals ? 98 : 44) + strip;
   const rows = data.marginals?.length ?? Math.ceil(data.states.length / 3);
-  return head + 8 + Math.min(10, rows) * 19;
+  return head + 8 + Math.min(10, rows) * 19 + strip;
 }

@@ -34,7 +34,10 @@ interface CanvasPanelProps {
 export function CanvasPanel({ position, vertical, children }: CanvasPanelProps) {
   const styles = useStyles();
   return (
-    <Panel position={position} className={mergeClasses('nokey', styles.panel, vertical && styles.vertical)}>
+    <Panel
+      position={position}
+      className={mergeClasses('nokey zm-canvas-tools', styles.panel, vertical && styles.vertical)}
+    >
       {children}
     </Panel>
   );

@@ -42,13 +42,12 @@ export function HoverBar({ side, onLeave, children }: HoverBarProps) {
     return () => document.removeEventListener('mouseover', look);
   }, [onLeave]);
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: it only keeps the pointer from the canvas
+    // biome-ignore lint/a11y: it only keeps presses from the canvas
     <div
       ref={bar}
-      className={mergeClasses('zm-hover-bar nodrag nopan', styles.bar, styles[side])}
+      className={mergeClasses('zm-hover-bar nodrag nopan nokey', styles.bar, styles[side])}
       onPointerDown={stop}
       onClick={stop}
-      onKeyDown={stop}
       onDoubleClick={stop}
     >
       {children}

@@ -1,6 +1,13 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { getNodesBounds, MiniMap, useNodesStore, useViewportStore } from '@xyflow/react';
-import { useMemo } from 'react';
+import {
+  type FitViewOptions,
+  getNodesBounds,
+  MiniMap,
+  useNodesStore,
+  useReactFlow,
+  useViewportStore,
+} from '@xyflow/react';
+import { useEffect, useMemo, useRef } from 'react';
 
 const useStyles = makeStyles({
   map: {
@@ -18,10 +25,17 @@ const useStyles = makeStyles({
 
 const SIZE = { width: 130, height: 96 };
 
+interface OverviewMapProps {
+  colorOf(node: unknown): string;
+  /** How the canvas shows all its cards. */
+  fitOptions(): FitViewOptions;
+}
+
 /** The whole drawing in a corner of it; dragging there moves the view. With all cards in view it would only cover some. */
-export function OverviewMap({ colorOf }: { colorOf(node: unknown): string }) {
+export function OverviewMap({ colorOf, fitOptions }: OverviewMapProps) {
   const styles = useStyles();
   const isNeedless = useAllCardsInView();
+  useFitWhenSmaller(isNeedless, fitOptions);
   return (
     <MiniMap
       pannable
@@ -45,4 +59,23 @@ function useAllCardsInView(): boolean {
     const isWide = left * zoom + x >= 0 && (left + width) * zoom + x <= view.width;
     return isWide && top * zoom + y >= 0 && (top + height) * zoom + y <= view.height;
   });
+}
+
+/** Cards that were all in view stay so when the canvas shrinks, and grow with it again while nobody moves the view. */
+function useFitWhenSmaller(isAllInView: boolean, fitOptions: () => FitViewOptions) {
+  const flow = useReactFlow();
+  const width = useViewportStore((view) => view.width);
+  const height = useViewportStore((view) => view.height);
+  const before = useRef({ width, height, isAllInView });
+  const fitted = useRef('');
+  useEffect(() => {
+    const last = before.current;
+    before.current = { width, height, isAllInView };
+    if (width === last.width && height === last.height) return;
+    const wasFitted = fitted.current === JSON.stringify(flow.getViewport());
+    if (wasFitted || (last.isAllInView && !isAllInView))
+      flow.fitView(fitOptions()).then(() => {
+        fitted.current = JSON.stringify(flow.getViewport());
+      });
+  }, [width, height, isAllInView, flow, fitOptions]);
 }

@@ -1,6 +1,6 @@
-import type { KeyboardEvent } from 'react';
+import { type KeyboardEvent, type RefObject, useEffect } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
-import { isEditableTarget } from '../../kit/blocks/editableTarget';
+import { takeLostFocus, useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { UNDO_MERGE_WINDOW_MS } from '../../model/store/guardedUpdate';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -16,11 +16,31 @@ export function onFocusedKey({ key, target }: KeyboardEvent) {
     });
 }
 
-/** Whether the focus is in a field, a table or a window: what the user deletes or copies there is not the chosen cards. */
-export function isAwayFromCards(target: EventTarget | null): boolean {
-  return (
-    isEditableTarget(target) ||
-    (target instanceof Element && !!target.closest('[role="dialog"], [data-cell-clipboard]'))
+const CARDS = '.react-flow__node, .react-flow__edge, .react-flow__nodesselection-rect, .zm-canvas-tools *';
+
+/**
+ * Whether what the user deletes or copies is the chosen cards: the keyboard is on one, on the canvas itself or on its
+ * tools. Fields, panels and the controls in a card have keys of their own.
+ */
+export function isOnCards(canvas: Element | null, target: EventTarget | null): boolean {
+  if (!(target instanceof Element) || !canvas?.contains(target)) return false;
+  return target === canvas || target.matches(CARDS);
+}
+
+/** The canvas gets the keyboard from a card or link that goes, and from the view in whose place it has come. */
+export function useCanvasFocus(canvas: RefObject<HTMLElement | null>) {
+  const watch = useFocusOnwards(canvas, CARDS);
+  useEffect(() => {
+    takeLostFocus(canvas.current);
+    return watch(canvas.current) as () => void;
+  }, [canvas, watch]);
+}
+
+/** Whoever opens a network goes on working on its canvas, or in a part of it. */
+export function focusCanvas(part = '') {
+  // It may only come with the next drawing, and a menu gives the focus back first.
+  requestAnimationFrame(() =>
+    document.querySelector<HTMLElement>(`.react-flow[tabindex] ${part}`)?.focus({ preventScroll: true }),
   );
 }
 

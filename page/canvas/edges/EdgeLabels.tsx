@@ -1,12 +1,13 @@
 import { Input, makeStyles, mergeClasses, shorthands } from '@fluentui/react-components';
 import { CutRegular, DataHistogramRegular, DeleteRegular, EditRegular } from '@fluentui/react-icons';
 import { EdgeLabelRenderer, useInternalNode } from '@xyflow/react';
-import { type KeyboardEvent, type ReactNode, useState } from 'react';
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react';
 import { IconButton } from '../../kit/controls/IconButton';
+import { isEnteredAgain } from '../../kit/controls/leaveField';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { lagSetWords } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { useIsOtherNetworkContext } from '../../widgets/NetworkContext';
+import { useCurrentNetworkId, useIsOtherNetworkContext } from '../../widgets/NetworkContext';
 import { unlessCalculating } from '../controls/unlessCalculating';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import { useEditGates } from '../network/useEditGates';
@@ -118,6 +119,7 @@ interface LabelGroupProps extends EdgeLabelsProps {
 function LabelGroup(props: LabelGroupProps) {
   const { source, target, data, route, hovered, highlighted, hover, editing, setEditing } = props;
   const styles = useStyles();
+  const networkId = useCurrentNetworkId();
   const { canEditStructure, isHandBuilt } = useEditGates();
   // A path through hidden nodes is no link of its own, and another network is only looked at.
   const canEdit = !useIsOtherNetworkContext() && canEditStructure && !data.passThrough;
@@ -137,11 +139,10 @@ function LabelGroup(props: LabelGroupProps) {
         {editing ? (
           <LabelField
             label={label}
-            onDone={(text) => {
-              setEditing(false);
-              if (text !== undefined && text.trim() !== label)
-                useModelStore.getState().setLinkLabel(source, target, text);
-            }}
+            onStore={(text) =>
+              text.trim() !== label && useModelStore.getState().setLinkLabel(source, target, text, networkId)
+            }
+            onClose={() => setEditing(false)}
           />
         ) : (
           <>
@@ -224,13 +225,26 @@ function Chip({ tip, className, onDoubleClick, children }: ChipProps) {
   );
 }
 
-/** Hands back the text, or nothing when the user gave up. */
-function LabelField({ label, onDone }: { label: string; onDone(text?: string): void }) {
+interface LabelFieldProps {
+  label: string;
+  onStore(text: string): void;
+  onClose(): void;
+}
+
+/** Hands its text over when it is left, but for Escape. */
+function LabelField({ label, onStore, onClose }: LabelFieldProps) {
   const styles = useStyles();
   const [text, setText] = useState(label);
+  /** The field that closes may also lose the focus. */
+  const isDone = useRef(false);
+  const finish = (isKept: boolean) => {
+    if (isDone.current) return;
+    isDone.current = true;
+    onClose();
+    if (isKept) onStore(text);
+  };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Enter') onDone(text);
-    if (event.key === 'Escape') onDone();
+    if (event.key === 'Enter' || event.key === 'Escape') finish(event.key === 'Enter');
   };
   return (
     <Input
@@ -241,7 +255,7 @@ function LabelField({ label, onDone }: { label: string; onDone(text?: string): v
       value={text}
       onChange={(_, data) => setText(data.value)}
       onKeyDown={onKeyDown}
-      onBlur={() => onDone(text)}
+      onBlur={() => (isEnteredAgain() ? onStore(text) : finish(true))}
     />
   );
 }

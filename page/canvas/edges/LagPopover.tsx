@@ -17,6 +17,8 @@ import { lagSpan } from './edgeStroke';
 
 const useStyles = makeStyles({
   surface: { display: 'flex', flexDirection: 'column', padding: '10px', maxWidth: '290px', fontSize: '12px' },
+  // The window keeps the rest of what it says in view.
+  offered: { display: 'flex', flexDirection: 'column', maxHeight: 'min(260px, 40vh)', overflowY: 'auto' },
   title: { fontWeight: 600, marginBottom: '4px' },
   span: { display: 'flex', alignItems: 'center', gap: '4px', margin: '6px 0', whiteSpace: 'nowrap' },
   number: { width: '56px', minWidth: 0 },
@@ -58,18 +60,20 @@ export function LagPopover({ source, target, lags, onOpen }: LagPopoverProps) {
       </PopoverTrigger>
       <PopoverSurface className={styles.surface}>
         <div className={styles.title}>Read this parent at</div>
-        {offered.map((lag) => {
-          const isRead = lags.includes(lag);
-          return (
-            <Checkbox
-              key={lag}
-              label={lagLabel(lag)}
-              checked={isRead}
-              disabled={isRead && lags.length === 1}
-              onChange={() => setLags(isRead ? lags.filter((each) => each !== lag) : [...lags, lag])}
-            />
-          );
-        })}
+        <div className={styles.offered}>
+          {offered.map((lag) => {
+            const isRead = lags.includes(lag);
+            return (
+              <Checkbox
+                key={lag}
+                label={lagLabel(lag)}
+                checked={isRead}
+                disabled={isRead && lags.length === 1}
+                onChange={() => setLags(isRead ? lags.filter((each) => each !== lag) : [...lags, lag])}
+              />
+            );
+          })}
+        </div>
         <div className={styles.span}>
           A span: t−
           <SpanField name="Span from" value={from} onChange={setFrom} />

@@ -100,3 +100,12 @@ test.each([
     expect(isInsideBox((beforeX + x) / 2, (beforeY + y) / 2, cards.between)).toBe(false);
   });
 });
+
+test('a way goes between the cards of a layer, and not around all of them', () => {
+  const layer = Array.from({ length: 5 }, (_, i) => [`between ${i}`, boxAt(300, 144 * i)] as const);
+  const boxes = new Map([['from', boxAt(0, 288)], ['to', boxAt(600, 288)], ...layer]);
+  const { path } = routeCanvasEdge('from', 'to', boxes, [{ source: 'from', target: 'to' }], 'orthogonal', 0)!;
+  const heights = [...path.matchAll(/[ML] \S+ (\S+)/g)].map(([, y]) => Number(y));
+  expect(Math.min(...heights)).toBeGreaterThan(200);
+  expect(Math.max(...heights)).toBeLessThan(480);
+});

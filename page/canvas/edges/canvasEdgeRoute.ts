@@ -33,8 +33,10 @@ interface EdgeEnds {
 
 /** A way runs so far straight out of a box before it may turn. */
 const STUB_LENGTH = 22;
-/** How far a way keeps from other boxes: where cards stand close, it squeezes through. */
-const ROUTE_CLEARANCES = [24, 12, 4];
+/** How far a way keeps from other boxes: where cards stand close, it squeezes through. Layouts leave 44 between cards. */
+const ROUTE_CLEARANCES = [24, 20, 12, 4];
+/** Keeping away from boxes is worth so much more way. */
+const MOST_DETOUR = 150;
 /** A smaller step between two ends that face each other would look like a mistake. */
 const LEAST_STEP = 12;
 /** Around more boxes than this no way is sought; it then may cross cards. */
@@ -103,18 +105,29 @@ function withLabel(
   };
 }
 
-/** From start to end around the boxes, as far from them as there is room. */
+/** From start to end around the boxes, as far from them as there is room without a long detour. */
 export function wayAround(
   start: Point,
   end: Point,
   boxes: Box[],
   clearances: readonly number[] = ROUTE_CLEARANCES,
 ): Point[] {
+  const shortest = lengthOf([start, end]);
+  let best: Point[] | undefined;
   for (const clearance of clearances) {
     const way = wayPast(start, end, boxes, clearance);
-    if (way) return way;
+    if (way && (!best || lengthOf(way) + MOST_DETOUR < lengthOf(best))) best = way;
+    if (best && lengthOf(best) <= shortest + MOST_DETOUR) break;
   }
-  return [start, end];
+  return best ?? [start, end];
+}
+
+/** Of a way that runs only across and down. */
+function lengthOf(way: Point[]): number {
+  return way.reduce((length, [x, y], i) => {
+    const [nextX, nextY] = way[i + 1] ?? [x, y];
+    return length + Math.abs(nextX - x) + Math.abs(nextY - y);
+  }, 0);
 }
 
 /** Only boxes that turn out to be in the way are gone around: the search takes longer with each of them. */

@@ -30,6 +30,10 @@ export function placeClearOfOthers(box: SizedBox, others: readonly SizedBox[], g
   return { x: nearest.x, y: nearest.y };
 }
 
+/** A note that has just come covers nothing; it begins with a few lines. */
+export const placeOfNote = (at: Position, others: readonly SizedBox[]): Position =>
+  placeClearOfOthers({ ...at, w: 340, h: 110 }, others);
+
 /** The nearest free rows above and below. */
 function freeRows(y: number, taken: { top: number; bottom: number }[]): [above: number, below: number] {
   let [above, below] = [y, y];

@@ -13,8 +13,8 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { groupIdOf } from '../../model/views/mapCards';
 import { HoverBar } from '../controls/HoverBar';
-import { groupIdOf } from './groupCollapse';
 
 interface MapHoverBarProps {
   /** Of the card. */

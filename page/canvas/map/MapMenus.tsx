@@ -39,10 +39,11 @@ import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { NetworkRelation } from '../../model/views/highlights';
+import { groupRef } from '../../model/views/mapCards';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
 import { noteToWrite } from '../../widgets/notes/noteToWrite';
+import { placeOfNote } from '../layout/boxPlacement';
 import { selectOnly } from '../network/flowElements';
-import { groupRef } from './groupCollapse';
 import {
   type ChosenNetworks,
   copyNetworks,
@@ -51,8 +52,9 @@ import {
   duplicateNetworks,
   networksOfCards,
   pasteNetworks,
+  selectedCards,
 } from './mapClipboard';
-import { mapNodes, useMapFlow } from './mapFlow';
+import { boxOfNode, type MapFlow, mapNodes, useMapFlow } from './mapFlow';
 import { traceNetworks } from './mapTrace';
 import type { DrawnMap } from './useMapProjection';
 
@@ -140,7 +142,7 @@ function NetworkMenu({ request: { cards }, drawn }: MapMenuProps<{ cards: string
             Notes…
           </MenuItem>
           {isBuilding && (
-            <MenuItem icon={<PinRegular />} onClick={() => pinNote(first, cardPosition(drawn, first))}>
+            <MenuItem icon={<PinRegular />} onClick={() => pinNote(flow, first)}>
               Pin note to canvas
             </MenuItem>
           )}
@@ -172,15 +174,13 @@ function openNetwork(networkId: string) {
   store().setWorkspace('network');
 }
 
-function cardPosition({ nodes }: DrawnMap, networkId: string) {
-  return nodes.find(({ id }) => id === networkId)?.position;
-}
-
 const newNote = (position: Position) => ({ id: `note-${newUuid()}`, position });
 
 /** Shows the notes of a network above its card. */
-function pinNote(networkId: string, card: Position | undefined) {
-  const position = card ? { x: card.x, y: card.y - 70 } : { x: 0, y: 0 };
+function pinNote(flow: MapFlow, networkId: string) {
+  const boxes = mapNodes(flow);
+  const { x, y } = boxes.find(({ id }) => id === networkId)!.position;
+  const position = placeOfNote({ x, y: y - 70 }, boxes.map(boxOfNode));
   store().addModelAnnotation({ ...newNote(position), linkedNetworkId: networkId });
 }
 
@@ -245,10 +245,14 @@ function GroupMenu({ request: { groupId }, drawn }: MapMenuProps<{ groupId: stri
       <MenuItem icon={<ArrowExpandAllRegular />} onClick={() => store().setGroupCollapsed(groupId, false)}>
         Expand group
       </MenuItem>
-      <MenuDivider />
-      <MenuItem data-danger="" icon={<DeleteRegular />} onClick={() => store().deleteGroup(groupId)}>
-        Delete group (keep networks)
-      </MenuItem>
+      {isBuilding && (
+        <>
+          <MenuDivider />
+          <MenuItem data-danger="" icon={<DeleteRegular />} onClick={() => store().deleteGroup(groupId)}>
+            Delete group (keep networks)
+          </MenuItem>
+        </>
+      )}
     </>
   );
 }
@@ -278,12 +282,14 @@ function MapPaneMenu({ request: { at }, drawn: { model } }: MapMenuProps<{ at: P
       )}
       <MenuItem
         icon={<SelectAllOnRegular />}
-        onClick={() =>
+        onClick={() => {
+          // Notes are selected on the map alone.
           selectOnly(
             flow,
             mapNodes(flow).map(({ id }) => id),
-          )
-        }
+          );
+          store().setSelectedCards(selectedCards(flow));
+        }}
       >
         Select all
       </MenuItem>

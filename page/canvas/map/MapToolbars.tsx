@@ -15,6 +15,7 @@ import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
 import { IconButton } from '../../kit/controls/IconButton';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
+import { isGroupRef } from '../../model/views/mapCards';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { ArrangeMenu } from '../controls/ArrangeMenu';
 import { asOneStep } from '../controls/asOneStep';
@@ -22,17 +23,15 @@ import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
 import { EdgeStyleMenu } from '../controls/EdgeStyleMenu';
 import { LayoutButtons } from '../controls/LayoutButtons';
 import { LayoutMenu } from '../controls/LayoutMenu';
+import type { CanvasTool } from '../controls/useConnectKeys';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
-import { isGroupRef } from './groupCollapse';
 import { copyDiagnostics, MAP_FIT_OPTIONS, type MapActions } from './mapActions';
 import { pasteNetworks } from './mapClipboard';
 import { mapNodes, positionsOf, storePositions, useMapFlow } from './mapFlow';
 
-export type MapTool = 'select' | 'connect';
-
 interface MapToolbarsProps {
-  tool: MapTool;
-  onTool(tool: MapTool): void;
+  tool: CanvasTool;
+  onTool(tool: CanvasTool): void;
   actions: MapActions;
   wantsCompact: boolean;
   /** How many inputs and outputs no link serves. */
@@ -103,21 +102,26 @@ function MapToolbar({
   const selected = useNodesStore(({ nodes }) =>
     nodes.reduce((sum, node) => sum + (node.selected && !node.hidden ? 1 : 0), 0),
   );
+  const isUsed = useModelStore((state) => state.usageMode === 'use');
   const direction = useModelStore((state) => state.modelDirection);
   const showGrid = useModelStore((state) => state.showGrid);
   const { toggleGrid, setModelCompact } = useModelStore.getState();
   return (
     <CanvasPanel position="top-right">
-      <LayoutMenu
-        direction={direction}
-        tip={(label) => `Auto-layout: ${label} — arrange the whole map`}
-        onLayout={actions.layout}
-        onTidy={actions.tidy}
-      />
-      <ArrangeMenu selected={selected} boxes="cards" onArrange={actions.arrange} />
-      <PanelLine />
-      <SavedLayoutButtons actions={actions} />
-      <PanelLine />
+      {!isUsed && (
+        <>
+          <LayoutMenu
+            direction={direction}
+            tip={(label) => `Auto-layout: ${label} — arrange the whole map`}
+            onLayout={actions.layout}
+            onTidy={actions.tidy}
+          />
+          <ArrangeMenu selected={selected} boxes="cards" onArrange={actions.arrange} />
+          <PanelLine />
+          <SavedLayoutButtons actions={actions} />
+          <PanelLine />
+        </>
+      )}
       <IconButton
         tip={showGrid ? 'Hide background grid' : 'Show background grid'}
         name="Toggle background grid"

@@ -1,7 +1,7 @@
 import '@xyflow/react/dist/base.css';
 import { Button, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
 import { Background, Panel, ReactFlow, SelectionMode } from '@xyflow/react';
-import { type CSSProperties, useCallback, useEffect, useMemo, useState } from 'react';
+import { type CSSProperties, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { NetworkLink, Viewport } from '../../../common/document/documentTypes';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
 import { isBuildMode } from '../../model/storage/appSettings';
@@ -9,17 +9,19 @@ import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { StickyNote } from '../cards/StickyNote';
-import { onFocusedKey } from '../controls/cardKeys';
+import { onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
+import { type CanvasTool, useConnectKeys } from '../controls/useConnectKeys';
 import { AddNetworkLinkDialog } from './links/AddNetworkLinkDialog';
 import { LinkEditorPopover } from './links/LinkEditorPopover';
 import { LinkKindLegend } from './links/LinkKindLegend';
+import { unmarkedEnds } from './links/linkDraft';
 import { ModelLinkEdge } from './links/ModelLinkEdge';
 import { MapMenus } from './MapMenus';
-import { type MapTool, MapToolbars } from './MapToolbars';
-import { useMapActions } from './mapActions';
+import { MapToolbars } from './MapToolbars';
+import { MAP_FIT_OPTIONS, useMapActions } from './mapActions';
 import type { MapNode } from './mapFlow';
 import { MapConnectingContext, MapGeometryContext } from './mapGeometry';
 import { NetworkCard } from './NetworkCard';
@@ -38,6 +40,7 @@ const CONNECTION_LINE: CSSProperties = { stroke: 'var(--colorBrandStroke1)', str
 
 const useStyles = makeStyles({
   map: {
+    outline: 'none',
     containerType: 'inline-size',
     background: 'var(--colorNeutralBackground3)',
     fontFamily: 'var(--fontFamilyBase)',
@@ -48,6 +51,8 @@ const useStyles = makeStyles({
       outlineOffset: '3px',
       borderRadius: '8px',
     },
+    // Also over the card that it goes to.
+    '& .react-flow__connectionline': { zIndex: 1002 },
     // Names of links reach over the cards between which there is no room for them, and lie on the lines of selected ones.
     '& .react-flow__edgelabel-renderer': { zIndex: 1000 },
     '& .react-flow__edge:focus-visible': { outline: 'none' },
@@ -111,11 +116,11 @@ const useStyles = makeStyles({
 /** The map on which networks are arranged and linked. */
 export function ModelMapEditor() {
   const styles = useStyles();
-  const [tool, setTool] = useState<MapTool>('select');
   const [openLink, setOpenLink] = useState<NetworkLink | null>(null);
+  const { tool, chooseTool, isFree, linksCards } = useMapTool(setOpenLink);
   const drawn = useMapProjection(openLink);
   useMapNodes(drawn);
-  const geometry = useMapGeometry(drawn);
+  const geometry = useMapGeometry(drawn, linksCards);
   const actions = useMapActions(drawn);
   const audit = useAudit(drawn);
   const pointer = useMapPointer(setOpenLink);
@@ -126,19 +131,22 @@ export function ModelMapEditor() {
   useModelActionRequests(actions, audit.toggle);
   useMapKeys();
   useNeedsCalcHighlight(drawn);
+  const area = useRef<HTMLDivElement>(null);
+  useCanvasFocus(area);
 
   const theme = useModelStore((state) => state.theme);
   const showGrid = useModelStore((state) => state.showGrid);
   const interactive = useModelStore((state) => state.modelInteractive);
   const isBuilding = useModelStore(({ usageMode }) => isBuildMode(usageMode));
   const isLocked = useModelLocked();
-  const isFree = isBuilding && interactive && !isLocked;
   const showsTools = useModelStore((state) => state.showCanvasToolbars || state.shell !== 'ribbon');
   const [startViewport] = useState(() => useModelStore.getState().modelViewport ?? undefined);
   return (
     <MapGeometryContext value={geometry}>
       <MapConnectingContext value={drawing.isConnecting}>
         <ReactFlow
+          ref={area}
+          tabIndex={-1}
           className={mergeClasses(styles.map, isLocked && 'zm-calc-flow')}
           defaultNodes={NO_NODES}
           edges={drawn.edges}
@@ -173,10 +181,7 @@ export function ModelMapEditor() {
           {showsTools && (
             <MapToolbars
               tool={tool}
-              onTool={(chosen) => {
-                setTool(chosen);
-                setOpenLink(null);
-              }}
+              onTool={chooseTool}
               actions={actions}
               wantsCompact={drawn.wantsCompact}
               unconnected={audit.entries.length}
@@ -204,6 +209,20 @@ export function ModelMapEditor() {
   );
 }
 
+function useMapTool(openLink: (link: null) => void) {
+  const [tool, setTool] = useState<CanvasTool>('select');
+  const isLocked = useModelLocked();
+  const isFree = useModelStore(
+    ({ usageMode, modelInteractive }) => isBuildMode(usageMode) && modelInteractive && !isLocked,
+  );
+  const chooseTool = (chosen: CanvasTool) => {
+    setTool(chosen);
+    openLink(null);
+  };
+  useConnectKeys(tool, isFree, chooseTool);
+  return { tool, chooseTool, isFree, linksCards: isFree && tool === 'connect' };
+}
+
 function keepViewport(_: unknown, viewport: Viewport) {
   useModelStore.getState().setModelViewport(viewport);
 }
@@ -228,6 +247,8 @@ function useAudit({ model }: DrawnMap) {
   return { isOpen, entries, toggle };
 }
 
+const mapFit = () => MAP_FIT_OPTIONS;
+
 function MapOverview() {
   const ink = useInk();
   const colorOf = useMemo(
@@ -239,15 +260,18 @@ function MapOverview() {
     },
     [ink],
   );
-  return <OverviewMap colorOf={colorOf} />;
+  return <OverviewMap colorOf={colorOf} fitOptions={mapFit} />;
 }
 
 function ConnectBar() {
   const { bar } = useStyles();
+  const isMarked = useModelStore(({ model }) => !unmarkedEnds(model));
   const [choosing, setChoosing] = useState(false);
   return (
-    <Panel position="top-center" className={bar}>
-      Drag an output node onto an input node to connect
+    <Panel position="top-center" className={mergeClasses('zm-canvas-tools', bar)}>
+      {isMarked
+        ? 'Drag an output node onto an input node to connect'
+        : 'Drag from card to card to choose nodes'}
       <Button size="small" appearance="primary" onClick={() => setChoosing(true)}>
         Add link…
       </Button>

@@ -1,14 +1,20 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { Handle, Position } from '@xyflow/react';
 import { type CSSProperties, type MouseEvent, memo, useContext, useState } from 'react';
 import { counted } from '../../../common/text/countTexts';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
+import { groupIdOf, isGroupRef } from '../../model/views/mapCards';
 import { useInk } from '../../widgets/charts/useInk';
-import type { Side } from '../edges/edgeGeometry';
-import { groupIdOf, isAggregatePortId, isGroupRef } from './groupCollapse';
+import { toolAreas } from '../controls/toolAreas';
+import { WHOLE_CARD_HANDLE } from '../controls/wholeCardHandle';
+import type { Box, Side } from '../edges/edgeGeometry';
+import type { SizedBox } from '../layout/boxPlacement';
+import { isAggregatePortId } from './groupCollapse';
 import { GroupHoverBar, NetworkHoverBar } from './MapHoverBars';
 import { edgePortLabelWidth, HIDDEN_PORTS_BAR_HEIGHT, NO_PORTS_LINE, sideLabelRoom } from './mapCardSizes';
+import { useMapFlow } from './mapFlow';
 import { MapConnectingContext, type MapGeometry, MapGeometryContext } from './mapGeometry';
 import { CARD_HEADER_HEIGHT, type Port, type PortPlacement, type PortRole, portKey } from './mapPorts';
 import { tracePort } from './mapTrace';
@@ -16,6 +22,7 @@ import type { NetworkCardData } from './modelMapProjection';
 import { NetworkCardHeader } from './NetworkCardHeader';
 import { NetworkThumbnail } from './NetworkThumbnail';
 import { PortHandle } from './PortHandle';
+import { WHOLE_CARD } from './useLinkDrawing';
 
 const useStyles = makeStyles({
   card: {
@@ -63,6 +70,16 @@ const useStyles = makeStyles({
     textAlign: 'center',
     color: 'var(--colorNeutralForeground3)',
   },
+  // Lies over the card, unseen, and under its ports.
+  wholeCard: {
+    '&.react-flow__handle.react-flow__handle': {
+      ...WHOLE_CARD_HANDLE,
+      borderRadius: '8px',
+      pointerEvents: 'all',
+      cursor: 'crosshair',
+      zIndex: 2,
+    },
+  },
 });
 
 interface NetworkCardProps {
@@ -78,6 +95,7 @@ export const NetworkCard = memo(
     const styles = useStyles();
     const ink = useInk();
     const geometry = useContext(MapGeometryContext);
+    const flow = useMapFlow();
     const isConnecting = useContext(MapConnectingContext);
     const outline = useModelStore((state) => outlineOf(state, id));
     const hasHoverBar = useModelStore(
@@ -86,7 +104,6 @@ export const NetworkCard = memo(
     );
     const [hoverSide, setHoverSide] = useState<'left' | 'right' | null>(null);
     const { isGroup, w, h, compact, hiddenIo, thumb } = data;
-    const isEmphasised = selected || data.active;
     const isEmpty = !data.inputs.length && !data.outputs.length;
     const HoverButtons = isGroup ? GroupHoverBar : NetworkHoverBar;
     return (
@@ -94,12 +111,12 @@ export const NetworkCard = memo(
       <div
         className={mergeClasses(
           styles.card,
-          isEmphasised && styles.emphasised,
-          outline && !(outline === 'trace' && isEmphasised) && styles[outline],
+          selected && styles.emphasised,
+          outline && !(outline === 'trace' && selected) && styles[outline],
         )}
-        data-emphasised={isEmphasised || undefined}
+        data-emphasised={selected || undefined}
         style={{ width: w, height: h, '--zmAccent': ink(data.groupColor ?? data.color) } as CSSProperties}
-        onMouseEnter={() => setHoverSide(freeSide(geometry, id))}
+        onMouseEnter={() => setHoverSide(freeSide(geometry, id, toolAreas(flow)))}
         onMouseLeave={() => setHoverSide(null)}
         onDoubleClick={(event) => openCard(event, id, !!isGroup)}
       >
@@ -118,6 +135,9 @@ export const NetworkCard = memo(
               ? counted(data.memberCount ?? 0, 'network')
               : `${counted(data.nodeCount, 'node')} · no I/O`}
           </div>
+        )}
+        {geometry.linksCards && (
+          <Handle id={WHOLE_CARD} type="source" position={Position.Right} className={styles.wholeCard} />
         )}
         <CardPorts id={id} data={data} geometry={geometry} connectable={isConnectable} />
         {!compact && hiddenIo > 0 && (
@@ -154,17 +174,22 @@ function outlineOf({ highlight, dcReach, mapTrace, model }: StoreState, id: stri
 /** Room that the buttons beside a card take. */
 const HOVER_BAR_ROOM = 40;
 
-/** The right side, unless something lies there and nothing on the left. */
-function freeSide({ rects }: MapGeometry, id: string): 'left' | 'right' {
+/** The right side, unless something lies there and nothing on the left. The tools would cover the buttons. */
+function freeSide({ rects }: MapGeometry, id: string, tools: SizedBox[]): 'left' | 'right' {
   const box = rects.get(id);
   if (!box) return 'right';
-  const isTaken = (from: number, to: number) =>
-    [...rects].some(
-      ([other, { minX, minY, maxX, maxY }]) =>
-        other !== id && minX < to && maxX > from && minY < box.maxY && maxY > box.minY,
+  const others = [...rects].flatMap(([other, rect]) => (other === id ? [] : rect));
+  const covers = tools.map(({ x, y, w, h }) => ({ minX: x, minY: y, maxX: x + w, maxY: y + h }));
+  const isTaken = (from: number, by: Box[]) =>
+    by.some(
+      ({ minX, minY, maxX, maxY }) =>
+        minX < from + HOVER_BAR_ROOM && maxX > from && minY < box.maxY && maxY > box.minY,
     );
-  const blocked = isTaken(box.maxX, box.maxX + HOVER_BAR_ROOM);
-  return blocked && !isTaken(box.minX - HOVER_BAR_ROOM, box.minX) ? 'left' : 'right';
+  const left = box.minX - HOVER_BAR_ROOM;
+  if (isTaken(left, covers)) return 'right';
+  return isTaken(box.maxX, covers) || (isTaken(box.maxX, others) && !isTaken(left, others))
+    ? 'left'
+    : 'right';
 }
 
 function openCard(event: MouseEvent, id: string, isGroup: boolean) {

@@ -11,12 +11,13 @@ import { useKeyboardPanel } from './useKeyboardPanel';
 
 const useStyles = makeStyles({
   panel: {
-    '&.react-flow__panel': { margin: '12px', zIndex: 6 },
+    // Under the tools, whose button closes it again.
+    '&.react-flow__panel': { margin: '52px 12px 12px', zIndex: 6 },
     display: 'flex',
     flexDirection: 'column',
     boxSizing: 'border-box',
     width: '300px',
-    maxHeight: 'calc(100% - 24px)',
+    maxHeight: 'calc(100% - 64px)',
     borderRadius: '8px',
     border: '1px solid var(--colorNeutralStroke1)',
     background: 'var(--colorNeutralBackground1)',

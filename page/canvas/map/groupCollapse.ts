@@ -1,22 +1,8 @@
 import type { Model, Network, NetworkLink, Node, Position } from '../../../common/document/documentTypes';
 import { networkGroupColor } from '../../model/networks/groups';
+import { groupRef, isGroupRef } from '../../model/views/mapCards';
 import { LINK_MECHANISM_LABELS, type LinkMechanism } from '../../rules/links/linkMechanism';
 import { type PortRole, portKey } from './mapPorts';
-
-const GROUP_REF_PREFIX = 'group:';
-
-/** The id of the card that stands for a collapsed group. */
-export function groupRef(groupId: string): string {
-  return GROUP_REF_PREFIX + groupId;
-}
-
-export function isGroupRef(id: string): boolean {
-  return id.startsWith(GROUP_REF_PREFIX);
-}
-
-export function groupIdOf(ref: string): string {
-  return ref.slice(GROUP_REF_PREFIX.length);
-}
 
 type LinkKindCounts = Record<LinkMechanism, number>;
 

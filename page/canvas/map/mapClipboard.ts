@@ -1,8 +1,9 @@
 import type { Model, Position } from '../../../common/document/documentTypes';
+import { latestCopy } from '../../model/clipboard/latestCopy';
 import { useModelStore } from '../../model/store/modelStore';
+import { groupIdOf, isGroupRef } from '../../model/views/mapCards';
 import { selectionToSvg } from '../export/canvasToSvg';
 import { copyPictureToClipboard, copyPngToClipboard } from '../export/pictureClipboard';
-import { groupIdOf, isGroupRef } from './groupCollapse';
 import { type MapFlow, mapNodes, positionsOf, selectedNodes } from './mapFlow';
 
 const store = useModelStore.getState;
@@ -64,22 +65,16 @@ function pictureOfSelection(flow: MapFlow) {
   return selectionToSvg(selected, mapNodes(flow), edges, flow.optionsStore.getState().domNode!);
 }
 
-/** What was copied last, in this window or in another one. */
+/** Pastes the networks that were copied last, from whichever window they come. */
 export async function pasteNetworks(at?: Position) {
-  const { networkClipboard, pasteNetwork, pasteNetworkStored, pasteNetworkText } = store();
-  if (networkClipboard) return void pasteNetwork(at);
-  try {
-    if ((await pasteNetworkStored(at)).length) return;
-    if (!navigator.clipboard?.readText) return;
-    if (pasteNetworkText(await navigator.clipboard.readText(), at).length) return;
-  } catch {
-    // Told below as an empty clipboard is.
-  }
-  const { nodeClipboard, showNotice } = store();
-  if (nodeClipboard?.nodes.length)
-    showNotice(
+  const copy = await latestCopy();
+  if (copy?.kind === 'networks') {
+    if (copy.text) store().pasteNetworkText(copy.text, at);
+    else store().pasteNetwork(at);
+  } else if (copy)
+    store().showNotice(
       'Open a network to paste nodes',
       'The clipboard holds copied nodes, not networks. Open a network (double-click one) and paste there — this Model view pastes whole networks / groups.',
     );
-  else showNotice('Nothing to paste', 'No copied networks or groups were found.');
+  else store().showNotice('Nothing to paste', 'No copied networks or groups were found.');
 }

@@ -1,10 +1,10 @@
 import { type ReactFlowStoreApi, useReactFlowStoreApi } from '@xyflow/react';
 import type { Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { groupIdOf, isGroupRef } from '../../model/views/mapCards';
 import { asOneStep } from '../controls/asOneStep';
 import type { SizedBox } from '../layout/boxPlacement';
 import type { NoteNode } from '../network/useCanvasProjection';
-import { groupIdOf, isGroupRef } from './groupCollapse';
 import { DEFAULT_CARD_HEIGHT, DEFAULT_CARD_WIDTH } from './mapCardSizes';
 import type { CardNode, LinkEdge } from './modelMapProjection';
 

@@ -11,6 +11,8 @@ export interface MapGeometry {
   rects: ReadonlyMap<string, Box>;
   /** By `portKey`. */
   ports: PortPlacements;
+  /** Links can be drawn from card to card. */
+  linksCards?: boolean;
 }
 
 export const MapGeometryContext = createContext<MapGeometry>({ rects: new Map(), ports: new Map() });

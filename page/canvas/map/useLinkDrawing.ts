@@ -3,10 +3,13 @@ import { useEffect, useMemo, useState } from 'react';
 import type { NetworkLink } from '../../../common/document/documentTypes';
 import { validateNetworkLink } from '../../model/links/networkLinkRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { isGroupRef } from './groupCollapse';
+import { isGroupRef } from '../../model/views/mapCards';
 import { mapModelOf } from './mapModel';
 
 const REFUSAL_SHOWN = 4000;
+
+/** The handle that covers a card. No node has this id. */
+export const WHOLE_CARD = ' card';
 
 /** Drawing links from port to port. A new link opens in its editor. */
 export function useLinkDrawing(openLink: (link: NetworkLink | null) => void) {
@@ -46,7 +49,8 @@ export function useLinkDrawing(openLink: (link: NetworkLink | null) => void) {
           target: target.nodeId,
           targetHandle: target.id,
         });
-        const text = link && whyNot(link);
+        const isPorts = source.id !== WHOLE_CARD && target.id !== WHOLE_CARD;
+        const text = isPorts ? link && whyNot(link) : linkCards(source.nodeId, target.nodeId);
         if (text) setRefusal({ text });
       },
     }),
@@ -70,9 +74,19 @@ function linkOfEnds({ source, sourceHandle, target, targetHandle }: Ends): Netwo
   };
 }
 
+const IN_GROUP = 'Expand the group to link one of its networks.';
+
+/** A line from card to card says nothing of nodes: the first network's are marked and linked in its editor. */
+function linkCards(source: string, target: string): string | undefined {
+  if (isGroupRef(source) || isGroupRef(target)) return IN_GROUP;
+  if (source === target) return undefined;
+  const { setActiveNetwork, openModelPopup } = useModelStore.getState();
+  setActiveNetwork(source);
+  openModelPopup('connections');
+}
+
 function whyNot({ sourceNetwork, sourceNode, targetNetwork, targetNode }: NetworkLink): string | undefined {
-  if (isGroupRef(sourceNetwork) || isGroupRef(targetNetwork))
-    return 'Expand the group to link one of its networks.';
+  if (isGroupRef(sourceNetwork) || isGroupRef(targetNetwork)) return IN_GROUP;
   const model = mapModelOf(useModelStore.getState().model);
   const check = validateNetworkLink(model, sourceNetwork, sourceNode, targetNetwork, targetNode);
   return check.ok ? undefined : check.reason;

@@ -1,10 +1,10 @@
 import { useEffect } from 'react';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
+import { isGroupRef } from '../../model/views/mapCards';
 import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { asOneStep } from '../controls/asOneStep';
-import { isAwayFromCards } from '../controls/cardKeys';
-import { isGroupRef } from './groupCollapse';
+import { isOnCards } from '../controls/cardKeys';
 import {
   copyNetworks,
   cutNetworks,
@@ -21,7 +21,8 @@ export function useMapKeys() {
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       // Whoever has the focus may have taken the key for something of its own.
-      if (event.defaultPrevented || isAwayFromCards(event.target) || isWorkCovered()) return;
+      if (event.defaultPrevented || isWorkCovered()) return;
+      if (!isOnCards(flow.optionsStore.getState().domNode, event.target)) return;
       if (!isBuildMode(useModelStore.getState().usageMode)) return;
       const acted =
         event.key === 'Delete' || event.key === 'Backspace'

@@ -1,12 +1,12 @@
-import { useReactFlow } from '@xyflow/react';
+import { type NodeChangeset, useReactFlow } from '@xyflow/react';
 import { type KeyboardEvent, type MouseEvent, useMemo, useRef, useState } from 'react';
 import type { NetworkLink, Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { groupIdOf, isGroupRef } from '../../model/views/mapCards';
 import { isModelLocked } from '../../widgets/useModelLocked';
 import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
-import { selectClicked, selectOnly } from '../network/flowElements';
-import { groupIdOf, isGroupRef } from './groupCollapse';
+import { selectClicked } from '../network/flowElements';
 import type { MapMenuRequest } from './MapMenus';
 import { selectedCards } from './mapClipboard';
 import {
@@ -43,12 +43,10 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
       const before = lastClick.current;
       lastClick.current = null;
       setOpenLink(null);
-      if (isGroupRef(id)) return store().setSelectedGroupId(groupIdOf(id));
-      store().setActiveNetwork(id);
+      if (isGroupRef(id)) return;
       const time = performance.now();
       if (before?.id === id && time - before.time < DOUBLE_CLICK) return store().setWorkspace('network');
       lastClick.current = { id, time };
-      store().setSelectedGroupId(null);
     };
     /** A new menu at the pointer; none while a calculation runs. */
     const openMenu = (event: MenuEvent, make: (at: Position) => Parameters<typeof withPoint>[1] | null) => {
@@ -61,9 +59,15 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
     return {
       onNodeClick(event: MouseEvent, { id, type }: { id: string; type?: string }) {
         selectClicked(flow, event, id);
+        // On a locked map nothing is selected by itself.
+        if (store().modelInteractive || type !== 'networkCard') tellSelection(flow, id);
+        else store().setSelectedCards([id]);
         if (type === 'networkCard') clickCard(id);
         else lastClick.current = null;
       },
+      // A drag, a box and keys select too.
+      onNodesChange: (changes: Pick<NodeChangeset, 'getByType'>) =>
+        changes.getByType('select').length > 0 && tellSelection(flow),
       onEdgeClick(_: unknown, edge: unknown) {
         const { data } = edge as LinkEdge;
         const { sourceNetwork, sourceNode, targetNetwork, targetNode } = data.link;
@@ -83,7 +87,6 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
       },
       onNodeDragStop(_: unknown, node: unknown, dragged: unknown[]) {
         dropNodes(flow, node as MapNode, dragged as MapNode[]);
-        if (dragged.length === 1) showCard(node as MapNode);
       },
       onKeyUp: (event: KeyboardEvent) =>
         isMoveDone(event) && storeKeyMove(() => storePositions(flow, positionsOf(selectedNodes(flow)))),
@@ -97,8 +100,7 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
         openMenu(event, () => {
           const selected = selectedCards(flow);
           // What the menu is about is what has the ring.
-          if (isGroupRef(id) || !selected.includes(id)) selectOnly(flow, [id]);
-          showCard(node as MapNode);
+          store().setSelectedCards(isGroupRef(id) || !selected.includes(id) ? [id] : selected, id);
           if (isGroupRef(id)) return { groupId: groupIdOf(id) };
           return { cards: selected.includes(id) ? selected : [id] };
         });
@@ -106,8 +108,6 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
       onSelectionContextMenu: (event: MenuEvent) =>
         openMenu(event, () => {
           const cards = selectedCards(flow);
-          const first = cards.find((id) => !isGroupRef(id));
-          if (first) store().setActiveNetwork(first);
           return cards.length ? { cards } : null;
         }),
       onPaneContextMenu: (event: MenuEvent) => openMenu(event, (at) => ({ at })),
@@ -117,12 +117,9 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
   return { menu, closeMenu: () => setMenu(null), handlers };
 }
 
-/** A drag and a menu select their card too, and the inspector is to show what has the ring. */
-function showCard({ id, type }: MapNode) {
-  const { setActiveNetwork, setSelectedGroupId } = useModelStore.getState();
-  if (type !== 'networkCard') return;
-  if (!isGroupRef(id)) setActiveNetwork(id);
-  setSelectedGroupId(isGroupRef(id) ? groupIdOf(id) : null);
+/** The cards that the user has selected here are the store's selection. */
+function tellSelection(flow: MapFlow, clicked?: string) {
+  useModelStore.getState().setSelectedCards(selectedCards(flow), clicked);
 }
 
 function withPoint(

@@ -4,14 +4,16 @@ import { useShallow } from 'zustand/react/shallow';
 import type { Case, Model, NetworkLink } from '../../../common/document/documentTypes';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { meaningfulName } from '../../model/document/placeholderNames';
-import { groupOfNetwork, networkGroupColor } from '../../model/networks/groups';
+import { networkGroupColor } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById, sameNetworkLink } from '../../model/store/storeModelHelpers';
+import { chosenCards } from '../../model/views/mapCards';
 import { networkDataCount } from '../../rules/networks/networkStatus';
+import { useRings } from '../controls/useRings';
 import { followed } from '../network/flowElements';
 import { keepUnchanged } from '../network/keptValues';
 import type { NoteNode } from '../network/useCanvasProjection';
-import { type CollapsedModel, collapseNetworkGroups, groupRef, isAggregateLink } from './groupCollapse';
+import { type CollapsedModel, collapseNetworkGroups, isAggregateLink } from './groupCollapse';
 import { linkKindIn } from './links/linkKinds';
 import { type MapNode, mapNodes, useMapFlow } from './mapFlow';
 import { type MapGeometry, mapGeometry, placesKey } from './mapGeometry';
@@ -211,22 +213,16 @@ export function useMapNodes({ nodes, isLayingOut }: DrawnMap) {
     // Another file may have networks with the same ids.
     const isSame = drawn.current === opening;
     const known = new Map(isSame ? present.map((node) => [node.id, node]) : []);
-    // Networks that were pasted or added are what is selected then, as their originals would be in the way.
-    const { activeNetworkId, model } = useModelStore.getState();
-    const group = groupOfNetwork(model.groups, activeNetworkId);
-    const cards = [activeNetworkId, ...(group?.collapsed ? [groupRef(group.id)] : [])];
-    const selectsNew =
-      isSame && !cards.some((id) => known.has(id)) && nodes.some(({ id }) => cards.includes(id));
     // While new cards are laid out, the map holds those of the file before, or none.
     if (!isLayingOut) drawn.current = opening;
     const next = nodes.map((node): MapNode => {
       const old = known.get(node.id);
-      const now: MapNode = old?.type === node.type ? withSizeOf(node, followed(old, node)) : node;
-      return selectsNew && !!now.selected === !!old ? { ...now, selected: !old } : now;
+      return old?.type === node.type ? withSizeOf(node, followed(old, node)) : node;
     });
     if (next.length !== present.length || next.some((node, i) => node !== present[i]))
       flow.optionsStore.getState().setNodes(next);
   }, [nodes, isLayingOut, opening, flow]);
+  useRings(flow, nodes, chosenCards, 'networkCard');
 }
 
 function withSizeOf(card: MapNode, node: MapNode): MapNode {
@@ -235,7 +231,7 @@ function withSizeOf(card: MapNode, node: MapNode): MapNode {
 }
 
 /** Where everything lies. While something is dragged that stays as it was. */
-export function useMapGeometry({ collapsed, compact }: DrawnMap): MapGeometry {
+export function useMapGeometry({ collapsed, compact }: DrawnMap, linksCards: boolean): MapGeometry {
   const flow = useMapFlow();
   const kept = useRef('');
   const places = useNodesStore(({ nodes }) => {
@@ -244,10 +240,10 @@ export function useMapGeometry({ collapsed, compact }: DrawnMap): MapGeometry {
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the places say when the nodes are to be read
   const geometry = useMemo(
-    () => mapGeometry(mapNodes(flow), collapsed, compact),
-    [flow, places, collapsed, compact],
+    () => ({ ...mapGeometry(mapNodes(flow), collapsed, compact), linksCards }),
+    [flow, places, collapsed, compact, linksCards],
   );
-  // The canvas library looks for the ports of the cards only when it is told that they moved.
+  // The canvas library looks for the handles of the cards only when it is told that they have changed.
   const measureAgain = useUpdateNodeInternals();
   // biome-ignore lint/correctness/useExhaustiveDependencies: it is another function each time
   useEffect(() => measureAgain([...geometry.rects.keys()]), [geometry]);

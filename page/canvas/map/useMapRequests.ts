@@ -3,9 +3,8 @@ import { useEffect, useRef } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
+import { chosenCards, groupRef } from '../../model/views/mapCards';
 import { placeClearOfOthers, type SizedBox } from '../layout/boxPlacement';
-import { selectOnly } from '../network/flowElements';
-import { groupRef } from './groupCollapse';
 import { type MapActions, runModelAction } from './mapActions';
 import {
   boxOfNode,
@@ -66,11 +65,10 @@ export function useFocusRequests({ nodes }: DrawnMap) {
     if (!sought.length) return;
     handled.many = many;
     showTogether(flow, view, many.select ? clearOfOthers(flow, sought) : sought.map(boxOfNode));
-    if (many.select)
-      selectOnly(
-        flow,
-        sought.map(({ id }) => id),
-      );
+    const ids = sought.map(({ id }) => id);
+    const chosen = new Set(chosenCards(useModelStore.getState()));
+    // They may be chosen as the group whose networks they are.
+    if (many.select && ids.some((id) => !chosen.has(id))) useModelStore.getState().setSelectedCards(ids);
   }, [many, nodes, flow, view]);
 }
 

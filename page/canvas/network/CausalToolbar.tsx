@@ -66,9 +66,9 @@ const useStyles = makeStyles({
     display: 'inline-flex',
     alignItems: 'center',
     maxWidth: '240px',
-    height: '22px',
+    height: '24px',
     boxSizing: 'border-box',
-    padding: '0 2px 0 6px',
+    padding: '0 0 0 6px',
     borderRadius: '4px',
     border: '1px solid var(--colorPaletteMarigoldBorderActive)',
     background: 'var(--colorPaletteMarigoldBackground1)',
@@ -87,7 +87,7 @@ const useStyles = makeStyles({
     fontSize: '12px',
     lineHeight: '16px',
   },
-  clear: { minWidth: '18px', width: '18px', height: '18px', padding: 0, color: 'inherit' },
+  clear: { minWidth: '24px', width: '24px', height: '24px', padding: 0, color: 'inherit' },
 });
 
 /** What a causal network has beyond others: do() settings in the active case, and unmeasured common causes. */

@@ -1,4 +1,5 @@
 import { Button, makeStyles } from '@fluentui/react-components';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { NothingYet } from '../../kit/blocks/NothingYet';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -27,6 +28,9 @@ export function EmptyCanvas() {
     const network = networkById(model, activeNetworkId);
     return network?.nodes.length === 0 && !network.annotations?.length;
   });
+  const isDynamic = useModelStore(({ model, activeNetworkId }) =>
+    isDynamicNetwork(networkById(model, activeNetworkId)),
+  );
   const { canEditStructure, calculating } = useEditGates();
   if (!isEmpty || !canEditStructure) return null;
   return (
@@ -45,7 +49,9 @@ export function EmptyCanvas() {
           </Button>
         }
       >
-        Add each uncertain thing as a node (N), then link causes to effects (Alt and drag).
+        {isDynamic
+          ? 'Draw one step: add each uncertain thing as a node (N), then link causes to effects (Alt and drag). Dragged onto itself, a node depends on its own value at the step before.'
+          : 'Add each uncertain thing as a node (N), then link causes to effects (Alt and drag).'}
       </NothingYet>
     </div>
   );

@@ -25,7 +25,7 @@ import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId
 import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
 import { CanvasPanel } from '../controls/CanvasPanel';
-import { onFocusedKey } from '../controls/cardKeys';
+import { onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
@@ -46,6 +46,7 @@ import type { FlowNode } from './flowElements';
 import { InfluenceLegend } from './InfluenceLegend';
 import { NodeMenu } from './NodeMenu';
 import { PaneMenu } from './PaneMenu';
+import { ShownCasesLegend } from './ShownCasesLegend';
 import { useArcInfluence } from './useArcInfluence';
 import { useCanvasKeys } from './useCanvasKeys';
 import { useCanvasMenus } from './useCanvasMenus';
@@ -66,6 +67,7 @@ const UNDER_TOOLS = { marginTop: '36px', '::after': { minWidth: '42px' } };
 
 const useStyles = makeStyles({
   canvas: {
+    outline: 'none',
     background: 'var(--colorNeutralBackground3)',
     fontFamily: 'var(--fontFamilyBase)',
     // The hover bar and the problem badge of a card reach over its neighbours.
@@ -188,10 +190,11 @@ function NetworkGraphEditor({ id }: { id?: string }) {
   const actions = useCanvasActions(edges, requestFit);
   useGraphActionRequests(actions, pictures);
   const connecting = useConnectTool();
-  const selection = useCanvasSelection(connecting.endConnecting);
+  const selection = useCanvasSelection(drawn, connecting.endConnecting);
   const menu = useCanvasMenus(useReactFlow().screenToFlowPosition);
   useCanvasKeys(!!(connecting.createNode || menu.request), pictures);
   const area = useCanvasSize();
+  useCanvasFocus(area);
   useConnectionTrace();
 
   const theme = useModelStore((state) => state.theme);
@@ -206,6 +209,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
       <ReactFlow
         id={id}
         ref={area}
+        tabIndex={-1}
         className={mergeClasses(
           styles.canvas,
           tool === 'connect' && 'zm-connecting',
@@ -247,6 +251,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         {showGrid && <Background gap={28} size={2} color="var(--zmGridDot)" bgColor="transparent" />}
         <FarView edges={edges} />
         <NetworkOverview />
+        <ShownCasesLegend cases={drawn.cases} />
         <EmptyCanvas />
         <InfluenceLegend influence={influence} />
         <Panel position="top-center" className={styles.header}>
@@ -330,7 +335,7 @@ function NetworkOverview() {
     },
     [ink],
   );
-  return <OverviewMap colorOf={colorOf} />;
+  return <OverviewMap colorOf={colorOf} fitOptions={openNetworkFit} />;
 }
 
 /** Between the tools: the network's name, or what the connect tool waits for. */
@@ -388,7 +393,7 @@ function ConnectBanner() {
   const { banner } = useStyles();
   const [choosing, setChoosing] = useState(false);
   return (
-    <div className={banner}>
+    <div className={mergeClasses('zm-canvas-tools zm-connect-bar', banner)}>
       Drag from a parent node onto a child to connect
       <Button size="small" appearance="primary" onClick={() => setChoosing(true)}>
         Add link

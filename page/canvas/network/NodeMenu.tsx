@@ -33,11 +33,15 @@ import type { NodeRelation } from '../../model/views/highlights';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { type CardView, cardView } from '../cards/nodeCardStyle';
 import type { CanvasPictures } from '../export/useCanvasPictures';
+import { placeOfNote } from '../layout/boxPlacement';
 import { InterventionMenu, ObserveMenu } from './CaseFindingMenus';
 import { CausalTargetPicker } from './CausalTargetPicker';
 import { hasCommonCause, showIdentifiability } from './causalActions';
+import { flowNodes, useFlowStore } from './flowElements';
 import { influenceNote, isInfluenceShown, toggleInfluence } from './influenceOverlay';
 import { NodeColourMenu } from './NodeColourMenu';
+import { pasteCopiedNodes } from './nodeClipboard';
+import { boxOf } from './useCanvasSelection';
 import { useEditGates } from './useEditGates';
 
 export interface NodeMenuRequest {
@@ -93,12 +97,14 @@ interface ChosenNodes {
 
 const store = useModelStore.getState;
 
-function ViewItems({ ids, node, single }: ChosenNodes) {
+function ViewItems({ ids, network, node, single }: ChosenNodes) {
   const { showNodeCharts, usageMode } = store();
   const shown = single && cardView(node, showNodeCharts);
+  // The list of cases has that name, where there is one.
+  const observes = single ? !hasObserveMenu(network, node) : usageMode === 'use';
   const views: { view: CardView; label: string; icon: typeof EyeRegular }[] = [
     { view: 'chart', label: 'Show chart', icon: DataAreaRegular },
-    { view: 'data', label: usageMode === 'use' ? 'Observe' : 'Show observations', icon: EyeRegular },
+    { view: 'data', label: observes ? 'Observe' : 'Show observations', icon: EyeRegular },
     { view: 'compact', label: 'Name only', icon: SquareRegular },
   ];
   return views.map(({ view, label, icon: Icon }) => (
@@ -117,11 +123,12 @@ function ViewItems({ ids, node, single }: ChosenNodes) {
 /** Windows, links and notes of one node. */
 function NodeItems({ network, node, flow }: ChosenNodes) {
   const { canEditStructure } = useEditGates();
+  const canvas = useFlowStore();
   const { pinSection, openNotes, addAnnotation } = store();
   const pinNote = () =>
     addAnnotation(network.id, {
       id: `note-${newUuid()}`,
-      position: { x: flow.x + 30, y: flow.y - 20 },
+      position: placeOfNote({ x: flow.x + 30, y: flow.y - 20 }, flowNodes(canvas).map(boxOf)),
       linkedNodeId: node.id,
     });
   return (
@@ -195,15 +202,22 @@ function HideItem({ ids, single }: ChosenNodes) {
   );
 }
 
-/** Constants, observations and do() settings of one node. */
-function FindingItems({ node, network }: ChosenNodes) {
-  const { variables = [], states = [], input } = node.configuration;
-  const isObservable =
+/** Whether one of its states can be chosen in the menu. */
+function hasObserveMenu(network: Network, node: Node): boolean {
+  const { states = [], input } = node.configuration;
+  return (
     !isContinuousNode(node) &&
     states.length > 0 &&
     !input &&
     !isSteppedNetwork(network) &&
-    !isSummaryNode(network, node);
+    !isSummaryNode(network, node)
+  );
+}
+
+/** Constants, observations and do() settings of one node. */
+function FindingItems({ node, network }: ChosenNodes) {
+  const { variables = [] } = node.configuration;
+  const isObservable = hasObserveMenu(network, node);
   const isCausal = network.kind === 'causal';
   return (
     <>
@@ -226,7 +240,7 @@ function FindingItems({ node, network }: ChosenNodes) {
 
 function ClipboardItems({ ids, single, flow, pictures }: ChosenNodes & { pictures: CanvasPictures }) {
   const { canEditStructure, isHandBuilt } = useEditGates();
-  const { nodeClipboard, duplicateNodes, cutNodes, pasteNodes } = store();
+  const { nodeClipboard, duplicateNodes, cutNodes } = store();
   if (!canEditStructure) return null;
   return (
     <>
@@ -248,7 +262,7 @@ function ClipboardItems({ ids, single, flow, pictures }: ChosenNodes & { picture
         </>
       )}
       {isHandBuilt && !!nodeClipboard?.nodes.length && (
-        <MenuItem icon={<ClipboardPasteRegular />} onClick={() => pasteNodes({ at: flow })}>
+        <MenuItem icon={<ClipboardPasteRegular />} onClick={() => pasteCopiedNodes({ at: flow })}>
           Paste here
         </MenuItem>
       )}
@@ -299,7 +313,7 @@ function TraceMenu({ node }: ChosenNodes) {
         <MenuItem onClick={() => highlightDConnected(node.id)}>Show d-connected (given data)</MenuItem>
         <MenuDivider />
         <MenuItem
-          secondaryContent={isInfluenceShown(store()) ? '✓' : undefined}
+          secondaryContent={store().particle ? (isInfluenceShown(store()) ? '✓' : undefined) : 'Needs TRAVEX'}
           disabled={!store().particle || influenceNote(store()) !== null}
           onClick={toggleInfluence}
         >

@@ -15,7 +15,8 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
 import { noteToWrite } from '../../widgets/notes/noteToWrite';
 import { AddNodeIcon, AddSimulationNodeIcon } from '../controls/CommandIcons';
-import { flowNodes, selectOnly, useFlowStore } from './flowElements';
+import { flowNodes, useFlowStore } from './flowElements';
+import { pasteCopiedNodes } from './nodeClipboard';
 import { addNodeAt } from './useConnectTool';
 import { useEditGates } from './useEditGates';
 
@@ -32,7 +33,7 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
   const { canEditStructure, isHandBuilt } = useEditGates();
   const network = useModelStore(({ model, activeNetworkId }) => networkById(model, activeNetworkId));
   const canPaste = useModelStore((state) => !!state.nodeClipboard?.nodes.length);
-  const { highlightIo, pasteNodes, addAnnotation, showNotice } = useModelStore.getState();
+  const { setSelectedNodeIds, highlightIo, addAnnotation, showNotice } = useModelStore.getState();
   const all = flowNodes(store);
   const inputs = network?.nodes.filter(({ configuration }) => configuration.input).length ?? 0;
   const outputs = network?.nodes.filter(({ configuration }) => configuration.output).length ?? 0;
@@ -56,12 +57,7 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
       <MenuItem
         icon={<SelectAllOnRegular />}
         disabled={!all.length}
-        onClick={() =>
-          selectOnly(
-            store,
-            all.map(({ id }) => id),
-          )
-        }
+        onClick={() => setSelectedNodeIds(all.map(({ id }) => id))}
       >
         Select all{all.length > 0 && ` (${all.length})`}
       </MenuItem>
@@ -83,7 +79,7 @@ export function PaneMenu({ x, y, flow, onClose }: PaneMenuRequest & { onClose():
             <MenuItem
               icon={<ClipboardPasteRegular />}
               disabled={!canPaste}
-              onClick={() => pasteNodes({ at: flow })}
+              onClick={() => pasteCopiedNodes({ at: flow })}
             >
               Paste here
             </MenuItem>

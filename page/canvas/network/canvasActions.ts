@@ -71,12 +71,12 @@ function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => 
 
 /** The cards as they are now. One out of view may have grown since it was measured: a calculation gave it results. */
 function drawnNodes(store: FlowStore) {
-  const { showNodeCharts } = useModelStore.getState();
+  const { showNodeCharts, showExpressions } = useModelStore.getState();
   const measured = wholeCards(store);
   return flowNodes(store).flatMap((node) => {
     if (node.type !== 'bnNode') return [];
     const { w: width, h, x, y } = boxOf(node);
-    const height = measured.has(node.id) ? h : cardHeightEstimate(node.data, showNodeCharts);
+    const height = measured.has(node.id) ? h : cardHeightEstimate(node.data, showNodeCharts, showExpressions);
     return { id: node.id, name: node.data.name, width, height, x, y };
   });
 }

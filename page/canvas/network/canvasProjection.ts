@@ -86,7 +86,8 @@ type CaseFigures = {
   stale: boolean;
   summaryStatistics?: SummaryStatistics;
   exactness?: FigureExactness;
-  smoothCurve?: CurvePoint[];
+  /** Made when a card draws it: a large network has many, and few of them are in view. */
+  smoothCurve?(): CurvePoint[] | undefined;
   curveShape?: CurveShape | null;
 };
 
@@ -172,7 +173,7 @@ export function projectNetworkCanvas(
     linked: linkedEnds(model, network.id),
     groups: groupsByMember(model, network.id),
     twoLineNames: needTwoLines(visible, lookups),
-    counted: routing.some(({ countTrue }) => countTrue) ? counted : undefined,
+    counted: routing.some(({ countTrue, summed }) => countTrue || summed) ? counted : undefined,
   };
   return {
     nodes: visible.map((node) => ({
@@ -252,7 +253,7 @@ function nodeData(
   problems: NodeProblemSummary | null,
   context: NetworkContext,
 ): CanvasNodeData {
-  const { model, network, intervened, parents, linked, groups, counted } = context;
+  const { model, network, intervened, linked, groups, counted } = context;
   const { configuration, graphics, chart, name } = node;
   const integer = isInteger(node);
   const continuous = isContinuousNode(node);
@@ -322,9 +323,7 @@ function nodeData(
       ? elicitationStatus(network, node)
       : undefined,
     nodeType: configuration.type,
-    definition: forecast
-      ? forecastDefinition(forecast)
-      : definitionOf(node, network, parents.get(node.id) ?? NONE),
+    definition: forecast ? forecastDefinition(forecast) : definitionOf(node, context),
     forecast,
     twoLineNames: context.twoLineNames,
     singlePointMarginal: isSummary,
@@ -355,10 +354,7 @@ function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkC
   return {
     ...figures,
     exactness: each && figureExactness(model, each, network.id, node.id, current?.summaryStatistics),
-    smoothCurve:
-      values && continuous
-        ? curveOf(values, displayCurve(current, isInteger(node)), isInteger(node))
-        : undefined,
+    smoothCurve: values && continuous ? curveOf(values, current, isInteger(node)) : undefined,
     curveShape: current?.curveShape,
   };
 }
@@ -407,19 +403,27 @@ const shownValues = keptPerObject((values: ResultValue[], integer: boolean) =>
   values.map(({ label, value }) => ({ label: formatStateLabel(label, integer), value })),
 );
 
-const curveOf = keptPerObject(
-  (values: ResultValue[], curve: CurvePoint[] | undefined, integer: boolean) =>
-    validatedDensityCurve(curve, values, integer) as CurvePoint[] | undefined,
-);
+const curveOf = keptPerObject((values: ResultValue[], result: NodeResult | null, integer: boolean) => {
+  let made: { curve: CurvePoint[] | undefined } | undefined;
+  return () => {
+    made ??= { curve: validatedDensityCurve(displayCurve(result, integer), values, integer) };
+    return made.curve;
+  };
+});
 
 const boundsOf = keptPerObject((_: NodeConfiguration, node: Node) => structuralEntryBounds(node));
 
 const keepDefinition = keptWhile<NodeDefinitionSummary>();
 
 /** The definition reads the node's own configuration, and its parents' names and states. */
-function definitionOf(node: Node, network: Network, parents: Node[]): NodeDefinitionSummary {
-  const told = parents.flatMap(({ id, name, configuration }) => [id, name, configuration]);
-  return keepDefinition(node.configuration, told, () => nodeDefinitionSummary(node, network));
+function definitionOf(node: Node, { network, parents, linksInto }: NetworkContext): NodeDefinitionSummary {
+  const own = parents.get(node.id) ?? NONE;
+  const told = own.flatMap(({ id, name, configuration }) => [id, name, configuration]);
+  return keepDefinition(node.configuration, told, () => {
+    // In a large network it would take long to look for each node's family.
+    const nodes = node.configuration.table?.partitions?.length ? network.nodes : [node, ...own];
+    return nodeDefinitionSummary(node, { ...network, nodes, links: linksInto.get(node.id) ?? NONE });
+  });
 }
 
 function familyOf({ nodes, links = [] }: Network) {

@@ -15,7 +15,8 @@ export function keptWhile<Value>(): (key: object, told: readonly unknown[], make
 
 /** During development and in tests: a forgotten dependency would show old values for good. */
 function checkKept(kept: unknown, made: unknown) {
-  if (sameContent(kept, made)) return;
+  // What a function will answer can't be compared.
+  if (typeof made === 'function' || sameContent(kept, made)) return;
   const [before, now] = [kept, made].map((value) => Object(value) as Record<string, unknown>);
   const changed = Object.keys(now).filter((member) => !sameContent(before[member], now[member]));
   throw new Error(`A kept value is out of date (${changed.join(', ')}): tell what else it depends on.`);

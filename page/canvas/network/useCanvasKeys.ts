@@ -1,23 +1,26 @@
 import { useEffect } from 'react';
-import { readStoredNetworkClipboard } from '../../model/storage/keyValueStore';
+import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { useModelStore } from '../../model/store/modelStore';
 import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { asOneStep } from '../controls/asOneStep';
-import { isAwayFromCards } from '../controls/cardKeys';
+import { isOnCards } from '../controls/cardKeys';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { type FlowStore, flowNodes, selectedIds, useFlowStore } from './flowElements';
+import { pasteCopiedNodes } from './nodeClipboard';
 import { editGates } from './useEditGates';
 
-/** Deleting and the clipboard by keys, unless the user types or a menu of the canvas is open. */
+/** Deleting and the clipboard by keys, unless a menu of the canvas is open. */
 export function useCanvasKeys(isMenuOpen: boolean, pictures: CanvasPictures) {
   const store = useFlowStore();
   useEffect(() => {
     const onKeyDown = (event: KeyboardEvent) => {
       // Whoever has the focus may have taken the key for something of its own.
-      if (event.defaultPrevented || isAwayFromCards(event.target) || isWorkCovered()) return;
+      if (event.defaultPrevented || isWorkCovered()) return;
       const { colourPainting, setColourPainting } = useModelStore.getState();
-      if (event.key === 'Escape' && colourPainting) return setColourPainting(false);
-      if (isMenuOpen || !editGates(useModelStore.getState()).canEditStructure) return;
+      if (event.key === 'Escape' && colourPainting && !isEditableTarget(event.target))
+        return setColourPainting(false);
+      if (isMenuOpen || !isOnCards(store.optionsStore.getState().domNode, event.target)) return;
+      if (!editGates(useModelStore.getState()).canEditStructure) return;
       const acted =
         event.key === 'Delete' || event.key === 'Backspace'
           ? // A key that is still held after it emptied a field means no card.
@@ -58,7 +61,7 @@ function clipboardKey(key: string, store: FlowStore, pictures: CanvasPictures): 
   const ids = selectedIds(store);
   const isTextSelected = !!window.getSelection()?.toString().trim();
   if (key === 'v' && isHandBuilt) {
-    paste();
+    void pasteCopiedNodes();
     return true;
   }
   if (!ids.length || (!isHandBuilt && key !== 'c')) return false;
@@ -67,31 +70,4 @@ function clipboardKey(key: string, store: FlowStore, pictures: CanvasPictures): 
   else if (key === 'c' && !isTextSelected) pictures.copyNodes(ids);
   else return false;
   return true;
-}
-
-/** Puts the nodes on the system's clipboard, so that another window can paste them too. */
-export function copyNodesAsText(ids: string[]) {
-  const text = useModelStore.getState().copyNodes(ids);
-  // Without the system's clipboard the store's own still holds them.
-  if (text) navigator.clipboard?.writeText(text).catch(() => {});
-}
-
-async function paste() {
-  const { nodeClipboard, networkClipboard, pasteNodes, pasteText, showNotice } = useModelStore.getState();
-  if (nodeClipboard?.nodes.length) return void pasteNodes();
-  const text = await readClipboardText();
-  if (text && pasteText(text).length) return;
-  if (networkClipboard || (await readStoredNetworkClipboard()))
-    showNotice(
-      'Paste networks in the Model view',
-      'The clipboard holds whole networks / a group. Go up to the Model view and paste there — a single network only accepts pasted nodes.',
-    );
-}
-
-async function readClipboardText() {
-  try {
-    return await navigator.clipboard.readText();
-  } catch {
-    return '';
-  }
 }

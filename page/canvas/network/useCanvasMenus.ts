@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { isModelLocked } from '../../widgets/useModelLocked';
-import { type FlowNode, flowNodes, selectOnly, useFlowStore } from './flowElements';
+import { type FlowNode, flowNodes, useFlowStore } from './flowElements';
 import { menuTargets, type NodeMenuRequest } from './NodeMenu';
 import type { PaneMenuRequest } from './PaneMenu';
 
@@ -34,10 +34,7 @@ export function useCanvasMenus(toCanvas: (point: { x: number; y: number }) => { 
           if (type === 'stickyNote') return;
           event.preventDefault();
           if (isModelLocked(useModelStore.getState())) return;
-          if (!selected) {
-            useModelStore.getState().selectNode(id);
-            selectOnly(store, [id]);
-          }
+          if (!selected) useModelStore.getState().selectNode(id);
           open(event, { nodeId: id, ids: menuTargets(selected ? selectedNodes() : [], id) });
         },
         onSelectionContextMenu(event: MenuEvent) {

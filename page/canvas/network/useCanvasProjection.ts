@@ -73,9 +73,17 @@ export function useCanvasProjection(): DrawnNetwork {
   );
   const { byNode } = useModelProblems();
   const last = useRef<DrawnNetwork>({ nodes: [], edges: [], cases: [] });
+  const drawnOf = useRef<{ shown: typeof shown; byNode: typeof byNode }>(undefined);
   return useMemo(() => {
     const { model, networkId, showTypes, compact, run, step, view } = shown;
     const network = networkById(model, networkId);
+    const before = drawnOf.current;
+    drawnOf.current = { shown, byNode };
+    if (before?.byNode === byNode && differInNotes(before.shown, shown)) {
+      const cards = last.current.nodes.filter(({ type }) => type === 'bnNode');
+      const nodes = keepUnchanged(last.current.nodes, [...cards, ...noteNodes(network)]);
+      return (last.current = { ...last.current, network, nodes });
+    }
     // What was calculated over time is there for the active case alone.
     const cases = shownCases(model, run ? { ...shown, shownCaseIds: [] } : shown);
     const lookups =
@@ -95,6 +103,25 @@ export function useCanvasProjection(): DrawnNetwork {
     };
     return last.current;
   }, [shown, byNode]);
+}
+
+/** Whether nothing but the network's notes changed, as with each letter typed there. */
+function differInNotes<Shown extends { model: Model; networkId: string }>(before: Shown, now: Shown) {
+  const networks = [before, now].map(({ model, networkId }) => networkById(model, networkId));
+  return (
+    sameMembers(before, now, 'model') &&
+    sameMembers(before.model, now.model, 'networks') &&
+    before.model.networks.length === now.model.networks.length &&
+    now.model.networks.every((each, i) => each === networks[1] || each === before.model.networks[i]) &&
+    !!networks[0] &&
+    !!networks[1] &&
+    sameMembers(networks[0], networks[1], 'annotations')
+  );
+}
+
+function sameMembers<T extends object>(a: T, b: T, except: keyof T) {
+  const keys = new Set([...Object.keys(a), ...Object.keys(b)] as (keyof T)[]);
+  return [...keys].every((key) => key === except || a[key] === b[key]);
 }
 
 const problemSummary = keptPerObject((problems: ModelProblem[]): NodeProblemSummary => {

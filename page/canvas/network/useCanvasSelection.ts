@@ -1,10 +1,21 @@
-import { type KeyboardEvent, type MouseEvent, useMemo, useRef, useState } from 'react';
+import type { NodeChangeset } from '@xyflow/react';
+import { type KeyboardEvent, type MouseEvent, useMemo, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { useModelStore } from '../../model/store/modelStore';
+import type { StoreState } from '../../model/store/storeState';
 import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
+import { useRings } from '../controls/useRings';
 import { placeClearOfOthers } from '../layout/boxPlacement';
-import { type FlowNode, type FlowStore, flowNodes, selectClicked, useFlowStore } from './flowElements';
+import {
+  type FlowNode,
+  type FlowStore,
+  flowNodes,
+  selectClicked,
+  selectedIds,
+  useFlowStore,
+} from './flowElements';
+import type { DrawnNetwork } from './useCanvasProjection';
 
 /** Where a node lies and how large it is; one not measured yet has the usual size. */
 export function boxOf({ position, measured }: FlowNode) {
@@ -12,38 +23,33 @@ export function boxOf({ position, measured }: FlowNode) {
   return { ...position, w, h };
 }
 
+const chosenNodes = ({ selectedNodeIds }: StoreState) => selectedNodeIds;
+
 /** What clicks and drags do. The handlers stay the same, so that the canvas is not drawn anew for them. */
-export function useCanvasSelection(endConnecting: () => void) {
+export function useCanvasSelection({ nodes }: DrawnNetwork, endConnecting: () => void) {
   const store = useFlowStore();
   const [isBoxDragged, setBoxDragged] = useState(false);
-  /** In the order in which the user chose them: the first may be the cause, and the others what it changes. */
-  const selected = useRef<string[]>([]);
+  useRings(store, nodes, chosenNodes);
   const handlers = useMemo(
     () => ({
       onNodeClick(event: MouseEvent, { id, type }: { id: string; type?: string }) {
-        const { colourPainting, colourClipboardSet, colourClipboard, setNodeBg, selectNode } =
-          useModelStore.getState();
+        const { colourPainting, colourClipboardSet, colourClipboard, setNodeBg } = useModelStore.getState();
         if (colourPainting && colourClipboardSet && type === 'bnNode') setNodeBg([id], colourClipboard);
         else {
           selectClicked(store, event, id);
-          selectNode(id);
+          tellSelection(store, id);
         }
       },
+      onEdgeClick: () => tellSelection(store),
       onPaneClick() {
         const { selectNode, clearHighlight } = useModelStore.getState();
         selectNode(null);
         clearHighlight();
         endConnecting();
       },
-      onSelectionChange({ nodes }: { nodes: { id: string }[] }) {
-        const now = new Set(nodes.map(({ id }) => id));
-        const ids = [...new Set([...selected.current.filter((id) => now.has(id)), ...now])];
-        selected.current = ids;
-        const { selectedNodeId, selectedNodeIds, selectNode, setSelectedNodeIds } = useModelStore.getState();
-        // A drag or a box selects too, and the inspector is to show what has the ring.
-        if (ids.length === 1 && ids[0] !== selectedNodeId) selectNode(ids[0]);
-        else if (ids.join('\0') !== selectedNodeIds.join('\0')) setSelectedNodeIds(ids);
-      },
+      // A drag, a box and keys select too.
+      onNodesChange: (changes: Pick<NodeChangeset, 'getByType'>) =>
+        changes.getByType('select').length > 0 && tellSelection(store),
       onNodeDragStop(_: unknown, __: unknown, dragged: unknown[]) {
         const nodes = dragged as FlowNode[];
         if (nodes.length === 1 && nodes[0].type === 'bnNode') dropClear(store, nodes[0]);
@@ -61,6 +67,16 @@ export function useCanvasSelection(endConnecting: () => void) {
     [store, endConnecting],
   );
   return { isBoxDragged, handlers };
+}
+
+/**
+ * What the user has selected here is the store's selection, in the order in which he chose it: the first node may be the
+ * cause, and the others what it changes.
+ */
+function tellSelection(store: FlowStore, clicked?: string) {
+  const { selectedNodeIds, setSelectedNodeIds } = useModelStore.getState();
+  const now = new Set(selectedIds(store));
+  setSelectedNodeIds([...new Set([...selectedNodeIds.filter((id) => now.has(id)), ...now])], clicked);
 }
 
 /** A node that is dropped alone moves off the others. */

@@ -3,10 +3,12 @@ import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Viewport } from '../../../common/document/documentTypes';
 import { CANVAS_MARGIN, canvasTop } from '../../model/document/nodePlacement';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { FocusRequest } from '../../model/store/storeRecords';
-import { type FlowNode, flowNodes, selectOnly, useFlowStore } from './flowElements';
+import type { StoreState } from '../../model/store/storeState';
+import { type FlowNode, flowNodes, useFlowStore } from './flowElements';
 import type { DrawnNetwork } from './useCanvasProjection';
 
 export const CANVAS_FIT_OPTIONS = {
@@ -21,20 +23,28 @@ export const CANVAS_FIT_OPTIONS = {
   maxZoom: 1,
 } as const;
 
+/** What a learned network says of itself below its name reaches so far over the drawing, in pixels. */
+const LEARNED_CARD_HEIGHT = 44;
+
 /** The same for the network that is open now: some kinds have more tools above the drawing. */
 export function openNetworkFit() {
   const { model, activeNetworkId, netCanvasSize } = useModelStore.getState();
   const network = networkById(model, activeNetworkId);
   if (!network || !netCanvasSize) return CANVAS_FIT_OPTIONS;
-  const top = canvasTop(network, netCanvasSize.width);
+  const card = constructOfNetwork(model, network.id) ? LEARNED_CARD_HEIGHT : 0;
+  const top = canvasTop(network, netCanvasSize.width) + card;
   return { ...CANVAS_FIT_OPTIONS, padding: { ...CANVAS_FIT_OPTIONS.padding, top: `${top}px` as const } };
 }
+
+/** Down to this zoom cards can be read, so that one in view need not come nearer. */
+const READABLE_ZOOM = 0.6;
 
 /** Sizes settle this long after a fit; then it is done once more. */
 const SETTLE_AFTER = 350;
 
-/** The last request carried out, by any canvas of the page. */
+/** The last requests carried out, by any canvas of the page. */
 let handledFocus: FocusRequest | undefined;
+let handledSelection: StoreState['selectRequest'] = null;
 
 /** Keeps the view of each network, fits new ones, and goes where the rest of the workbench points. */
 export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
@@ -118,13 +128,15 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
     clearTimeout(settleTimer.current);
     flow.setViewport(target, { duration: 400 });
     setNetViewport(network.id, target);
-    selectOnly(store, [focusRequest.id]);
+    useModelStore.getState().setSelectedNodeIds([focusRequest.id]);
   }, [focusRequest, nodes, flow, store]);
 
   const selectRequest = useModelStore((state) => state.selectRequest);
   useEffect(() => {
-    if (selectRequest) selectOnly(store, selectRequest.ids);
-  }, [selectRequest, store]);
+    if (!selectRequest || selectRequest === handledSelection) return;
+    handledSelection = selectRequest;
+    useModelStore.getState().setSelectedNodeIds(selectRequest.ids);
+  }, [selectRequest]);
 
   return { startViewport, requestFit };
 }
@@ -140,7 +152,8 @@ function isFocusPending(networkId: string | undefined) {
 
 /**
  * Where the view goes for a request; null while the canvas does not draw what is asked for. A node just added is
- * followed only as far as needed, so that the others stay where they are; all else comes to the middle.
+ * followed only as far as needed, so that the others stay where they are. All else comes to the middle, unless it is in
+ * view already.
  */
 export function focusViewport(
   nodes: readonly FlowNode[],
@@ -154,15 +167,14 @@ export function focusViewport(
   if (!node) return null;
   const { width = LAYOUT_NODE_WIDTH, height = LAYOUT_NODE_HEIGHT } = node.measured ?? {};
   const { x, y } = node.position;
-  if (minZoom === undefined) {
-    const { top, right, bottom, left } = CANVAS_MARGIN;
-    const { zoom } = view;
-    return {
-      x: within(view.x, left - x * zoom, size.width - right - (x + width) * zoom),
-      y: within(view.y, top - y * zoom, size.height - bottom - (y + LAYOUT_NODE_HEIGHT) * zoom),
-      zoom,
-    };
-  }
+  const { top, right, bottom, left } = CANVAS_MARGIN;
+  const nearest = {
+    x: within(view.x, left - x * view.zoom, size.width - right - (x + width) * view.zoom),
+    y: within(view.y, top - y * view.zoom, size.height - bottom - (y + LAYOUT_NODE_HEIGHT) * view.zoom),
+    zoom: view.zoom,
+  };
+  const isInView = nearest.x === view.x && nearest.y === view.y;
+  if (minZoom === undefined || (isInView && view.zoom >= Math.min(minZoom, READABLE_ZOOM))) return nearest;
   const zoom = Math.max(view.zoom, minZoom);
   return {
     x: size.width / 2 - (x + width / 2) * zoom,

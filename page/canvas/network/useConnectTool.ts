@@ -1,10 +1,12 @@
 import { type FinalConnectionState, type InternalNode, useReactFlow } from '@xyflow/react';
-import { type DragEvent, useCallback, useEffect, useMemo, useRef, useState } from 'react';
+import { type DragEvent, useCallback, useEffect, useMemo, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { typeNodeName } from '../../inspector/node/nodeNaming';
+import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
-import { editGates, useEditGates } from './useEditGates';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { useConnectKeys } from '../controls/useConnectKeys';
+import { useEditGates } from './useEditGates';
 
 /** What the add buttons drag. */
 export const NODE_DRAG_TYPE = 'application/zorvik-node';
@@ -26,18 +28,17 @@ interface Ends {
 export function useConnectTool() {
   const flow = useReactFlow();
   const [createNode, setCreateNode] = useState<CreateNodeRequest | null>(null);
-  /** The connect tool is on because Alt is held. */
-  const byAlt = useRef(false);
+  const tool = useModelStore((state) => state.graphTool);
+  const { canEditStructure, calculating } = useEditGates();
+  const byAlt = useConnectKeys(tool, canEditStructure && !calculating, useModelStore.getState().setGraphTool);
 
   /** Back to selecting, unless Alt holds the tool. */
   const endConnecting = useCallback(() => {
     const { graphTool, setGraphTool } = useModelStore.getState();
     if (graphTool !== 'select' && !byAlt.current) setGraphTool('select');
-  }, []);
-  useAltKey(byAlt);
+  }, [byAlt]);
 
   // In use mode, and on a network that others made, there is nothing to connect.
-  const { canEditStructure } = useEditGates();
   useEffect(() => {
     if (!canEditStructure) endConnecting();
   }, [canEditStructure, endConnecting]);
@@ -50,8 +51,9 @@ export function useConnectTool() {
         if (source && target) useModelStore.getState().addLink(source, target);
         endConnecting();
       },
-      onConnectEnd(event: MouseEvent | TouchEvent, { toNode, fromNode }: FinalConnectionState) {
-        if (!fromNode || (toNode && toNode.id !== fromNode.id)) return;
+      onConnectEnd(event: MouseEvent | TouchEvent, { toNode, fromNode, isValid }: FinalConnectionState) {
+        if (!fromNode || isValid) return;
+        if (toNode && toNode.id !== fromNode.id) return tellRefused(fromNode.id, toNode.id);
         const { clientX, clientY } = 'changedTouches' in event ? event.changedTouches[0] : event;
         const at = flow.screenToFlowPosition({ x: clientX, y: clientY });
         if (isWithin(at, fromNode)) return linkToItself(fromNode.id);
@@ -80,6 +82,22 @@ function isWithin({ x, y }: Position, { internals: { positionAbsolute: from }, m
   );
 }
 
+function tellRefused(parentId: string, childId: string) {
+  const { model, activeNetworkId } = useModelStore.getState();
+  const network = networkById(model, activeNetworkId);
+  const nameOf = (nodeId: string) => `“${network?.nodes.find(({ id }) => id === nodeId)?.name || nodeId}”`;
+  const isLinked = network?.links.some(({ parent, child }) => parent === parentId && child === childId);
+  notify({
+    id: 'link-refused',
+    intent: 'warning',
+    timeout: 6000,
+    title: 'Not linked',
+    body: isLinked
+      ? `${nameOf(parentId)} already leads to ${nameOf(childId)}.`
+      : `${nameOf(childId)} already leads to ${nameOf(parentId)}, so this link would close a loop.`,
+  });
+}
+
 /** In a dynamic network a node may read its own earlier value. The canvas library ends no link where it began. */
 function linkToItself(id: string) {
   const { canLink, addLink } = useModelStore.getState();
@@ -92,43 +110,4 @@ export function addNodeAt(kind: DraggedNode, position?: Position): string {
   const id = (kind === 'sim' ? addSimulationNode : addNode)(position && { position });
   typeNodeName(id);
   return id;
-}
-
-/** Holding Alt connects without a change of tool; Escape ends connecting. */
-function useAltKey(byAlt: { current: boolean }) {
-  useEffect(() => {
-    const onKeyDown = (event: KeyboardEvent) => {
-      const state = useModelStore.getState();
-      const { canEditStructure, calculating } = editGates(state);
-      if (event.key !== 'Alt' || !canEditStructure || isWorkCovered()) return;
-      if (!event.repeat && !calculating && state.graphTool === 'select' && !byAlt.current) {
-        byAlt.current = true;
-        state.setGraphTool('connect');
-      }
-      // Else the system takes the key for its menu.
-      if (byAlt.current) event.preventDefault();
-    };
-    // Menus and dialogs take the key first.
-    const onEscape = (event: KeyboardEvent) => {
-      const { graphTool, setGraphTool } = useModelStore.getState();
-      if (event.key === 'Escape' && graphTool !== 'select') setGraphTool('select');
-    };
-    const release = () => {
-      if (!byAlt.current) return;
-      byAlt.current = false;
-      useModelStore.getState().setGraphTool('select');
-    };
-    const onKeyUp = (event: KeyboardEvent) => event.key === 'Alt' && release();
-    window.addEventListener('keydown', onKeyDown, true);
-    window.addEventListener('keydown', onEscape);
-    window.addEventListener('keyup', onKeyUp, true);
-    window.addEventListener('blur', release);
-    return () => {
-      release();
-      window.removeEventListener('keydown', onKeyDown, true);
-      window.removeEventListener('keydown', onEscape);
-      window.removeEventListener('keyup', onKeyUp, true);
-      window.removeEventListener('blur', release);
-    };
-  }, [byAlt]);
 }

@@ -162,7 +162,7 @@ interface PaletteRowProps {
 
 function PaletteRow({ id, command, active, onPoint, onPress }: PaletteRowProps) {
   const styles = useStyles();
-  const { icon: Icon, label, keybinding, group, section, checked, danger } = command;
+  const { icon: Icon, label, keybinding, group, section, why, checked, danger } = command;
   const disabled = command.enabled === false;
   return (
     // biome-ignore lint/a11y/useFocusableInteractive: the keyboard stays in the field
@@ -181,7 +181,7 @@ function PaletteRow({ id, command, active, onPoint, onPress }: PaletteRowProps) 
       <Icon className={styles.icon} />
       <span className={mergeClasses(styles.label, danger && !disabled && styles.danger)}>{label}</span>
       <span className={styles.place}>
-        {keybinding ? keyNames(keybinding) : [group, section].filter(Boolean).join(' · ')}
+        {why ?? (keybinding ? keyNames(keybinding) : [group, section].filter(Boolean).join(' · '))}
       </span>
     </div>
   );

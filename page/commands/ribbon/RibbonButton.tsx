@@ -4,9 +4,12 @@ import { RibbonFace } from './RibbonFace';
 import { CommandMenu } from './RibbonMenus';
 
 export function RibbonButton({ command, compact }: { command: Command; compact: boolean }) {
-  const { id, label, icon, enabled, checked, keybinding, menu, run } = command;
+  const { id, label, icon, enabled, why, checked, keybinding, menu, run } = command;
   const face = (
-    <AppTooltip content={compact ? label : keybinding} relationship={compact ? 'label' : 'description'}>
+    <AppTooltip
+      content={compact ? label : (why ?? keybinding)}
+      relationship={compact ? 'label' : 'description'}
+    >
       <RibbonFace
         data-command-id={id}
         icon={icon}

@@ -20,6 +20,7 @@ const COMMANDS = [
   command('off', { keybinding: 'Ctrl+Enter', enabled: false }),
   command('calculate', { keybinding: 'Ctrl+Enter' }),
   command('saveAs', { keybinding: 'Ctrl+Shift+S' }),
+  command('save', { keybinding: 'Ctrl+S', overDialogs: true }),
 ];
 const body = { tagName: 'BODY' };
 
@@ -42,10 +43,13 @@ function press(keys: string, target: object = body) {
   return [...ran];
 }
 
-let modal: object | null;
+let modal: 'window' | 'question' | null;
 beforeEach(() => {
   modal = null;
-  vi.stubGlobal('document', { querySelector: () => modal });
+  vi.stubGlobal('document', {
+    querySelector: (selector: string) =>
+      modal === 'question' || (modal && !selector.includes('alertdialog')) ? {} : null,
+  });
   vi.stubGlobal('Element', class {});
   setState({ showWelcome: false, fileBackstageOpen: false, appDialog: null, paletteOpen: false });
 });
@@ -71,9 +75,21 @@ test('no key acts behind what covers the work, and the palette closes by the key
     setState({ showWelcome: false, fileBackstageOpen: false });
   }
   press('Ctrl+k');
-  modal = {};
+  modal = 'window';
   expect(getState().paletteOpen).toBe(true);
   expect(press('n')).toEqual([]);
   press('Ctrl+K');
   expect(getState().paletteOpen).toBe(false);
+});
+
+test('over a window with fields only saving works, over a question nothing', () => {
+  modal = 'window';
+  expect([press('Ctrl+Shift+s'), press('Ctrl+s')]).toEqual([[], ['save']]);
+  modal = 'question';
+  expect(press('Ctrl+s')).toEqual([]);
+});
+
+test('letters add nodes on the network only', () => {
+  setState({ workspace: 'data' });
+  expect([press('n'), press('Ctrl+s')]).toEqual([[], ['save']]);
 });

@@ -80,7 +80,7 @@ const KEYWORDS: Record<string, string> = {
     'identifiability, identifiable, back-door, backdoor, adjustment set, confounding, estimable, causal effect, do, pearl',
   'construct.edit': 'learning network, data, method, regenerate',
   'network.convertToStandard': 'learning network, generated, kind, type, by hand',
-  'network.convertToCausal': 'do operator, intervention, confounder, kind, type',
+  'network.convertToCausal': 'what if, cause and effect, do operator, intervention, confounder, kind, type',
   'network.causal.toStandard': 'causal, kind, type',
   'node.showParents': 'highlight, trace, causes, incoming',
   'node.showChildren': 'highlight, trace, effects, outgoing',

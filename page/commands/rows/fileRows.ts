@@ -50,12 +50,20 @@ export function fileRows(library: Command[] = []): Command[] {
       },
       { id: 'file.openAnalysis', label: 'Open data analysis', icon: BeakerRegular, run: openAnalysisFile },
       { id: 'file.openData', label: 'Open data file', icon: DocumentTableRegular, run: openDataFile },
-      { id: 'file.save', label: 'Save model', icon: SaveRegular, keybinding: 'Ctrl+S', run: saveOpenModel },
+      {
+        id: 'file.save',
+        label: 'Save model',
+        icon: SaveRegular,
+        keybinding: 'Ctrl+S',
+        overDialogs: true,
+        run: saveOpenModel,
+      },
       {
         id: 'file.saveAs',
         label: 'Save model as',
         icon: SaveEditRegular,
         keybinding: 'Ctrl+Shift+S',
+        overDialogs: true,
         run: saveOpenModelAs,
       },
       {

@@ -19,8 +19,11 @@ import {
   ScreenCutRegular,
   TagRegular,
 } from '@fluentui/react-icons';
+import { pasteNetworks } from '../../canvas/map/mapClipboard';
 import { importModelFile } from '../../files/fileActions';
+import { shareCopy } from '../../model/clipboard/latestCopy';
 import { useModelStore } from '../../model/store/modelStore';
+import { chosenNetworks } from '../../model/views/mapCards';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import { type Command, section } from '../../widgets/commands/command';
 import {
@@ -114,52 +117,53 @@ const openGalleryAt = (family?: string) => () => {
 function clipboardRows(now: CommandConditions) {
   const isNetwork = now.hasNetwork && !now.isGroupSelected;
   const mayChange = now.idle && isNetwork;
-  const active = () => store().activeNetworkId;
+  // Where only the model itself is selected, the user has not said which network is to go.
+  const mayRemove = mayChange && now.networks > 0;
+  const chosen = () => {
+    const networks = chosenNetworks(store());
+    return networks.length ? networks : [store().activeNetworkId];
+  };
   return [
     {
       id: 'model.copyNetwork',
       label: 'Copy network',
       icon: CopyRegular,
       enabled: isNetwork,
-      run: () => store().copyNetwork(active()),
+      run: () => shareCopy(store().copyNetworks(chosen())),
     },
     {
       id: 'model.cutNetwork',
       label: 'Cut network',
       icon: CutRegular,
-      enabled: mayChange,
-      run: () => store().cutNetwork(active()),
+      enabled: mayRemove,
+      run: () => store().cutNetworks(chosen()),
     },
     {
       id: 'model.pasteNetwork',
       label: 'Paste network',
       icon: ClipboardPasteRegular,
       enabled: now.idle,
-      run: pasteNetwork,
+      run() {
+        showWorkspace('model');
+        return pasteNetworks();
+      },
     },
     {
       id: 'model.duplicateNetwork',
       label: 'Duplicate network',
       icon: CopyAddRegular,
       enabled: mayChange,
-      run: () => store().duplicateNetwork(active()),
+      run: () => store().duplicateNetworks(chosen()),
     },
     {
       id: 'model.deleteNetwork',
       label: 'Delete network',
       icon: DeleteRegular,
-      enabled: mayChange,
+      enabled: mayRemove,
       danger: true,
-      run: () => store().deleteNetworks([active()]),
+      run: () => store().deleteNetworks(chosen()),
     },
   ];
-}
-
-/** What was copied last, if need be in another window or before a restart. */
-function pasteNetwork() {
-  showWorkspace('model');
-  const { networkClipboard, pasteNetwork: paste, pasteNetworkStored } = store();
-  return networkClipboard ? paste() : pasteNetworkStored();
 }
 
 function groupRows(now: CommandConditions) {
@@ -191,7 +195,7 @@ function groupRows(now: CommandConditions) {
       label: 'Copy group',
       icon: CopySelectRegular,
       enabled: isGroup,
-      run: ofShownGroup((id) => store().copyGroup(id)),
+      run: ofShownGroup((id) => shareCopy(store().copyGroup(id))),
     },
     {
       id: 'model.cutGroup',

@@ -20,10 +20,12 @@ import {
 } from '@fluentui/react-icons';
 import type { TableForm } from '../../../common/document/tableTypes';
 import { AddNodeIcon, AddSimulationNodeIcon } from '../../canvas/controls/CommandIcons';
-import { copyNodesAsText } from '../../canvas/network/useCanvasKeys';
+import { focusCanvas } from '../../canvas/controls/cardKeys';
+import { pasteCopiedNodes } from '../../canvas/network/nodeClipboard';
 import { typeNodeName } from '../../inspector/node/nodeNaming';
 import { NODE_CARDS, toggleFloating } from '../../inspector/nodeCards';
 import { NODE_SECTION_ICONS } from '../../inspector/nodeSections';
+import { shareCopy } from '../../model/clipboard/latestCopy';
 import { useModelStore } from '../../model/store/modelStore';
 import type { FloatingSectionKind } from '../../model/store/storeModelHelpers';
 import type { NodeRelation } from '../../model/views/highlights';
@@ -67,7 +69,7 @@ export function networkRows(now: CommandConditions): Command[] {
         icon: FlowRegular,
         enabled: now.idle && now.editable,
         checked: now.tool === 'connect',
-        run: onNetwork(() => store().setGraphTool(store().graphTool === 'connect' ? 'select' : 'connect')),
+        run: onNetwork(toggleConnectTool),
       },
     ]),
     ...section('Network', 'Define node', definitionRows(now)),
@@ -107,47 +109,60 @@ const onNetwork = (run: () => unknown) => () => {
   run();
 };
 
+function toggleConnectTool() {
+  const { graphTool, setGraphTool } = store();
+  if (graphTool === 'connect') return setGraphTool('select');
+  setGraphTool('connect');
+  // Whoever has typed the command goes on there by key.
+  focusCanvas('.zm-connect-bar button');
+}
+
+/** The one whose properties show. */
 function selectedNode(): string[] {
   const { selectedNodeId } = store();
   return selectedNodeId ? [selectedNodeId] : [];
 }
 
+/** All that have the ring. */
+const selectedNodes = () => store().selectedNodeIds;
+
 /** Of the selected nodes; of all when none is selected. */
 export const cycleNodeView = onNetwork(() => {
-  const { selectedNodeIds, cycleNodeView: cycle } = store();
-  cycle(selectedNodeIds.length ? selectedNodeIds : selectedNode());
+  store().cycleNodeView(selectedNodes());
 });
 
 function clipboardRows(now: CommandConditions) {
-  const mayRemove = now.idle && now.hasNode && now.editable;
+  const mayChange = now.idle && now.hasNode && now.editable;
+  // On other pages nobody sees which node is to go.
+  const mayRemove = mayChange && (now.workspace === 'network' || now.workspace === 'elicitation');
   return [
     {
       id: 'edit.copy',
       label: 'Copy node',
       icon: CopyRegular,
       enabled: now.hasNode,
-      run: () => copyNodesAsText(selectedNode()),
+      run: () => shareCopy(store().copyNodes(selectedNodes())),
     },
     {
       id: 'edit.cut',
       label: 'Cut node',
       icon: CutRegular,
       enabled: mayRemove,
-      run: () => store().cutNodes(selectedNode()),
+      run: () => store().cutNodes(selectedNodes()),
     },
     {
       id: 'edit.paste',
       label: 'Paste node',
       icon: ClipboardPasteRegular,
       enabled: now.idle && now.hasCopiedNodes && now.editable,
-      run: () => store().pasteNodes(),
+      run: onNetwork(() => pasteCopiedNodes()),
     },
     {
       id: 'edit.duplicate',
       label: 'Duplicate node',
       icon: CopyAddRegular,
-      enabled: mayRemove,
-      run: () => store().duplicateNodes(selectedNode()),
+      enabled: mayChange,
+      run: onNetwork(() => store().duplicateNodes(selectedNodes())),
     },
     {
       id: 'edit.formatPainter',
@@ -163,7 +178,7 @@ function clipboardRows(now: CommandConditions) {
       icon: DeleteRegular,
       enabled: mayRemove,
       danger: true,
-      run: () => store().deleteNodes(selectedNode()),
+      run: () => store().deleteNodes(selectedNodes()),
     },
   ];
 }

@@ -143,6 +143,7 @@ function canvasMarkRows(now: CommandConditions) {
       label: now.showsInfluence ? 'Hide influence overlay' : 'Show influence overlay (edge thickness by MI)',
       icon: LineThicknessRegular,
       enabled: now.canShowInfluence,
+      ...(!now.onParticles && { why: 'Needs TRAVEX' }),
       checked: now.showsInfluence,
       run() {
         showWorkspace('network');
@@ -240,6 +241,8 @@ function pageRow(id: string, label: string, icon: Command['icon'], address: stri
   return address ? [{ id, label, icon, run: () => openLinkOutside(address) }] : [];
 }
 
+const NOT_WRITTEN = { enabled: false, why: 'None yet: see the examples of the library', run() {} };
+
 /** The commands of the Help tab. */
 export function helpRows(): Command[] {
   const { website, cloudPortal } = globalThis.window?.desktop ?? {};
@@ -247,8 +250,8 @@ export function helpRows(): Command[] {
     ...section('Help', 'Resources', [
       ...pageRow('help.website', 'Visit Zorvik', GlobeRegular, website),
       ...pageRow('help.portal', 'Visit cloud services portal', CloudRegular, cloudPortal),
-      { id: 'help.userManual', label: 'Open user manual', icon: BookRegular, enabled: false, run() {} },
-      { id: 'help.tutorials', label: 'Tutorials', icon: HatGraduationRegular, enabled: false, run() {} },
+      { id: 'help.userManual', label: 'Open user manual', icon: BookRegular, ...NOT_WRITTEN },
+      { id: 'help.tutorials', label: 'Tutorials', icon: HatGraduationRegular, ...NOT_WRITTEN },
     ]),
     ...section('Help', 'About', [
       {

@@ -1,6 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import { networkLinkKey } from '../../../common/document/ids';
+import { FoldedNote } from '../../kit/blocks/FoldedNote';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { groupStepLinks, isStepLinkBundle } from '../../model/links/stepLinkBundles';
@@ -57,20 +58,22 @@ function LinkKindHelp() {
   const particle = useModelStore((state) => state.particle);
   return (
     <MutedText>
-      Each connection sets how the source reaches this node.{' '}
-      {particle ? (
-        <>
-          <b>Combined</b> makes the two networks one calculation; <b>One-way</b> passes the source’s particles
-          forward (source calculated on its own, its per-particle correlation preserved).
-        </>
-      ) : (
-        <>
-          <b>One-way</b> passes the source’s whole marginal forward. Under dynamic discretisation a{' '}
-          <b>Combined</b> link is <b>nothing combined</b>: it passes the source’s marginal too, with no shared
-          draw and no update of this network’s copy.
-        </>
-      )}{' '}
-      A <b>Statistic</b> link passes just one number instead.
+      <FoldedNote>
+        Each connection sets how the source reaches this node.{' '}
+        {particle ? (
+          <>
+            <b>Combined</b> makes the two networks one calculation; <b>One-way</b> passes the source’s
+            particles forward (source calculated on its own, its per-particle correlation preserved).
+          </>
+        ) : (
+          <>
+            <b>One-way</b> passes the source’s whole marginal forward. Under dynamic discretisation a{' '}
+            <b>Combined</b> link is <b>nothing combined</b>: it passes the source’s marginal too, with no
+            shared draw and no update of this network’s copy.
+          </>
+        )}{' '}
+        A <b>Statistic</b> link passes just one number instead.
+      </FoldedNote>
     </MutedText>
   );
 }

@@ -1,7 +1,9 @@
 import { Dropdown, makeStyles, mergeClasses, Option } from '@fluentui/react-components';
+import { passesToOrFromRun, runsOverTime } from '../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLinkType } from '../../../common/document/documentTypes';
 import {
   COMBINED_EXPLAINED,
+  COMBINED_WITH_RUN_EXPLAINED,
   ONE_WAY_EXAMPLES,
   ONE_WAY_EXPLAINED,
 } from '../../calculation/architecture/linkKindTexts';
@@ -76,6 +78,8 @@ interface LinkKindChooserProps {
   model: Model;
   sourceNetwork: string;
   sourceNode: string;
+  targetNetwork: string;
+  step?: number;
   type?: NetworkLinkType;
   summaryStat?: SummaryStatistic;
   percentile?: number;
@@ -89,6 +93,8 @@ export function LinkKindChooser({
   model,
   sourceNetwork,
   sourceNode,
+  targetNetwork,
+  step,
   type,
   summaryStat = 'mean',
   percentile,
@@ -99,6 +105,7 @@ export function LinkKindChooser({
   const styles = useStyles();
   const particle = useModelStore((state) => state.particle);
   const { summary, state, states } = linkSourceInfo(model, sourceNetwork, sourceNode);
+  const isWithRun = passesToOrFromRun({ sourceNetwork, targetNetwork, step }, runsOverTime(model));
   const current = linkEditorKind(type);
   const shownState = passState ?? states[0];
   return (
@@ -108,7 +115,9 @@ export function LinkKindChooser({
           title={LINK_MECHANISM_LABELS.join}
           description={
             particle
-              ? COMBINED_EXPLAINED
+              ? isWithRun
+                ? COMBINED_WITH_RUN_EXPLAINED
+                : COMBINED_EXPLAINED
               : 'Under dynamic discretisation there is no combined calculation: this link passes the whole marginal forward, one-way.'
           }
           chosen={current === 'marginals'}

@@ -1,8 +1,10 @@
 import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
+import { passesToOrFromRun, runsOverTime } from '../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import {
   COMBINED_LABEL,
+  COMBINED_WITH_RUN_LABEL,
   ONE_WAY_EXAMPLES,
   ONE_WAY_LABEL,
 } from '../../calculation/architecture/linkKindTexts';
@@ -68,10 +70,12 @@ export function LinkPassTypePicker({ link }: { link: NetworkLink }) {
   );
 }
 
-function passOptions(model: Model, particle: boolean, { sourceNetwork, sourceNode, type }: NetworkLink) {
+function passOptions(model: Model, particle: boolean, link: NetworkLink) {
+  const { sourceNetwork, sourceNode, type } = link;
   const { summary, state, states } = linkSourceInfo(model, sourceNetwork, sourceNode);
+  const combined = passesToOrFromRun(link, runsOverTime(model)) ? COMBINED_WITH_RUN_LABEL : COMBINED_LABEL;
   return [
-    { value: 'Marginals', label: particle ? COMBINED_LABEL : 'Pass marginals (one-way)' },
+    { value: 'Marginals', label: particle ? combined : 'Pass marginals (one-way)' },
     ...(mayPassForwardOnly(model, particle, sourceNetwork, type)
       ? [{ value: 'MarginalForward', label: ONE_WAY_LABEL }]
       : []),

@@ -64,7 +64,7 @@ export function NetworkPropertiesCard({ networkId }: { networkId: string }) {
             Open network
           </Button>
         )}
-        {isBuilding && !isLearning && kind === 'standard' && (
+        {isBuilding && !isLearning && (kind === 'standard' || kind === 'decision') && (
           <AppTooltip
             relationship="description"
             content="Make this a causal network: unlocks do() interventions, unmeasured common causes (confounders), back-door identifiability and the causal analyses. You can convert it back to a Bayesian network later."

@@ -6,7 +6,10 @@ export function ExactBadge({ ex, extra = '' }: { ex: FigureExactness; extra?: st
   if (!isExactState(ex)) return null;
   return (
     <AppTooltip relationship="description" content={exactTooltip(ex) + extra}>
-      <div style={{ color: 'var(--colorStatusSuccessForeground1)' }}>Exact — computed, not sampled</div>
+      <div style={{ color: 'var(--colorStatusSuccessForeground1)' }}>
+        Exact — computed, not sampled
+        {'scaled' in ex && ex.scaled && ', from probabilities that were scaled to add up to 1'}
+      </div>
     </AppTooltip>
   );
 }

@@ -7,6 +7,7 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { formatSignificant, formatStateLabel } from '../../../common/document/stateIntervals';
 import { computationClass } from '../../calculation/routing/computationKinds';
 import { fetchFullMarginal, fetchNodeSamples } from '../../engine/routes/analysisRoutes';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -148,7 +149,10 @@ function MarginalsTable({ node, result: { resultValues } }: { node: Node; result
   return (
     <>
       <div className={tableStyles.frame}>
-        <table className={mergeClasses(tableStyles.table, styles.table, intervals && styles.intervals)}>
+        <table
+          ref={alignFigures}
+          className={mergeClasses(tableStyles.table, styles.table, intervals && styles.intervals)}
+        >
           <thead>
             <tr>
               {heads.map((head, i) => (

@@ -36,6 +36,7 @@ const useStyles = makeStyles({
     display: 'inline-flex',
     alignItems: 'center',
     gap: '4px',
+    minHeight: '24px',
     padding: '2px 4px 2px 0',
     border: 'none',
     borderRadius: '4px',
@@ -220,7 +221,7 @@ function SummaryLine({ network, node }: { network?: Network; node: Node }) {
   const parents = network?.links.filter(({ child }) => child === node.id).length ?? 0;
   const words = [
     isSimulationNode(node) && 'simulation',
-    `${stateCount(node)} states`,
+    stateCount(node) > 0 && `${stateCount(node)} states`,
     parents ? counted(parents, 'parent') : 'root',
   ];
   const { input, output } = node.configuration;

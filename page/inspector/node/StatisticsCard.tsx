@@ -20,8 +20,9 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
+import { missingDecimals } from '../../kit/text/missingDecimals';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
-import { pointResult } from '../../model/dynamic/dbnNodeResults';
+import { pointResult } from '../../model/dynamic/numberResults';
 import { useModelStore } from '../../model/store/modelStore';
 import { settledPoint } from '../../widgets/charts/nodeChartView';
 import { missingShareNote, undefinedShareNote } from '../observations/undefinedShare';
@@ -42,7 +43,8 @@ import { useShownResult } from './useShownResult';
 
 const useStyles = makeStyles({
   percentiles: { flex: '1 1 150px', minWidth: 0, display: 'flex', alignItems: 'center', gap: '6px' },
-  percentilesField: { flex: 1, minWidth: '90px' },
+  // The usual five are seen whole.
+  percentilesField: { flex: 1, minWidth: '112px' },
   warning: { color: 'var(--colorStatusWarningForeground1)' },
   danger: { color: 'var(--colorStatusDangerForeground1)' },
   rows: {
@@ -52,7 +54,13 @@ const useStyles = makeStyles({
     fontVariantNumeric: 'tabular-nums',
   },
   label: { gridColumn: 1, color: 'var(--colorNeutralForeground3)' },
-  figure: { gridColumn: 2, marginLeft: '12px', fontWeight: 600, textAlign: 'right' },
+  figure: {
+    gridColumn: 2,
+    marginLeft: '12px',
+    fontWeight: 600,
+    textAlign: 'right',
+    '::after': { content: 'attr(data-missing)', visibility: 'hidden' },
+  },
   error: { gridColumn: 3, marginLeft: '6px', color: 'var(--colorNeutralForeground2)' },
   dim: { color: 'var(--colorNeutralForeground3)' },
   sharpened: {
@@ -94,7 +102,10 @@ function NumericStatistics({ node }: { node: Node }) {
       context: exact ? { ...context, sampled: false } : context,
       bound: exact ? mergedRouting(model, networkId).nodes[node.id]?.bound : undefined,
     });
+  const missing = missingDecimals(statistics?.rows.map(({ text }) => text) ?? []);
   const hasErrors = !!statistics?.rows.some(({ error }) => error !== undefined);
+  // A guessed width is no matter of particles.
+  const isSampled = isParticle && !exact && (hasErrors || !summaryStatistics?.guessedWidth);
   const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
   const sharpened = dataSet?.sharpen;
   return (
@@ -131,7 +142,12 @@ function NumericStatistics({ node }: { node: Node }) {
       {statistics ? (
         <div className={styles.rows}>
           {statistics.rows.map((row, i) => (
-            <FigureRow key={`${row.label} ${i}`} row={row} label={accuracyDisplayLabel(display)} />
+            <FigureRow
+              key={`${row.label} ${i}`}
+              row={row}
+              missing={missing[i]}
+              label={accuracyDisplayLabel(display)}
+            />
           ))}
         </div>
       ) : (
@@ -143,7 +159,7 @@ function NumericStatistics({ node }: { node: Node }) {
       {statistics && sharpened?.network === networkId && sharpened.node === node.id && (
         <SharpenedBox figure={sharpened} format={statistics.format} />
       )}
-      {statistics && isParticle && !exact && (
+      {statistics && isSampled && (
         <div className={figureStyles.foot}>
           <AppTooltip
             relationship="description"
@@ -231,7 +247,7 @@ function SamplingNotes({
   particles,
 }: SamplingNotesProps) {
   const styles = useStyles();
-  const { distinctFraction, moveFraction } = summaryStatistics;
+  const { distinctFraction, moveFraction, guessedWidth } = summaryStatistics;
   const few = isParticle && fewDistinctParticlesNote(effective, particles);
   const missing = summaryStatistics.undefined;
   const undefinedNote = undefinedShareNote(missing) ?? missingShareNote(missing);
@@ -249,6 +265,15 @@ function SamplingNotes({
       )}
       {few && <div>{few}</div>}
       {undefinedNote && <div>{undefinedNote}</div>}
+      {!!guessedWidth && (
+        <Note
+          className={styles.warning}
+          tip="Nothing tells how far this range reaches, so its values are taken to be spread over a width like that of the range beside it. Give the range an end, or the node a distribution."
+        >
+          {formatProbabilityAsPercent(guessedWidth)} lies in a range without an end: these figures rest on a
+          guessed width.
+        </Note>
+      )}
       {isParticle && distinctFraction !== undefined && distinctFraction < 0.5 && (
         <Note
           className={styles.danger}
@@ -269,7 +294,15 @@ function Note({ tip, className, children }: { tip: string; className: string; ch
   );
 }
 
-function FigureRow({ row, label }: { row: StatisticRow; label: string }) {
+interface FigureRowProps {
+  row: StatisticRow;
+  /** What the figure lacks behind its point. */
+  missing: string;
+  /** Which error is shown. */
+  label: string;
+}
+
+function FigureRow({ row, missing, label }: FigureRowProps) {
   const styles = useStyles();
   const errorTip = row.readable
     ? `Precision of the estimate (${label}), not the spread of the quantity.`
@@ -278,7 +311,9 @@ function FigureRow({ row, label }: { row: StatisticRow; label: string }) {
     <>
       <span className={styles.label}>{row.label}</span>
       <DelayedTooltip content={row.tip}>
-        <span className={styles.figure}>{row.text}</span>
+        <span className={styles.figure} data-missing={missing}>
+          {row.text}
+        </span>
       </DelayedTooltip>
       {row.errorText && (
         <DelayedTooltip content={errorTip}>

@@ -1,11 +1,11 @@
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
-import { formatSignificant } from '../../../common/document/stateIntervals';
 import { type BinsSummary, binsSummary } from '../../../common/results/binsSummary';
 import type { MarginalBins } from '../../../common/results/marginalBins';
 import { valueAtPercentile } from '../../../common/results/percentileReading';
 import {
   distributionScale,
   formatRelativeToScale,
+  formatVariance,
   missingMomentText,
   quantileReadText,
 } from '../../../common/results/resultTexts';
@@ -80,10 +80,7 @@ export function statisticsOf({
   const { std } = summary;
   const scale = distributionScale(summary);
   const format = (value: number) => formatRelativeToScale(value, scale, 5);
-
-  // It has the size of squared figures: beside a tiny deviation it is no rounding noise.
-  const formatVariance = (value: number) =>
-    value > (scale * 1e-9) ** 2 ? formatSignificant(value, 5) : format(value);
+  const formatSpread = (value: number) => formatVariance(value, scale, 5);
 
   const row = (
     statistic: Statistic & { key?: StatisticKey },
@@ -91,7 +88,7 @@ export function statisticsOf({
     missing = statistic.missing ?? '—',
   ) => {
     const known = Number.isFinite(value);
-    const write = statistic.key === 'variance' ? formatVariance : format;
+    const write = statistic.key === 'variance' ? formatSpread : format;
     const { sampled } = statistic.error ?? {};
     const error =
       sampled === undefined ? undefined : statisticDisplayedError(statistics, sampled, context, display);

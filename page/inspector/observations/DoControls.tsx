@@ -12,7 +12,7 @@ const useStyles = makeStyles({
     alignSelf: 'flex-start',
     gap: '5px',
     maxWidth: '100%',
-    minHeight: '22px',
+    minHeight: '24px',
     boxSizing: 'border-box',
     padding: '0 7px',
     border: '1px solid var(--colorPaletteMarigoldBorderActive)',
@@ -33,7 +33,7 @@ const useStyles = makeStyles({
   icon: { flexShrink: 0, fontSize: '14px' },
   mode: {
     flexShrink: 0,
-    height: '22px',
+    height: '24px',
     padding: '0 6px',
     border: '1px solid var(--colorNeutralStroke1)',
     borderRadius: '4px',

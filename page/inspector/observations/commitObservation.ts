@@ -5,13 +5,15 @@ import type {
   Node,
   ObservationEntry,
 } from '../../../common/document/documentTypes';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { nodeInCase } from '../../model/cases/constantsInCase';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { checkEntryValue, type EntryCheck, entryCheckMessage } from '../../rules/entries/entryChecks';
-import { parseEntryText } from '../../rules/entries/entryText';
+import { typedRange } from '../../rules/entries/entryText';
 import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import { referenceCaseMarginal } from '../../rules/entries/valueBounds';
+import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
 
 /** A node in a case. Without a case it is the active one, without a network the one that has the node. */
 export interface EntryPlace {
@@ -37,22 +39,25 @@ export function commitNumericObservation(
   const isAllowed = (value: number) => {
     const problem = entryProblem(value, store.model, network, node, caseId ?? store.activeCaseId);
     if (problem?.level !== 'block') return true;
-    store.showNotice('Value out of range', problem.message);
+    store.showNotice(
+      problem.source === 'count' ? 'Not a whole number' : 'Value out of range',
+      problem.message,
+    );
     return false;
   };
 
+  const value = typedNumber(typed);
   if (intervening) {
     if (!typed) store.clearIntervention(node.id, caseId, network?.id);
-    const value = typed ? Number(typed) : Number.NaN;
-    if (Number.isFinite(value) && isAllowed(value))
-      store.setIntervention(node.id, { value }, caseId, network?.id);
+    else if (value === undefined) tellOfNoNumber(typed);
+    else if (isAllowed(value)) store.setIntervention(node.id, { value }, caseId, network?.id);
     return;
   }
-  const { value, censoring } = parseEntryText(typed);
+  const censoring = typedRange(typed);
   if (!typed) store.clearObservation(node.id, caseId, networkId);
   else if (censoring) store.setObservationCensored(node.id, censoring, caseId, networkId);
-  else if (typeof value === 'number' && isAllowed(value))
-    store.setObservation(node.id, value, caseId, networkId);
+  else if (value === undefined) tellOfNoNumber(typed);
+  else if (isAllowed(value)) store.setObservation(node.id, value, caseId, networkId);
 }
 
 /** Why the one stored entry of a node of numbers looks wrong. */

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Model, Node } from '../../../common/document/documentTypes';
+import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { commitNumericObservation } from './commitObservation';
 import { rangeLikelihoodRows, setEntryWeight } from './rangeLikelihood';
@@ -25,24 +26,35 @@ const interventions = () => store().model.dataSets[0].interventions ?? [];
 beforeEach(() => {
   store().setModel(structuredClone(model));
   store().closeAppDialog();
+  dismissAllNotes();
 });
 
 test.each([
   ['≥ 3', [{ value: '', weight: 1, censoring: { min: 3 } }]],
   ['10..5', [{ value: '', weight: 1, censoring: { min: 5, max: 10 } }]],
   ['42', [{ value: 42, weight: 1 }]],
+  ['25%', [{ value: 0.25, weight: 1 }]],
 ])('"%s" is stored', (text, stored) => {
   commitNumericObservation(text, '', { node: load });
   expect(entries()).toEqual(stored);
 });
 
 test.each([
-  ['1e3', false],
-  ['abc', false],
-  ['500', true],
-])('"%s" is refused', (text, isTold) => {
+  ['1e3', 'Value out of range'],
+  ['500', 'Value out of range'],
+  ['abc', '“abc” is not a number'],
+  ['0,3', 'Numbers need a decimal point'],
+])('"%s" is refused aloud', (text, title) => {
   commitNumericObservation(text, '', { node: load });
-  expect([entries(), store().appDialog?.title]).toEqual([null, isTold ? 'Value out of range' : undefined]);
+  expect([entries(), store().appDialog?.title ?? shownNotes()[0]?.title]).toEqual([null, title]);
+});
+
+test('a count takes whole numbers alone', () => {
+  const failures: Node = { id: 'load', name: 'Failures', configuration: { type: 'IntegerInterval' } };
+  commitNumericObservation('2.5', '', { node: failures });
+  expect([entries(), store().appDialog?.title]).toEqual([null, 'Not a whole number']);
+  commitNumericObservation('2', '', { node: failures });
+  expect(entries()).toEqual([{ value: 2, weight: 1 }]);
 });
 
 test('a text that was not changed keeps the observation object and its results', () => {

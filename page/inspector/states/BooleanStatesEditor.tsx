@@ -1,6 +1,10 @@
 import { Dropdown, Input, Option } from '@fluentui/react-components';
 import { useRef, useState } from 'react';
-import { BOOLEAN_STATE_NAMES, reservedBooleanStatesProblem } from '../../../common/document/booleanStates';
+import {
+  BOOLEAN_STATE_NAMES,
+  reservedBooleanStatesProblem,
+  trueStateIndex,
+} from '../../../common/document/booleanStates';
 import type { Node } from '../../../common/document/documentTypes';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { STATE_PRESETS } from '../../model/document/nodeTypes';
@@ -74,7 +78,12 @@ export function BooleanStatesEditor({ node, embedded }: { node: Node; embedded?:
           {warning}
         </div>
       )}
-      {!isCustom && (
+      {isCustom ? (
+        <div className={styles.note}>
+          <b>{labels[trueStateIndex(labels)]}</b> counts as true
+          {trueStateIndex(labels) === 1 && ', being the second'}.
+        </div>
+      ) : (
         <div className={styles.note}>
           Fixed labels and order. Choose <b>Custom…</b> to name the states yourself.
         </div>

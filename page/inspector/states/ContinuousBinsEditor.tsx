@@ -1,10 +1,12 @@
 import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { AddRegular, DismissRegular, SplitVerticalRegular } from '@fluentui/react-icons';
+import { useRef } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { boundariesProblem, boundaryLabels, formatStateLabel } from '../../../common/document/stateIntervals';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
+import { typeInNewField } from '../../kit/controls/typeInNewField';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
@@ -59,6 +61,11 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
   const remove = async (position: number) => {
     if (await confirmStateRemoval(node, networkId, 'bins')) commit(boundaries.toSpliced(position, 1));
   };
+  const list = useRef<HTMLDivElement>(null);
+  const add = () => {
+    typeInNewField(list.current);
+    commit(withBinAdded(boundaries));
+  };
 
   return (
     <StatesBlock
@@ -88,7 +95,7 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
           onChange={(_, { checked }) => commit(withOpenLast(boundaries, checked === true))}
         />
       </div>
-      <div className={styles.rows}>
+      <div ref={list} className={styles.rows}>
         {boundaries.map((text, i) => {
           const infinite = text.endsWith('Infinity');
           return (
@@ -124,7 +131,7 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
         })}
       </div>
       <div className={styles.line}>
-        <Button size="small" icon={<AddRegular />} onClick={() => commit(withBinAdded(boundaries))}>
+        <Button size="small" icon={<AddRegular />} onClick={add}>
           Add bin
         </Button>
       </div>

@@ -1,8 +1,10 @@
 import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
+import { useRef } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
+import { typeInNewField } from '../../kit/controls/typeInNewField';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
@@ -52,6 +54,11 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
   const remove = async (position: number) => {
     if (await confirmStateRemoval(node, networkId, 'state')) commit(rows.toSpliced(position, 1));
   };
+  const list = useRef<HTMLDivElement>(null);
+  const add = () => {
+    typeInNewField(list.current);
+    commit(withStateAdded(rows));
+  };
 
   return (
     <StatesBlock
@@ -81,7 +88,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
           onChange={(_, { checked }) => commit(withOpenEnd(rows, checked === true))}
         />
       </div>
-      <div className={styles.rows}>
+      <div ref={list} className={styles.rows}>
         {rows.map((text, i) => (
           <div key={i} className={styles.row}>
             <span className={styles.position}>{i}</span>
@@ -105,7 +112,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
         ))}
       </div>
       <div className={styles.line}>
-        <Button size="small" icon={<AddRegular />} onClick={() => commit(withStateAdded(rows))}>
+        <Button size="small" icon={<AddRegular />} onClick={add}>
           Add state
         </Button>
       </div>

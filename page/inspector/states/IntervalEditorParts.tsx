@@ -1,8 +1,9 @@
-import { Button, Input } from '@fluentui/react-components';
+import { Button } from '@fluentui/react-components';
 import { ArrowResetRegular, ClipboardPasteRegular, CopyRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { IconButton } from '../../kit/controls/IconButton';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { useStateStyles } from './StatesBlock';
 
 interface ListActionsProps {
@@ -53,14 +54,12 @@ export function AddPoint({ ariaLabel, placeholder, needsText, onAdd }: AddPointP
   return (
     <div className={styles.line}>
       <span>Add point at</span>
-      <Input
-        size="small"
-        type="number"
+      <NumberTextInput
         className={styles.short}
         aria-label={ariaLabel}
         placeholder={placeholder}
         value={text}
-        onChange={(_, data) => setText(data.value)}
+        onText={setText}
         onKeyDown={(event) => event.key === 'Enter' && add()}
       />
       <Button size="small" disabled={needsText && !text.trim()} onClick={add}>
@@ -84,14 +83,7 @@ export function GenerateIntervals({ count: usual, endNames, note, onGenerate }: 
   const [min, setMin] = useState('0');
   const [max, setMax] = useState('10');
   const box = (name: string, value: string, onChange: (text: string) => void) => (
-    <Input
-      size="small"
-      type="number"
-      className={styles.short}
-      aria-label={name}
-      value={value}
-      onChange={(_, data) => onChange(data.value)}
-    />
+    <NumberTextInput className={styles.short} aria-label={name} value={value} onText={onChange} />
   );
   return (
     <TitledBlock title="Generate equal intervals">

@@ -3,6 +3,7 @@ import { AddRegular, ArrowDownRegular, ArrowUpRegular, DismissRegular } from '@f
 import { useRef } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { IconButton } from '../../kit/controls/IconButton';
+import { typeInNewField } from '../../kit/controls/typeInNewField';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { STATE_PRESETS } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
@@ -36,9 +37,8 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
     commit(states.with(position, states[other]).with(other, states[position]));
 
   const add = () => {
+    typeInNewField(rows.current);
     commit([...states, nextLabel(states, numbers)]);
-    // The user goes on by typing its name.
-    setTimeout(() => fieldOf(states.length)?.select());
   };
 
   return (

@@ -4,11 +4,11 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { handEditedTablesAffected } from './handEditedTables';
 
-/** What removes states, with the button that goes on. */
+/** What is done to what, with the button that goes on. */
 const REMOVALS = {
-  state: ['Removing this state', 'Remove and clear'],
-  value: ['Removing this value', 'Remove and clear'],
-  bins: ['Merging these bins', 'Merge and clear'],
+  state: ['Removing', 'this state', 'Remove and clear'],
+  value: ['Removing', 'this value', 'Remove and clear'],
+  bins: ['Merging', 'these bins', 'Merge and clear'],
 } as const;
 
 /** Asks before an edit clears probabilities that somebody typed; true when it may go ahead. */
@@ -22,11 +22,11 @@ export async function confirmStateRemoval(
   const network = nodeOf(current, node.id) ? current : model.networks.find((each) => nodeOf(each, node.id));
   const names = network ? handEditedTablesAffected(network, node.id) : [];
   if (!names.length) return true;
-  const [action, confirmLabel] = REMOVALS[removal];
+  const [action, what, confirmLabel] = REMOVALS[removal];
   return askConfirm('Discard hand-entered probabilities?', {
     message:
-      `${action} reshapes the table${names.length > 1 ? 's' : ''} for ${names.join(', ')} ` +
-      'and clears the hand-entered values there. This can be undone.',
+      `${action} ${what} reshapes the table${names.length > 1 ? 's' : ''} for ${names.join(', ')} ` +
+      `and clears the hand-entered values of ${what} there. This can be undone.`,
     confirmLabel,
     cancelLabel: 'Keep',
   });

@@ -49,9 +49,12 @@ test('a grid stays one after a mere look at its expression form', () => {
 test('a partitioned table lists its first eight cells, each at its own state', () => {
   const expressions = letters(12).map((letter) => (letter === 'b' ? '' : `Normal(${letter}, 1)`));
   const table: NodeTable = { type: 'Partitioned', partitions: ['p0'], expressions };
-  const found = summary(family(table, { parents: [12] }));
+  const network = family(table, { parents: [12] });
+  const found = summary(network);
   expect(found).toMatchObject({ on: ['P0'], more: 3 });
   expect(found.kind === 'partitioned' && found.cells.at(-1)).toEqual({ combo: 'i', expr: 'Normal(i, 1)' });
+  network.nodes[0].configuration.simulated = true;
+  expect(summary(network)).toEqual(found);
 });
 
 test('a table written from expert answers says so until it is edited', () => {
@@ -63,9 +66,16 @@ test('a table written from expert answers says so until it is edited', () => {
   expect(summary(family(edited))).not.toHaveProperty('elicited');
 });
 
-test('a Boolean function is told in words', () => {
-  const boolean = { fn: 'mfromn' as const, parentIds: ['p0', 'p1', 'p2'] };
-  const table: NodeTable = { ...grid(2, 8), mode: 'boolean', boolean };
-  const found = summary(family(table, { parents: [2, 2, 2] }));
-  expect(found).toEqual({ kind: 'boolean', text: 'At least ? of 3: P0, P1, P2' });
+test('a Boolean function is told in words, with the states that count as true and without lost parents', () => {
+  const boolean = { fn: 'mfromn' as const, m: 2, parentIds: ['p0', 'gone', 'p1', 'p2'] };
+  const network = family({ ...grid(2, 8), mode: 'boolean', boolean }, { parents: [2, 2, 2] });
+  for (const each of network.nodes) each.configuration.type = 'Boolean';
+  network.nodes[1].configuration.states = ['No', 'Yes'];
+  expect(summary(network)).toEqual({ kind: 'boolean', text: 'At least 2 of 3: P0, P1 = b, P2 = b' });
+});
+
+test('a node that reads its own past is not given by itself', () => {
+  const network = family(grid(2, 2));
+  Object.assign(network, { kind: 'dynamic', links: [{ parent: 'child', child: 'child', lag: 1 }] });
+  expect(summary(network)).toMatchObject({ parentNames: ['CHILD (t−1)'] });
 });

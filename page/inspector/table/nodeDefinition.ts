@@ -1,7 +1,11 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { parentStates } from '../../../common/document/parentCombinations';
 import type { BooleanFunctionName, NodeTable } from '../../../common/document/tableTypes';
 import { parentNodes, parentStateCombination } from '../../model/document/parentNodes';
+import { lagSetWords, namedWithStep } from '../../model/dynamic/lagRules';
 import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
+import { booleanParents, functionOfParents, gateInputName } from '../../model/tables/booleanFunctions';
 import { classifyTableForm } from '../../model/tables/tableForm';
 
 /** A node's table in short form, for cards and tips. */
@@ -41,7 +45,7 @@ export function nodeDefinitionSummary(node: Node, network: Network): NodeDefinit
     lines: expressions.length ? expressions : ['(no expression)'],
     states,
   });
-  if (simulated === true) return asExpression(true);
+  if (simulated === true && table.type !== 'Partitioned') return asExpression(true);
 
   // The engine calculates by the type. A record of another form counts only while the table is still its own.
   const { storedForm, liveBooleanStash } = classifyTableForm(network, node);
@@ -80,7 +84,9 @@ function gridSummary(node: Node, network: Network, elicited: Elicited): NodeDefi
   const probs = table?.probabilities ?? [];
   if (!probs.length) return { kind: 'empty' };
   const parents = parentNodes(network, node);
-  const parentNames = parents.map(({ name }) => name);
+  const parentNames = parentStates(network, node).map(({ name, lag }) =>
+    lag && isDynamicNetwork(network) ? `${name} (${lagSetWords([lag])})` : name,
+  );
   const cols = probs[0]?.length ?? 0;
   if (!parents.length && cols === 1)
     return { kind: 'manual-prior', states, probs: states.map((_, i) => probs[i]?.[0] ?? 0), ...elicited };
@@ -109,10 +115,9 @@ const FUNCTION_WORDS: Partial<Record<BooleanFunctionName, string>> = {
 export function booleanFunctionSummary(node: Node, network: Network): string {
   const spec = node.configuration.table?.boolean;
   if (!spec) return 'Boolean function';
-  const { fn, parentIds = [], m, leak } = spec;
-  const parents = parentIds
-    .map((parentId) => network.nodes.find(({ id }) => id === parentId)?.name ?? parentId)
-    .join(', ');
+  const { fn, parentIds, m, leak } = functionOfParents(network, node, spec);
+  const inputs = namedWithStep(network, node.id, booleanParents(network, node));
+  const parents = parentIds.map((id) => gateInputName(inputs.find((each) => each.id === id)!)).join(', ');
   if (fn === 'mfromn') return `At least ${m ?? '?'} of ${parentIds.length}: ${parents}`;
   const isNoisy = fn === 'noisyor' || fn === 'noisyand';
   const leakWords = isNoisy && leak && Number(leak) !== 0 ? ` (leak ${leak})` : '';

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { counted } from '../../../common/text/countTexts';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -174,17 +175,13 @@ function NetworkRow({ network }: { network: Network }) {
   );
 }
 
-export function calibrationTime(at: number): string {
-  return new Date(at).toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' });
-}
-
 function DerivedCell({ network }: { network: Network }) {
   const styles = useValidationStyles();
   const { calibratedAt, basis, basisCase } = network.entryValidation ?? {};
   if (!calibratedAt) return <span className={styles.muted}>not derived</span>;
   return (
     <span className={styles.mark}>
-      {calibrationTime(calibratedAt)} ·
+      {dateTimeText(calibratedAt)} ·
       {basis === 'current' && basisCase ? (
         <>
           <CaseSwatch caseId={basisCase} />

@@ -4,6 +4,7 @@ import { useState } from 'react';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { nodeInCase } from '../../model/cases/constantsInCase';
@@ -21,7 +22,6 @@ import {
 } from '../../rules/entries/valueBounds';
 import { CaseChoice } from './CaseChoice';
 import { areBoundsStale, formatBoundRange } from './calibrateEntryBounds';
-import { calibrationTime } from './ModelValidationView';
 import { useValidationStyles } from './useValidationStyles';
 
 const BOUND_LEVEL_LABELS: Record<BoundsSource, string> = {
@@ -69,7 +69,7 @@ export function NetworkValidationView({ network }: { network: Network }) {
         />
         <span className={mergeClasses(styles.end, styles.muted)}>
           {calibratedAt
-            ? `Inferred ${calibrationTime(calibratedAt)} · ${basis === 'current' ? derivedFrom : 'no data'}`
+            ? `Inferred ${dateTimeText(calibratedAt)} · ${basis === 'current' ? derivedFrom : 'no data'}`
             : 'Not inferred yet.'}
         </span>
       </div>

@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import { CopyTsvButton } from '../controls/CopyTsvButton';
+import { FoldedNote } from './FoldedNote';
 
 const useStyles = makeStyles({
   section: { display: 'flex', flexDirection: 'column', gap: '6px', marginTop: '18px', minWidth: 0 },
@@ -13,15 +14,6 @@ const useStyles = makeStyles({
     fontSize: '12px',
     lineHeight: '16px',
     color: 'var(--colorNeutralForeground3)',
-  },
-  more: {
-    padding: 0,
-    border: 'none',
-    background: 'none',
-    color: 'var(--colorBrandForeground1)',
-    font: 'inherit',
-    cursor: 'pointer',
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
 });
 
@@ -46,28 +38,9 @@ export function AnalysisSection({ title, note, copy, actions, children }: Analys
         {actions && <div className={styles.actions}>{actions}</div>}
       </div>
       {note && (
-        <div className={styles.note}>{typeof note === 'string' ? <LongNote text={note} /> : note}</div>
+        <div className={styles.note}>{typeof note === 'string' ? <FoldedNote>{note}</FoldedNote> : note}</div>
       )}
       {children}
     </section>
-  );
-}
-
-/** About two lines of a page. */
-const SHORT_NOTE = 250;
-
-/** A note that would fill more than two lines shows its first sentence until the reader wants the rest. */
-function LongNote({ text }: { text: string }) {
-  const styles = useStyles();
-  const [open, setOpen] = useState(false);
-  const [first] = text.split(/(?<=\.)\s(?=[A-Z])/);
-  if (open || text.length <= SHORT_NOTE || first === text) return text;
-  return (
-    <>
-      {first}{' '}
-      <button type="button" className={styles.more} onClick={() => setOpen(true)}>
-        More
-      </button>
-    </>
   );
 }

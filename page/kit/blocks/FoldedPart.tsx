@@ -9,6 +9,7 @@ const useStyles = makeStyles({
     alignItems: 'center',
     gap: '4px',
     alignSelf: 'flex-start',
+    minHeight: '24px',
     padding: 0,
     border: 'none',
     background: 'none',

@@ -8,8 +8,9 @@ import {
   mergeClasses,
 } from '@fluentui/react-components';
 import { DismissRegular } from '@fluentui/react-icons';
-import { type KeyboardEvent, type ReactNode, useEffect, useRef } from 'react';
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react';
 import { IconButton } from '../controls/IconButton';
+import { FIRST_MOMENT_MS } from './Answers';
 import { fadeMotion } from './fadeMotion';
 import { onEscape } from './onEscape';
 import { firstControl, useFocusKept, useFocusReturn } from './useFocusReturn';
@@ -59,8 +60,8 @@ interface ModalFrameProps {
   withCross?: boolean;
   /** The buttons at the foot. */
   actions?: ReactNode;
-  /** Takes Enter from every control of the dialog. Without it a button is pressed by it, as everywhere. */
-  onEnter?(target: EventTarget): void;
+  /** Enter anywhere but on a button. */
+  onEnter?(): void;
   /** The user can go on working beside it. */
   besideWork?: boolean;
   /** No control has the focus at first: whoever is typing when it opens must not answer it. */
@@ -87,6 +88,7 @@ export function ModalFrame(props: ModalFrameProps) {
   const content = useRef<HTMLDivElement>(null);
   const foot = useRef<HTMLDivElement>(null);
   const dismiss = props.hasInput ? undefined : onClose;
+  const [openedAt] = useState(() => performance.now());
   useFocusReturn(besideWork ? surface : undefined);
   useFocusKept(surface);
   // The kit has just gone to the very first control, which may be the cross.
@@ -97,20 +99,28 @@ export function ModalFrame(props: ModalFrameProps) {
   }, [unasked]);
   const leave = onEscape(() => dismiss?.());
   const onKeyDown = (event: KeyboardEvent) => {
-    if (!onEnter || event.key !== 'Enter') return leave(event);
-    event.preventDefault();
-    onEnter(event.target);
+    const isButton = event.target instanceof HTMLButtonElement;
+    if (event.key !== 'Enter' || !(isButton || onEnter)) return leave(event);
+    // The key may be held since it opened the dialog.
+    if (event.repeat || !isButton) event.preventDefault();
+    if (!event.repeat && !isButton) onEnter?.();
   };
   return (
     <Dialog
       open
       surfaceMotion={fadeMotion}
       modalType={besideWork ? 'non-modal' : onClose ? 'modal' : 'alert'}
-      onOpenChange={dismiss}
+      onOpenChange={(_, { type }) => {
+        // The second click on what opened it lands beside it.
+        const isSecondClick = type === 'backdropClick' && performance.now() - openedAt < FIRST_MOMENT_MS;
+        if (!isSecondClick) dismiss?.();
+      }}
     >
       <DialogSurface
         ref={surface}
         aria-label={props.name}
+        // A press beside a dialog that stays leaves the keyboard in it.
+        backdrop={besideWork ? undefined : { onMouseDown: (event) => event.preventDefault() }}
         className={mergeClasses(styles.surface, size && styles.sized, props.className)}
         style={size ?? { maxWidth: `min(${width}px, 95vw)` }}
         onKeyDown={onKeyDown}

@@ -4,6 +4,7 @@ import { handEditedTablesAffected } from '../../inspector/states/handEditedTable
 import { ink, normaliseHexColor, rankedColors, textColorOn } from '../charts/displayColours';
 import { tsvCell, tsvFromRows } from '../text/clipboardText';
 import { formatParameterNumber } from '../text/displayNumbers';
+import { missingDecimals } from '../text/missingDecimals';
 
 test('colours', () => {
   expect(['#AbC', ' #3A60C4 ', 'red', '#12345'].map(normaliseHexColor)).toEqual([
@@ -35,6 +36,24 @@ test.each([
   [Number.NaN, '—'],
 ])('%d in a parameter table', (value, text) => {
   expect(formatParameterNumber(value)).toBe(text);
+});
+
+test.each([
+  [
+    ['4.5', '13.809', '420', '—'],
+    ['00', '', '.000', ''],
+  ],
+  [
+    ['1', '2'],
+    ['', ''],
+  ],
+  // It would need too much room.
+  [
+    ['123456', '0.0001'],
+    ['', ''],
+  ],
+])('what the figures %j lack behind their points', (figures, missing) => {
+  expect(missingDecimals(figures)).toEqual(missing);
 });
 
 test('a change of states tells which typed tables it resets', () => {

@@ -4,6 +4,9 @@ import { type RefCallback, type RefObject, useCallback, useEffect, useLayoutEffe
 let trail: HTMLElement[] = [];
 const LONGEST_TRAIL = 50;
 
+/** The pane in which a control was, also once it has gone. */
+const panes = new WeakMap<HTMLElement, HTMLElement | null>();
+
 /** The control that gets the focus next, while another one is still being left. */
 let coming: HTMLElement | null = null;
 
@@ -20,17 +23,22 @@ if (typeof document !== 'undefined') {
     coming = null;
     // The kit's unseen stops before and after a dialog only lead on.
     if ((target as HTMLElement).matches('[data-tabster-dummy]')) return;
-    const earlier = trail.filter((element) => element !== target && element.isConnected);
-    trail = [target as HTMLElement, ...earlier].slice(0, LONGEST_TRAIL);
+    const element = target as HTMLElement;
+    const earlier = trail.filter((each) => each !== element && each.isConnected);
+    panes.set(element, element.closest<HTMLElement>('[data-focus-pane]'));
+    trail = [element, ...earlier].slice(0, LONGEST_TRAIL);
   });
 }
 
 /** Spread on the element that takes the keyboard when nothing else had it before. */
 export const FOCUS_HOME = { tabIndex: -1, 'data-focus-home': '' };
 
+/** Spread on a pane that takes it from a control in it that has gone. */
+export const FOCUS_PANE = { tabIndex: -1, 'data-focus-pane': '' };
+
 /**
  * For whatever opens over the work: once it has closed, the keyboard goes on where it was before. Where
- * that has gone (an entry of a menu, a button of a page that closed too) it goes to what led there.
+ * that has gone it goes to its pane, or else (an entry of a menu, a button of a page that closed too) to what led there.
  * A frame says that the user may work beside it: then only a focus that was in the frame returns.
  */
 export function useFocusReturn(frame?: RefObject<HTMLElement | null>) {
@@ -97,15 +105,15 @@ const taken = new WeakSet<Event>();
 
 /**
  * The ref of a part of the page that people also work beside: when the control with the focus goes, as a button does
- * whose work is done, the keyboard goes on at `next`.
+ * whose work is done, the keyboard goes on at `next`. `of` names the controls, unless it does so for all.
  */
-export function useFocusOnwards(next: RefObject<HTMLElement | null>): RefCallback<HTMLElement> {
+export function useFocusOnwards(next: RefObject<HTMLElement | null>, of = '*'): RefCallback<HTMLElement> {
   return useCallback(
     (part) => {
       if (!part) return;
       let inside: EventTarget | null = null;
       const enter = (event: FocusEvent) => {
-        inside = taken.has(event) ? null : event.target;
+        inside = !taken.has(event) && (event.target as Element).matches(of) ? event.target : null;
         taken.add(event);
       };
       const observer = new MutationObserver(() => {
@@ -119,8 +127,13 @@ export function useFocusOnwards(next: RefObject<HTMLElement | null>): RefCallbac
         observer.disconnect();
       };
     },
-    [next],
+    [next, of],
   );
+}
+
+/** For a view that has taken the place of the one with the keyboard. */
+export function takeLostFocus(view: HTMLElement | null) {
+  if (isFocusLost() && hasGone(trail[0]) && !topDialog()) view?.focus({ preventScroll: true });
 }
 
 const topDialog = () => [...document.querySelectorAll<HTMLElement>('[aria-modal="true"]')].at(-1);
@@ -130,7 +143,10 @@ function returnFocus(places: HTMLElement[]) {
   const cover = topDialog();
   const reachable = cover
     ? [...places.filter((place) => cover.contains(place)), firstOfDialog(cover), cover]
-    : [...places, document.querySelector<HTMLElement>('[data-focus-home]')];
+    : [
+        ...places.flatMap((place) => (hasGone(place) ? panes.get(place) : place)),
+        document.querySelector<HTMLElement>('[data-focus-home]'),
+      ];
   reachable.some((element) => {
     element?.focus({ preventScroll: true });
     return !!element && element === document.activeElement;

@@ -32,6 +32,7 @@ export const useTableStyles = makeStyles({
     /** Controls are as high as the row. */
     '& :is(th, td):has(button, input, [role="button"])': { paddingTop: 0, paddingBottom: 0 },
     '& [align="right"]': { textAlign: 'right' },
+    '& [data-missing]::after': { content: 'attr(data-missing)', visibility: 'hidden' },
     '& thead th': {
       background: 'var(--colorNeutralBackground2)',
       color: 'var(--colorNeutralForeground2)',

@@ -1,3 +1,6 @@
+import { withMinusSign } from '../../../common/text/minusSign';
+import { typedNumber } from '../text/typedNumber';
+
 export type NumberText = (value: number | null | undefined) => string;
 
 const NOTHING = '—';
@@ -6,9 +9,9 @@ const NOTHING = '—';
 export function axisNumber(value: number | null | undefined): string {
   if (typeof value !== 'number' || !Number.isFinite(value)) return NOTHING;
   const size = Math.abs(value);
-  if (size !== 0 && (size < 0.01 || size >= 1e5)) return value.toExponential(1);
+  if (size !== 0 && (size < 0.01 || size >= 1e5)) return withMinusSign(value.toExponential(1));
   // Without a minus before a zero.
-  return String(Number(value.toFixed(2)) || 0);
+  return withMinusSign(String(Number(value.toFixed(2)) || 0));
 }
 
 /** So much of a chart's range may a number be away from its value. */
@@ -19,7 +22,7 @@ export function numbersApart(values: readonly number[], usual: NumberText = axis
   const finite = values.filter(Number.isFinite);
   const [least, greatest] = [Math.min(...finite), Math.max(...finite)];
   const range = greatest - least;
-  const isExact = (value: number) => Math.abs(Number(usual(value)) - value) <= MOST_ERROR * range;
+  const isExact = (value: number) => Math.abs(typedNumber(usual(value))! - value) <= MOST_ERROR * range;
   return range > 0 && !finite.every(isExact)
     ? numbersInSteps(range / 100, Math.max(-least, greatest))
     : usual;
@@ -32,6 +35,6 @@ export function numbersInSteps(step: number, largest: number): NumberText {
   return (value) => {
     if (typeof value !== 'number' || !Number.isFinite(value)) return NOTHING;
     const rounded = Number((Math.round(value / unit) * unit).toPrecision(12)) || 0;
-    return hasExponent && rounded ? rounded.toExponential() : String(rounded);
+    return withMinusSign(hasExponent && rounded ? rounded.toExponential() : String(rounded));
   };
 }

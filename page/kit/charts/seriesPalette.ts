@@ -15,3 +15,15 @@ export function paletteColor(index: number): string {
   const { length } = SERIES_PALETTE;
   return SERIES_PALETTE[((index % length) + length) % length];
 }
+
+const DASHES = ['', '7 3', '2 3', '9 3 2 3', '4 2', '1 2'];
+
+/** Tells lines of one colour apart: the first is solid, the others have dashes of their own. */
+export function dashesApart(colors: readonly string[]): string[] {
+  const seen = new Map<string, number>();
+  return colors.map((color) => {
+    const before = seen.get(color) ?? 0;
+    seen.set(color, before + 1);
+    return DASHES[before % DASHES.length];
+  });
+}

@@ -41,6 +41,11 @@ export function widestText(texts: readonly string[], fontSize: number): number {
   return texts.reduce((widest, text) => Math.max(widest, textWidthAt(text, fontSize)), 0);
 }
 
+/** The width of a figure in a column, where every digit is as wide as a 0. */
+export function figureWidthAt(text: string, fontSize: number, weight = 400): number {
+  return textWidth(text.replace(/\d/g, '0'), `${weight} ${fontSize}px ${chartFontFamily()}`);
+}
+
 /** The width in any font, written as in a style sheet: "600 12px Consolas". */
 export function textWidth(text: string, font: string): number {
   const surface = measuringContext();

@@ -44,13 +44,22 @@ const useStyles = makeStyles({
     cursor: 'pointer',
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
     ':focus-within': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+    // The room around it takes the press too.
+    '::before': { content: '""', position: 'absolute', inset: '-4px' },
   },
   chosen: {
     border: '2px solid var(--colorNeutralForeground1)',
     boxShadow: 'inset 0 0 0 1px var(--colorNeutralBackground1)',
   },
-  custom: { background: 'conic-gradient(red, yellow, lime, cyan, blue, magenta, red)', overflow: 'hidden' },
-  input: { position: 'absolute', inset: 0, width: '100%', height: '100%', opacity: 0, cursor: 'pointer' },
+  custom: { background: 'conic-gradient(red, yellow, lime, cyan, blue, magenta, red)' },
+  input: {
+    position: 'absolute',
+    inset: '-4px',
+    width: '24px',
+    height: '24px',
+    opacity: 0,
+    cursor: 'pointer',
+  },
 });
 
 interface ColorPickerProps {

@@ -1,36 +1,40 @@
 import { Input } from '@fluentui/react-components';
-import { type CSSProperties, useState } from 'react';
-import { typedNumber } from '../text/typedNumber';
+import type { CSSProperties } from 'react';
+import { typedPercent } from '../text/typedNumber';
+import { RefusedNumber } from './RefusedNumber';
+import { useNumberInput } from './useNumberInput';
 
 interface CommitNumberFieldProps {
   value: number;
   /** Called with every complete number as it is typed. */
   onCommit(value: number): void;
+  /** Most such fields are in per cent. */
+  read?(text: string): number | undefined;
   style?: CSSProperties;
   ariaLabel?: string;
 }
 
-export function CommitNumberField({ value, onCommit, style, ariaLabel }: CommitNumberFieldProps) {
-  /** What the user types; nothing while the field has no focus. */
-  const [typed, setTyped] = useState<string>();
+export function CommitNumberField({
+  value,
+  onCommit,
+  read = typedPercent,
+  style,
+  ariaLabel,
+}: CommitNumberFieldProps) {
+  const { refused, field } = useNumberInput({ value, shown: String(value), read, onCommit });
   return (
-    <Input
-      size="small"
-      inputMode="decimal"
-      aria-label={ariaLabel}
-      style={{ width: 64, minWidth: 0, ...style }}
-      value={typed ?? String(value)}
-      onFocus={(event) => {
-        setTyped(String(value));
-        event.target.select();
-      }}
-      onBlur={() => setTyped(undefined)}
-      onChange={(_, { value: text }) => {
-        setTyped(text);
-        // The field's unit stands beside it: "95%" of a percentile is 95.
-        const number = typedNumber(text.replace('%', ''));
-        if (number !== undefined) onCommit(number);
-      }}
-    />
+    <RefusedNumber text={refused}>
+      <Input
+        size="small"
+        inputMode="decimal"
+        aria-label={ariaLabel}
+        style={{ width: 64, minWidth: 0, ...style }}
+        {...field}
+        onFocus={(event) => {
+          field.onFocus();
+          event.target.select();
+        }}
+      />
+    </RefusedNumber>
   );
 }

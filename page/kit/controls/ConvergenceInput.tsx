@@ -8,6 +8,7 @@ import {
   formatConvergence,
   nearestConvergenceStep,
 } from './convergence';
+import { RefusedNumber, useRefusedNumber } from './RefusedNumber';
 import { SegmentedChoice } from './SegmentedChoice';
 import { useTypedText } from './useTypedText';
 
@@ -28,8 +29,10 @@ export function ConvergenceInput({ value, onChange }: { value: number; onChange(
   );
   const options = preset ? CONVERGENCE_PRESETS : [...CONVERGENCE_PRESETS, [value, 'Custom'] as const];
   const [text, setText] = useTypedText(formatConvergence(value));
+  const [refused, refuse] = useRefusedNumber();
   const commit = () => {
     const typed = typedNumber(text) ?? 0;
+    if (text.trim() && typedNumber(text) === undefined) refuse(text);
     if (typed > 0 && typed !== value) onChange(typed);
     else setText(formatConvergence(value));
   };
@@ -57,16 +60,18 @@ export function ConvergenceInput({ value, onChange }: { value: number; onChange(
         </div>
       </div>
       <div className={styles.exact}>
-        <Input
-          size="small"
-          inputMode="decimal"
-          aria-label="Exact convergence value"
-          style={{ width: 120, minWidth: 0 }}
-          value={text}
-          onChange={(_, data) => setText(data.value)}
-          onBlur={commit}
-          onKeyDown={(event) => event.key === 'Enter' && commit()}
-        />
+        <RefusedNumber text={refused}>
+          <Input
+            size="small"
+            inputMode="decimal"
+            aria-label="Exact convergence value"
+            style={{ width: 120, minWidth: 0 }}
+            value={text}
+            onChange={(_, data) => setText(data.value)}
+            onBlur={commit}
+            onKeyDown={(event) => event.key === 'Enter' && commit()}
+          />
+        </RefusedNumber>
         <MutedText>= {value > 0 ? value.toExponential() : '—'}</MutedText>
       </div>
       <div className={styles.hint}>

@@ -8,6 +8,9 @@ const useStyles = makeStyles({
     alignItems: 'center',
     gap: '6px',
     minWidth: 0,
+    // High enough to be pressed, and no further from its neighbours.
+    minHeight: '24px',
+    margin: '-3px 0',
     padding: 0,
     border: 'none',
     background: 'none',

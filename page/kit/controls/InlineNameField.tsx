@@ -1,6 +1,7 @@
 import { Input, type InputProps } from '@fluentui/react-components';
 import { useRef, useState } from 'react';
 import { firstControl } from '../blocks/useFocusReturn';
+import { isEnteredAgain } from './leaveField';
 
 interface InlineNameFieldProps {
   name: string;
@@ -32,11 +33,15 @@ export function InlineNameField({ name, ariaLabel, appearance, onCommit, onClose
       style={{ width: '100%', minWidth: 0 }}
       onFocus={(event) => event.target.select()}
       onChange={(_, data) => setText(data.value)}
-      onBlur={() => finish(true)}
+      onBlur={() => {
+        if (!isEnteredAgain()) finish(true);
+        else if (text.trim()) onCommit(text.trim());
+      }}
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
       onKeyDown={(event) => {
-        event.stopPropagation();
+        // Commands act here too.
+        if (!event.ctrlKey && !event.metaKey) event.stopPropagation();
         if (event.key !== 'Enter' && event.key !== 'Escape') return;
         event.preventDefault();
         const place = event.currentTarget.closest('.fui-Input')!.parentElement!;

@@ -1,5 +1,6 @@
 import { Field, Input, type InputProps } from '@fluentui/react-components';
 import { useState } from 'react';
+import { FoldedNote } from '../blocks/FoldedNote';
 import { noNumberText, typedNumber } from '../text/typedNumber';
 import { useTypedText } from './useTypedText';
 
@@ -42,7 +43,11 @@ export function NumberSettingField({
     setText(stored);
   };
   return (
-    <Field label={unlabelled ? undefined : label} hint={hint} validationMessage={refused}>
+    <Field
+      label={unlabelled ? undefined : label}
+      hint={hint && <FoldedNote>{hint}</FoldedNote>}
+      validationMessage={refused}
+    >
       <Input
         aria-label={unlabelled ? label : undefined}
         size={size}

@@ -4,15 +4,24 @@ import { AppTooltip } from './Tooltips';
 
 const useStyles = makeStyles({
   group: {
+    position: 'relative',
     display: 'inline-flex',
     flexShrink: 0,
     maxWidth: 'max-content',
     height: '24px',
     boxSizing: 'border-box',
     overflow: 'hidden',
-    border: '1px solid var(--colorNeutralStroke1)',
     borderRadius: '4px',
     background: 'var(--colorNeutralBackground1)',
+    // Drawn over its parts, which have the whole height to be pressed.
+    '::after': {
+      content: '""',
+      position: 'absolute',
+      inset: 0,
+      border: '1px solid var(--colorNeutralStroke1)',
+      borderRadius: '4px',
+      pointerEvents: 'none',
+    },
   },
   part: {
     padding: '0 7px',

@@ -26,6 +26,10 @@ export const MathText = memo(function MathText({ text, style }: { text?: string;
       onCopy={
         hasMath
           ? (event) => {
+              // What is copied with the text around it stays together.
+              const copied = document.getSelection();
+              const range = copied?.rangeCount ? copied.getRangeAt(0) : undefined;
+              if (!range || !event.currentTarget.contains(range.commonAncestorContainer)) return;
               event.preventDefault();
               event.clipboardData.setData('text/plain', mathToPlainText(text));
             }

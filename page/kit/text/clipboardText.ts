@@ -16,7 +16,7 @@ export function tsvFromRows(header: readonly Cell[], rows: readonly (readonly Ce
 
 /** Figures stay figures, also when they are written as text. */
 function cellText(cell: Cell) {
-  const text = onOneLine(String(cell ?? ''));
+  const text = onOneLine(String(cell ?? '')).replace(/^−(?=[\d.]+(e[-+]?\d+)?$)/, '-');
   return typeof cell === 'string' && /^[=+\-@]/.test(text) && Number.isNaN(Number(text)) ? `'${text}` : text;
 }
 

@@ -1,4 +1,5 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { withMinusSign } from '../../../common/text/minusSign';
 
 type Maybe = number | null | undefined;
 
@@ -14,7 +15,7 @@ export function numberOrBlank(value: Maybe): string {
 }
 
 export function threeSignificant(value: number): string {
-  return formatSignificant(value, 3);
+  return withMinusSign(formatSignificant(value, 3));
 }
 
 /**
@@ -24,6 +25,6 @@ export function threeSignificant(value: number): string {
 export function formatParameterNumber(value: Maybe): string {
   if (!isFiniteNumber(value)) return NO_FIGURE;
   const size = Math.abs(value);
-  if (size !== 0 && (size < 0.0001 || size >= 1_000_000)) return value.toExponential(3);
-  return size >= 10_000 ? String(Math.round(value)) : formatSignificant(value, 4);
+  if (size !== 0 && (size < 0.0001 || size >= 1_000_000)) return withMinusSign(value.toExponential(3));
+  return withMinusSign(size >= 10_000 ? String(Math.round(value)) : formatSignificant(value, 4));
 }

@@ -9,6 +9,11 @@ export function typedNumber(text: string): number | undefined {
   return Number.isFinite(value) ? value : undefined;
 }
 
+/** The number in a field that is in per cent, which may be typed with the sign or without: "95%" is 95. */
+export function typedPercent(text: string): number | undefined {
+  return typedNumber(text.replace('%', ''));
+}
+
 /** Whether somebody meant a number by the text, though it may not be written as one. */
 export function isMeantAsNumber(text: string): boolean {
   return /^[-+]?[\d.,/']*\d\s*%?$/.test(withPlainMinus(text));

@@ -11,7 +11,7 @@ import { useAboutModel } from '../../model/views/aboutModelStore';
 import { MarkdownToolbar } from '../../widgets/notes/MarkdownToolbar';
 import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../widgets/notes/markdownEditing';
 import { pictureDropHandlers } from '../../widgets/notes/pictureDrop';
-import { useDraftText } from '../../widgets/notes/useDraftText';
+import { useWrittenText } from '../../widgets/notes/useWrittenText';
 import { ModelOverviewPage } from './ModelOverviewPage';
 
 const useStyles = makeStyles({
@@ -78,23 +78,18 @@ function OpenAboutModel() {
   const builds = useModelStore((state) => isBuildMode(state.usageMode));
   const editing = useAboutModel((state) => state.editing) && builds;
   const { closeAbout, setEditing } = useAboutModel.getState();
-  const draft = useDraftText({
-    owner: model.id ?? '',
-    stored: model.about ?? '',
-    save: useModelStore.getState().setModelAbout,
-  });
-  const done = () => draft.finish() && setEditing(false);
-  const close = () => draft.finish() && closeAbout();
+  const { about: text = '' } = model;
+  const done = () => setEditing(false);
   const page = useRef<HTMLElement>(null);
   const back = useRef<HTMLButtonElement>(null);
   useFocusInside(back);
   useFocusKept(page);
-  useEscape(editing ? done : close);
+  useEscape(editing ? done : closeAbout);
   return (
     <section ref={page} role="dialog" aria-modal="true" aria-label="About this model" className={styles.page}>
       <div className={styles.head} style={{ paddingLeft: 12 + left, paddingRight: 12 + right }}>
         <AppTooltip content="Back to the model (Esc)" relationship="description">
-          <Button ref={back} appearance="subtle" icon={<ArrowLeftRegular />} onClick={close}>
+          <Button ref={back} appearance="subtle" icon={<ArrowLeftRegular />} onClick={closeAbout}>
             Back to the model
           </Button>
         </AppTooltip>
@@ -120,20 +115,20 @@ function OpenAboutModel() {
           </AppTooltip>
         )}
         <AppTooltip content="Close (Esc)" relationship="description">
-          <Button appearance="subtle" aria-label="Close" icon={<DismissRegular />} onClick={close} />
+          <Button appearance="subtle" aria-label="Close" icon={<DismissRegular />} onClick={closeAbout} />
         </AppTooltip>
       </div>
       {editing ? (
         <div className={styles.columns}>
-          <DescriptionEditor {...draft} />
+          <DescriptionEditor />
           <div className={styles.read}>
-            <ModelOverviewPage text={draft.text} fileName={fileName} model={model} />
+            <ModelOverviewPage text={text} fileName={fileName} model={model} />
           </div>
         </div>
       ) : (
         <div className={styles.read}>
           <ModelOverviewPage
-            text={draft.text}
+            text={text}
             fileName={fileName}
             model={model}
             onWrite={builds ? () => setEditing(true) : undefined}
@@ -144,12 +139,17 @@ function OpenAboutModel() {
   );
 }
 
-function DescriptionEditor({ text, setText, commit }: ReturnType<typeof useDraftText>) {
+/** A picture is ready only after a while; the text may have changed by then. */
+const textNow = () => useModelStore.getState().model.about ?? '';
+
+function DescriptionEditor() {
   const styles = useStyles();
+  const { text, setText, end } = useWrittenText({
+    owner: 'about',
+    stored: useModelStore(({ model }) => model.about ?? ''),
+    save: useModelStore.getState().setModelAbout,
+  });
   const area = useRef<HTMLTextAreaElement>(null);
-  // A picture is ready only after a while; the text may have changed by then.
-  const latest = useRef(text);
-  latest.current = text;
   // After the page has taken the focus, which it gives back in the end.
   useEffect(() => area.current?.focus(), []);
   return (
@@ -160,7 +160,7 @@ function DescriptionEditor({ text, setText, commit }: ReturnType<typeof useDraft
         text={text}
         setText={setText}
         onPicture={(reference, position) =>
-          applyTextEdit(area.current, setText, insertBlockAtCursor(latest.current, position, reference))
+          applyTextEdit(area.current, setText, insertBlockAtCursor(textNow(), position, reference))
         }
       />
       <textarea
@@ -170,9 +170,9 @@ function DescriptionEditor({ text, setText, commit }: ReturnType<typeof useDraft
         className={styles.field}
         value={text}
         onChange={(event) => setText(event.target.value)}
-        onBlur={commit}
+        onBlur={end}
         onKeyDown={(event) => markdownShortcutKey(event, text, setText)}
-        {...pictureDropHandlers(() => latest.current, setText)}
+        {...pictureDropHandlers(textNow, setText)}
       />
       <div className={styles.hint}>
         Markdown: # title, ## heading, - bullet, 1. numbered, **bold**, *italic*, [text](https://...) for a

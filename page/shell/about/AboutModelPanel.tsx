@@ -37,19 +37,6 @@ const useStyles = makeStyles({
     fontWeight: 600,
   },
   body: { flex: 1, minHeight: 0, padding: '12px', overflow: 'auto' },
-  overlay: {
-    position: 'absolute',
-    top: '24px',
-    right: '12px',
-    bottom: '12px',
-    // Over the view, under the floating windows.
-    zIndex: 150,
-    width: 'min(420px, 40vw)',
-    overflow: 'hidden',
-    border: '1px solid var(--colorNeutralStroke1)',
-    borderRadius: '8px',
-    boxShadow: 'var(--shadow28)',
-  },
 });
 
 /** The model's description beside the work, or in a window of its own. */
@@ -101,17 +88,5 @@ export function AboutModelPanel({ poppedOut = false }: { poppedOut?: boolean }) 
         />
       </div>
     </div>
-  );
-}
-
-export const AboutModelPane = () => <AboutModelPanel />;
-
-/** The panel over a workspace that has no panes beside it. */
-export function AboutModelOverlay() {
-  const styles = useStyles();
-  return (
-    <aside className={styles.overlay} aria-label="About this model">
-      <AboutModelPane />
-    </aside>
   );
 }

@@ -1,5 +1,6 @@
 import { Button, Checkbox, Field, Input, makeStyles, useFocusFinders } from '@fluentui/react-components';
 import { useState } from 'react';
+import { Answers } from '../../kit/blocks/Answers';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { keyNames } from '../../kit/text/keyNames';
 import { MultilineText } from '../../kit/text/MultilineText';
@@ -58,10 +59,9 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
       title={title}
       // A confirmation closes only by its buttons.
       onClose={dismissable || isNotice ? cancel : undefined}
-      // No other question is answered by a key too many.
-      onEnter={(target) => (isNotice || (isPrompt && target instanceof HTMLInputElement)) && confirm()}
+      onEnter={isNotice || isPrompt ? confirm : undefined}
       actions={
-        <>
+        <Answers question={request}>
           {!isNotice && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
           {otherLabel && <Button onClick={() => close('other')}>{otherLabel}</Button>}
           {kind !== 'choice' && (
@@ -69,7 +69,7 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
               {confirmLabel ?? CONFIRM_LABELS[kind]}
             </Button>
           )}
-        </>
+        </Answers>
       }
     >
       {!isPrompt && message && <MultilineText text={keyNames(message)} />}
@@ -78,13 +78,16 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
           <Input size="small" value={text} onChange={(_, data) => setText(data.value)} />
         </Field>
       )}
-      {kind === 'choice' &&
-        choices.map((choice) => (
-          <Button key={choice.id} className={styles.choice} onClick={() => close(choice.id)}>
-            {choice.color && <span className={styles.swatch} style={{ background: ink(choice.color) }} />}
-            {choice.label}
-          </Button>
-        ))}
+      {kind === 'choice' && (
+        <Answers question={request}>
+          {choices.map((choice) => (
+            <Button key={choice.id} className={styles.choice} onClick={() => close(choice.id)}>
+              {choice.color && <span className={styles.swatch} style={{ background: ink(choice.color) }} />}
+              {choice.label}
+            </Button>
+          ))}
+        </Answers>
+      )}
       {kind === 'confirm' && check && (
         <Checkbox
           label={check.label}

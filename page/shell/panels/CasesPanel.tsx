@@ -191,15 +191,15 @@ function CaseList() {
   const item = (each: Case, index: number) => (
     // biome-ignore lint/a11y/useSemanticElements: as below
     <div
-      key={each.uid ?? each.id}
+      key={keyOf(each)}
       role="listitem"
-      draggable={renamed !== each.id}
+      draggable={renamed !== keyOf(each)}
       onDragStart={() => setDragged(each.id)}
       onDragEnd={() => setDragged(null)}
       onDragOver={(event) => dragged && dragged !== each.id && event.preventDefault()}
       onDrop={() => dragged && moveTo(dragged, each.id)}
     >
-      {renamed === each.id ? (
+      {renamed === keyOf(each) ? (
         <InlineNameField
           name={each.id}
           ariaLabel="Case name"
@@ -207,7 +207,12 @@ function CaseList() {
           onClose={() => setRenamed(null)}
         />
       ) : (
-        <CaseRow each={each} index={index} isOnly={cases.length === 1} onRename={() => setRenamed(each.id)} />
+        <CaseRow
+          each={each}
+          index={index}
+          isOnly={cases.length === 1}
+          onRename={() => setRenamed(keyOf(each))}
+        />
       )}
     </div>
   );
@@ -218,6 +223,9 @@ function CaseList() {
     </div>
   );
 }
+
+/** It stays the same when the case gets another name. */
+const keyOf = ({ uid, id }: Case) => uid ?? id;
 
 /** The place is one among all cases of the model, some of which are not listed here. */
 function moveTo(caseId: string, targetId: string) {

@@ -1,30 +1,47 @@
 import { MenuDivider, MenuItem } from '@fluentui/react-components';
 import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
+import { focusCanvas } from '../../canvas/controls/cardKeys';
 import { SubMenu } from '../../kit/controls/SubMenu';
 import { looksWrittenOut } from '../../model/dynamic/rollUpRules';
 import { groupOfNetwork } from '../../model/networks/groups';
 import { userNetworks } from '../../model/networks/ownedNetworks';
+import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { openNetwork, showGroup } from '../../model/views/goToNetworks';
 import { useModelLocked } from '../../widgets/useModelLocked';
 
-/** What can be done with a network. */
+/** What can be done with a network. One that is only used stays as it is. */
 export function NetworkMenuItems({ network }: { network: Network }) {
+  const { id } = network;
+  const calculating = useModelLocked();
+  const calculate = useCalculateWithAncestors();
+  const builds = useModelStore((state) => isBuildMode(state.usageMode));
+  const open = () => {
+    openNetwork(id);
+    focusCanvas();
+  };
+  return (
+    <>
+      <MenuItem onClick={open}>Open network</MenuItem>
+      <MenuItem disabled={calculating} onClick={() => calculate(id)}>
+        Calculate with ancestors
+      </MenuItem>
+      {builds && <EditItems network={network} />}
+    </>
+  );
+}
+
+function EditItems({ network }: { network: Network }) {
   const { id } = network;
   const model = useModelStore((state) => state.model);
   const calculating = useModelLocked();
-  const calculate = useCalculateWithAncestors();
   const { duplicateNetwork, removeFromGroup, moveNetwork, deleteNetworks, openRollUp } =
     useModelStore.getState();
   const group = groupOfNetwork(model.groups, id);
   const listed = userNetworks(model);
   return (
     <>
-      <MenuItem onClick={() => openNetwork(id)}>Open network</MenuItem>
-      <MenuItem disabled={calculating} onClick={() => calculate(id)}>
-        Calculate with ancestors
-      </MenuItem>
       <MenuItem disabled={calculating} onClick={() => duplicateNetwork(id)}>
         Duplicate
       </MenuItem>

@@ -30,6 +30,7 @@ const useStyles = makeStyles({
   },
   filters: { display: 'flex', flexWrap: 'wrap', gap: '3px' },
   filter: {
+    minWidth: '24px',
     height: '24px',
     padding: '0 4px',
     border: '1px solid var(--colorNeutralStroke1)',
@@ -58,19 +59,34 @@ const useStyles = makeStyles({
     color: 'var(--colorNeutralForeground3)',
   },
   entry: { display: 'inline-flex', alignItems: 'center', gap: '5px' },
-  dot: {
-    width: '5px',
-    height: '5px',
-    borderRadius: '50%',
-    background: 'var(--colorStatusDangerForeground1)',
-  },
   // The columns of the head stand over the cells: both end at the same edge.
-  columns: { display: 'flex', alignItems: 'center', gap: '6px', fontSize: '11px', lineHeight: '15px' },
+  columns: {
+    display: 'flex',
+    alignItems: 'center',
+    gap: '6px',
+    width: 'max-content',
+    minWidth: '100%',
+    background: 'var(--colorNeutralBackground1)',
+    fontSize: '11px',
+    lineHeight: '15px',
+  },
+  // The cells of many cases pass under the names.
+  lead: {
+    position: 'sticky',
+    left: 0,
+    display: 'flex',
+    alignItems: 'center',
+    gap: '6px',
+    flex: '1 0 126px',
+    width: 0,
+    height: '100%',
+    background: 'inherit',
+  },
   cells: { display: 'flex', flexShrink: 0 },
   column: { display: 'grid', placeItems: 'center', width: '24px', height: '15px' },
   activeColumn: { display: 'flex', outline: '2px solid var(--colorBrandStroke1)', outlineOffset: '1px' },
-  rows: { padding: '0 4px 6px' },
-  network: { paddingLeft: '6px', ...ROW_OF_BUTTON },
+  rows: { width: 'max-content', minWidth: '100%', boxSizing: 'border-box', padding: '0 4px 6px' },
+  network: { paddingLeft: '6px', background: 'var(--colorNeutralBackground1)', ...ROW_OF_BUTTON },
   headingCount: { fontWeight: 400 },
 });
 
@@ -180,7 +196,7 @@ function Legend() {
       {entry(<StatusMark look="needs" />, 'needs calc')}
       {entry(<StatusMark look="failed" />, 'failed')}
       {entry(<StatusMark look="empty" />, 'no nodes')}
-      {entry(<span className={styles.dot} />, 'has data')}
+      {entry(<StatusMark look="calculated" hasData />, 'has data')}
     </div>
   );
 }
@@ -189,7 +205,7 @@ function CaseColumns({ cases, activeCaseId }: { cases: Case[]; activeCaseId: str
   const styles = { ...useTreeStyles(), ...useStyles() };
   return (
     <div className={styles.columns}>
-      <span className={styles.name}>Network</span>
+      <span className={styles.lead}>Network</span>
       <span className={styles.cells}>
         {cases.map(({ id, uid }) => (
           <DelayedTooltip key={uid ?? id} content={id}>
@@ -228,12 +244,14 @@ const StatusRow = memo(function StatusRow({ network, index, cases, failures, act
       className={mergeClasses(styles.row, styles.network, isActive && styles.active)}
       onClick={() => goTo(id)}
     >
-      <ColorSwatch index={index} />
-      <TruncationTooltip content={nameWithId(network)}>
-        <RowButton className={styles.name} aria-current={isActive}>
-          <NodeNameWithId name={name} id={id} fontSize={12.5} />
-        </RowButton>
-      </TruncationTooltip>
+      <span className={styles.lead}>
+        <ColorSwatch index={index} />
+        <TruncationTooltip content={nameWithId(network)}>
+          <RowButton className={styles.name} aria-current={isActive}>
+            <NodeNameWithId name={name} id={id} fontSize={12.5} />
+          </RowButton>
+        </TruncationTooltip>
+      </span>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the cells are the controls */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
       <span className={styles.cells} onClick={(event) => event.stopPropagation()}>

@@ -2,6 +2,7 @@ import { mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular, MoreHorizontalRegular } from '@fluentui/react-icons';
 import { type KeyboardEvent, type MouseEvent, memo } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { focusCanvas } from '../../canvas/controls/cardKeys';
 import { RoleTag } from '../../kit/blocks/RoleTag';
 import { GrowingList } from '../../kit/controls/GrowingList';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
@@ -43,6 +44,10 @@ export const NetworkTreeRow = memo(function NetworkTreeRow(props: NetworkTreeRow
   const { network, index, isActive, isOpen, level, setOpen, openMenu } = props;
   const { id, name } = network;
   const builds = useModelStore((state) => state.usageMode === 'build');
+  const open = () => {
+    openNetwork(id);
+    focusCanvas();
+  };
   return (
     <>
       <div
@@ -55,10 +60,10 @@ export const NetworkTreeRow = memo(function NetworkTreeRow(props: NetworkTreeRow
         data-network-id={id}
         className={mergeClasses(styles.row, isActive && styles.active)}
         onClick={() => selectNetwork(id)}
-        onDoubleClick={() => openNetwork(id)}
+        onDoubleClick={open}
         onContextMenu={(event) => openMenu(id, event)}
         onKeyDown={onRowKeys({
-          Enter: () => openNetwork(id),
+          Enter: open,
           ' ': () => selectNetwork(id),
           ArrowRight: () => setOpen(id, true),
           ArrowLeft: () => setOpen(id, false),
@@ -204,15 +209,22 @@ const NetworkTreeNodeRow = memo(function NetworkTreeNodeRow({
   level,
 }: NetworkTreeNodeRowProps) {
   const styles = useTreeStyles();
-  const isSelected = useModelStore((state) => isActive && state.selectedNodeId === node.id);
+  const isSelected = useModelStore((state) => isActive && state.selectedNodeIds.includes(node.id));
   const { input, output } = node.configuration ?? {};
   const roles = [...(input ? ['in'] : []), ...(output ? ['out'] : [])];
-  const select = () => {
-    const { setActiveNetwork, focusNode } = useModelStore.getState();
+  const select = (event?: MouseEvent) => {
+    const { setActiveNetwork, focusNode, selectedNodeIds, setSelectedNodeIds } = useModelStore.getState();
+    if (isActive && (event?.ctrlKey || event?.metaKey)) {
+      const others = selectedNodeIds.filter((id) => id !== node.id);
+      return setSelectedNodeIds(isSelected ? others : [...others, node.id], node.id);
+    }
     if (!isActive) setActiveNetwork(networkId);
     focusNode(node.id);
   };
-  const open = () => useModelStore.getState().goToNode(networkId, node.id);
+  const open = () => {
+    useModelStore.getState().goToNode(networkId, node.id);
+    focusCanvas();
+  };
   return (
     <div
       role="treeitem"
@@ -223,7 +235,7 @@ const NetworkTreeNodeRow = memo(function NetworkTreeNodeRow({
       className={mergeClasses(styles.row, styles.node, isSelected && styles.selected)}
       onClick={select}
       onDoubleClick={open}
-      onKeyDown={onRowKeys({ Enter: open, ' ': select })}
+      onKeyDown={onRowKeys({ Enter: open, ' ': () => select() })}
     >
       <TruncationTooltip content={nameWithId(node)}>
         <span className={styles.name}>

@@ -1,7 +1,7 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ErrorCircleFilled, WarningRegular } from '@fluentui/react-icons';
 import { counted } from '../../../common/text/countTexts';
-import { useApplyFix, useApplyProblemFixes } from '../../calculation/problems/problemFixes';
+import { keepsAll, useApplyFix, useApplyProblemFixes } from '../../calculation/problems/problemFixes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
@@ -29,21 +29,17 @@ const useStyles = makeStyles({
   },
   row: {
     display: 'flex',
+    flexDirection: 'column',
     alignItems: 'flex-start',
-    gap: '0 6px',
-    '@container (width < 250px)': { flexWrap: 'wrap' },
     borderRadius: '4px',
-    padding: '0 6px 0 0',
     ':hover': { background: 'var(--colorSubtleBackgroundHover)' },
   },
   problem: {
     display: 'flex',
-    flex: 1,
-    // Too narrow for two columns: the way to put it right follows below the words.
-    '@container (width < 250px)': { flexBasis: '100%' },
     gap: '8px',
+    width: '100%',
     minWidth: 0,
-    padding: '5px 0 5px 6px',
+    padding: '5px 6px',
     border: 'none',
     borderRadius: '4px',
     background: 'transparent',
@@ -58,12 +54,8 @@ const useStyles = makeStyles({
   warning: { color: 'var(--colorStatusWarningForeground1)' },
   text: { minWidth: 0, overflowWrap: 'anywhere' },
   node: { display: 'block', fontWeight: 600 },
-  fix: {
-    flexShrink: 0,
-    minWidth: 0,
-    margin: '3px 0',
-    '@container (width < 250px)': { margin: '0 0 6px 30px' },
-  },
+  /** Below the words, in line with them. */
+  fix: { minWidth: 0, maxWidth: 'calc(100% - 36px)', margin: '0 0 6px 30px', textAlign: 'left' },
   tabHead: { display: 'inline-flex', alignItems: 'center', gap: '4px' },
   // The colour tells the same; the number must not be cut.
   tabIcon: { '@container (width < 300px)': { display: 'none' } },
@@ -77,14 +69,17 @@ export function ProblemsTab() {
   const applyFixes = useApplyProblemFixes();
   if (!diagnostics.length)
     return <p className={styles.none}>No problems — the model is ready to calculate.</p>;
-  const fixable = diagnostics.filter(({ fix }) => fix).length;
+  const fixable = diagnostics.filter(keepsAll).length;
   return (
     <div className={styles.tab}>
       <div className={styles.head}>
         <span className={styles.counts}>{countsText(counts)}</span>
         {fixable > 1 && (
-          <AppTooltip content={`Apply every available quick-fix (${fixable})`} relationship="description">
-            <Button size="small" onClick={() => applyFixes(diagnostics)}>
+          <AppTooltip
+            content={`Apply every quick-fix that takes nothing away (${fixable})`}
+            relationship="description"
+          >
+            <Button size="small" onClick={applyFixes}>
               Fix all ({fixable})
             </Button>
           </AppTooltip>
@@ -153,11 +148,9 @@ function ProblemRow({ problem }: { problem: ModelProblem }) {
         </button>
       </AppTooltip>
       {fix && (
-        <AppTooltip content={fix.label} relationship="description">
-          <Button size="small" className={styles.fix} onClick={() => applyFix(fix)}>
-            Fix
-          </Button>
-        </AppTooltip>
+        <Button size="small" className={styles.fix} onClick={() => applyFix(fix)}>
+          {fix.label}
+        </Button>
       )}
     </div>
   );

@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { DataTrendingRegular, DocumentRegular, StarFilled, StarRegular } from '@fluentui/react-icons';
 import { type MouseEvent, useReducer } from 'react';
+import { dateText } from '../../../common/text/dateTexts';
 import { IconButton } from '../../kit/controls/IconButton';
 import { ROW_OF_BUTTON, RowButton } from '../../kit/controls/RowButton';
 import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
@@ -108,7 +109,7 @@ function RecentRow({ entry: { name, ts, analysis }, starred, onOpen, onStar }: R
       <TruncationTooltip content={name}>
         <RowButton className={styles.name}>{name}</RowButton>
       </TruncationTooltip>
-      <span className={styles.muted}>{new Date(ts).toLocaleDateString()}</span>
+      <span className={styles.muted}>{dateText(ts)}</span>
       <IconButton
         icon={starred ? <StarFilled className={styles.starred} /> : <StarRegular />}
         tip={starred ? 'Remove from favourites' : 'Add to favourites'}

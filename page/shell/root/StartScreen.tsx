@@ -149,7 +149,7 @@ const ROWS: StartRow[] = [
       {
         label: 'Model and Data Library',
         note: 'Case studies, worked models and data sets with their stories',
-        tip: 'Data sets with their stories, case studies, examples and tutorials: open one, or start an analysis from a data set.',
+        tip: 'Data sets with their stories, case studies and examples: open one, or start an analysis from a data set.',
         icon: LibraryRegular,
         run: () => openLibrary(),
       },

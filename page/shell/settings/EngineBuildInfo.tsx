@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { getEngineVersion, runtimeLabel } from '../../engine/routes/engineVersion';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
@@ -31,10 +32,10 @@ export function EngineBuildInfo() {
   const { coreBuild, coreParticleBuild, apiBuild, serverBuild, java, threads, processors, memoryMax } =
     version;
   const rows = [
-    ['Core build', buildTime(coreBuild)],
-    ['Particle engine build', buildTime(coreParticleBuild)],
-    ['API build', buildTime(apiBuild)],
-    ['Server build', buildTime(serverBuild)],
+    ['Core build', dateTimeText(coreBuild) || coreBuild],
+    ['Particle engine build', dateTimeText(coreParticleBuild) || coreParticleBuild],
+    ['API build', dateTimeText(apiBuild) || apiBuild],
+    ['Server build', dateTimeText(serverBuild) || serverBuild],
     [runtimeLabel(java), java],
     ['Max heap (-Xmx)', memoryMax && `${(memoryMax / GIB).toFixed(1)} GB`],
     ['Calculation threads', threads ?? processors],
@@ -50,9 +51,4 @@ export function EngineBuildInfo() {
       ))}
     </dl>
   );
-}
-
-function buildTime(build: string | undefined) {
-  const time = new Date(build ?? '');
-  return Number.isNaN(time.getTime()) ? build : time.toLocaleString();
 }

@@ -2,6 +2,7 @@ import { Field, makeStyles, Switch, Textarea } from '@fluentui/react-components'
 import type { DdSettings, ModelSettings } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
 import { CALCULATION_GLOSSARY } from '../../calculation/precision/calculationGlossary';
+import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { ConvergenceInput } from '../../kit/controls/ConvergenceInput';
 import { NumberSettingField } from '../../kit/controls/NumberSettingField';
 import { ownCases } from '../../model/networks/ownedNetworks';
@@ -119,14 +120,6 @@ function CalculationSection() {
   const { setAutoCalculate, setShowEngineToggle } = useModelStore.getState();
   return (
     <SettingsSection title="Calculation">
-      <dl className={styles.glossary}>
-        {CALCULATION_GLOSSARY.map(([term, text]) => (
-          <div key={term} style={{ display: 'contents' }}>
-            <dt>{term}</dt>
-            <dd>{text}</dd>
-          </div>
-        ))}
-      </dl>
       <div>
         <Switch
           size="small"
@@ -138,6 +131,16 @@ function CalculationSection() {
           Your preference, for every model: these switches are saved on this machine, not in the model file.
         </SettingsNote>
       </div>
+      <FoldedPart title="What exact and sampled mean">
+        <dl className={styles.glossary}>
+          {CALCULATION_GLOSSARY.map(([term, text]) => (
+            <div key={term} style={{ display: 'contents' }}>
+              <dt>{term}</dt>
+              <dd>{text}</dd>
+            </div>
+          ))}
+        </dl>
+      </FoldedPart>
       <Disclosure
         title="Advanced settings"
         summary={showEngineToggle ? 'engine toggle shown' : 'engine toggle hidden'}

@@ -6,6 +6,8 @@ import {
 } from '../../calculation/cards/CalculationModeChoice';
 import { particleSettingsDescription } from '../../engine/figures/precisionLadder';
 import { CALCULATION_MODES, modelCalculationMode } from '../../engine/routes/calculationModes';
+import { FoldedNote } from '../../kit/blocks/FoldedNote';
+import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { NumberSettingField } from '../../kit/controls/NumberSettingField';
 import { withMembers } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
@@ -26,23 +28,27 @@ export function ParticleSettingsSection() {
         value={count}
         onCommit={(value) => setSampling('count', value)}
       />
-      <div>{particleSettingsDescription(model.settings?.particle)}</div>
+      <div>
+        <FoldedNote>{particleSettingsDescription(model.settings?.particle)}</FoldedNote>
+      </div>
       {isCombineAll(model) && (
         <div>
           “Combine everything” makes the whole model one particle population, so the count above is the whole
           model's.
         </div>
       )}
-      <SettingsNote>
-        <b>Calculate</b> always runs exactly the particle count above and shows the precision beside every
-        statistic. <b>Run to precision</b> asks for the rule: one figure (which statistic of which node, how
-        close) or the whole model. The whole-model rule recalculates from the result you have: it starts at
-        the count the measured precision predicts, raises the count by 1.5 to 4 times each attempt (sized from
-        the error so far), and stops when the precision you set there is reached or the maximum is. The
-        precision and the maximum are set in the Run to precision dialog (10% and 16,000 particles unless you
-        change them there; not saved with the model).
-      </SettingsNote>
-      <PrecisionExplainer />
+      <FoldedPart title="What does this mean?">
+        <SettingsNote whole>
+          <b>Calculate</b> always runs exactly the particle count above and shows the precision beside every
+          statistic. <b>Run to precision</b> asks for the rule: one figure (which statistic of which node, how
+          close) or the whole model. The whole-model rule recalculates from the result you have: it starts at
+          the count the measured precision predicts, raises the count by 1.5 to 4 times each attempt (sized
+          from the error so far), and stops when the precision you set there is reached or the maximum is. The
+          precision and the maximum are set in the Run to precision dialog (10% and 16,000 particles unless
+          you change them there; not saved with the model).
+        </SettingsNote>
+        <PrecisionExplainer />
+      </FoldedPart>
       <AdvancedSettings />
     </SettingsSection>
   );

@@ -1,6 +1,7 @@
 import { Field, FieldContextProvider, makeStyles, Radio, RadioGroup } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type ReactNode, useState } from 'react';
+import { FoldedNote } from '../../kit/blocks/FoldedNote';
 
 const useStyles = makeStyles({
   // The line reaches from edge to edge of the window.
@@ -72,7 +73,7 @@ interface SettingsGroupProps {
 /** Several controls under one label. Each keeps the name of its own. */
 export function SettingsGroup({ label, hint, children }: SettingsGroupProps) {
   return (
-    <Field label={label} hint={hint}>
+    <Field label={label} hint={hint && <FoldedNote>{hint}</FoldedNote>}>
       {(control) => (
         // biome-ignore lint/a11y/useSemanticElements: the field labels it
         <div role="group" {...control}>
@@ -83,8 +84,14 @@ export function SettingsGroup({ label, hint, children }: SettingsGroupProps) {
   );
 }
 
-export function SettingsNote({ children }: { children: ReactNode }) {
-  return <p className={useStyles().note}>{children}</p>;
+interface SettingsNoteProps {
+  /** All of its lines are shown. */
+  whole?: boolean;
+  children: ReactNode;
+}
+
+export function SettingsNote({ whole, children }: SettingsNoteProps) {
+  return <p className={useStyles().note}>{whole ? children : <FoldedNote>{children}</FoldedNote>}</p>;
 }
 
 interface SettingsChoiceProps<Value extends string> {
@@ -110,7 +117,7 @@ export function SettingsChoice<Value extends string>({
 }: SettingsChoiceProps<Value>) {
   const styles = useStyles();
   return (
-    <Field label={unlabelled ? undefined : label} hint={hint}>
+    <Field label={unlabelled ? undefined : label} hint={hint && <FoldedNote>{hint}</FoldedNote>}>
       <RadioGroup
         aria-label={unlabelled ? label : undefined}
         layout={stacked ? 'vertical' : 'horizontal'}

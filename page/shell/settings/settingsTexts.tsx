@@ -32,7 +32,7 @@ export function EngineSettingsNote({ engine, scope, networkName }: EngineSetting
 /** How to read the ± beside a figure. */
 export function PrecisionExplainer() {
   return (
-    <SettingsNote>
+    <SettingsNote whole>
       Every statistic shows its own ± (the 90% interval on the estimate). Within ±1% a figure is settled to
       its third digit; within ±5% it is a sound working figure; a band wider than the figure itself reads “not
       yet readable”. None of these is a problem with the model: it is how many particles have been run.{' '}

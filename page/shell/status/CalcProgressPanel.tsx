@@ -221,14 +221,13 @@ function NeverLower({ children }: { children: ReactNode }) {
 }
 
 /** Where the calculation is likely to be. */
-function WorkPlace({ progress: { current, total, networkIds } }: { progress: CalcProgress }) {
+function WorkPlace({ progress: { current, total, networkIds, cases = 1 } }: { progress: CalcProgress }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const entries = useMemo(() => workEntries(model, networkIds), [model, networkIds]);
   const place = workPosition(entries, current / total);
   if (!place) return null;
   const { entry, index, count, nodeInNetwork } = place;
-  const cases = model.dataSets.length > 1 ? ` · ${model.dataSets.length} cases` : '';
   return (
     <div className={styles.place}>
       <AppTooltip content={entry.name} relationship="description">
@@ -236,7 +235,7 @@ function WorkPlace({ progress: { current, total, networkIds } }: { progress: Cal
       </AppTooltip>
       <span className={styles.counts}>
         node {nodeInNetwork}/{entry.nodeCount} · network {index + 1}/{count}
-        {cases}
+        {cases > 1 && ` · ${cases} cases`}
       </span>
     </div>
   );

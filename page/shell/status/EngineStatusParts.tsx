@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
 import { counted } from '../../../common/text/countTexts';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { getEngineVersion, runtimeLabel } from '../../engine/routes/engineVersion';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
@@ -108,14 +109,7 @@ export function EngineVersionStatus() {
   ];
   return (
     <AppTooltip content={<MultilineText text={lines.join('\n')} />} relationship="description">
-      <span>engine{coreBuild && ` · core ${buildTime(coreBuild)}`}</span>
+      <span>engine{coreBuild && ` · core ${dateTimeText(coreBuild) || coreBuild}`}</span>
     </AppTooltip>
   );
-}
-
-function buildTime(build: string) {
-  const time = new Date(build);
-  if (Number.isNaN(time.getTime())) return build;
-  const clock = [time.getHours(), time.getMinutes()].map((part) => String(part).padStart(2, '0')).join(':');
-  return `${time.toLocaleDateString()} ${clock}`;
 }

@@ -1,6 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect } from 'react';
 import { counted } from '../../../common/text/countTexts';
+import { dateText } from '../../../common/text/dateTexts';
 import { archiveParticleCases, particleCaseIds } from '../../calculation/particleSets/particleArchive';
 import { useManifestDialog } from '../../calculation/particleSets/particleDialogStores';
 import type { ParticleSetMatch } from '../../calculation/particleSets/particleSetTypes';
@@ -68,14 +69,13 @@ async function offerSavedSets() {
   });
 }
 
-/** "3/3/2026, TRAVEX, 16,000 particles" */
+/** "3 Mar 2026, TRAVEX, 16,000 particles" */
 async function detailsOf({ path, modified, ...match }: ParticleSetMatch) {
   const manifest = match.manifest ?? (path ? await loadParticleSetManifest(path) : null);
-  const date = new Date(manifest?.createdAt ?? modified);
   const { diagnostics, particles } = manifest?.networks?.[0] ?? {};
   const count = diagnostics?.particles ?? particles;
   return [
-    !Number.isNaN(date.getTime()) && date.toLocaleDateString(),
+    dateText(manifest?.createdAt ?? modified),
     manifest && (manifest.how?.engine ?? 'TRAVEX'),
     count !== undefined && `${count.toLocaleString('en-GB')} particles`,
   ]

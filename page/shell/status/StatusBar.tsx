@@ -10,11 +10,14 @@ import {
 import { useCallback, useEffect, useState, useSyncExternalStore } from 'react';
 import { engineTitle } from '../../../common/document/engineChoice';
 import { counted } from '../../../common/text/countTexts';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { RunHistoryDialog } from '../../calculation/history/RunHistoryDialog';
 import { useCalculationBusy } from '../../calculation/run/useCalculationBusy';
 import { learningNetworks } from '../../engine/constructs/learningNetworks';
 import { ENGINE_RUN_LABELS } from '../../engine/records/runRecordTexts';
+import { isWriting, subscribeWriting } from '../../files/saveOpenModel';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { useLasting } from '../../kit/blocks/useLasting';
 import { AppTooltip, TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { countedNetworks } from '../../model/networks/ownedNetworks';
@@ -41,10 +44,11 @@ const useStyles = makeStyles({
     height: '24px',
     boxSizing: 'border-box',
     padding: '0 10px',
-    borderTop: '1px solid var(--colorNeutralStroke2)',
+    // A line that leaves its buttons the whole height.
+    boxShadow: 'inset 0 1px var(--colorNeutralStroke2)',
     color: 'var(--colorNeutralForeground3)',
     fontSize: '11px',
-    lineHeight: '15px',
+    lineHeight: '24px',
     fontVariantNumeric: 'tabular-nums',
     whiteSpace: 'nowrap',
   },
@@ -54,25 +58,23 @@ const useStyles = makeStyles({
     flexWrap: 'wrap',
     gap: '14px',
     minWidth: 0,
-    height: '15px',
+    height: '24px',
     overflow: 'hidden',
-    // For the ring around a button that has the focus.
-    padding: '3px',
-    margin: '0 -3px',
   },
   case: { maxWidth: '200px', overflow: 'hidden', textOverflow: 'ellipsis' },
   right: { justifyContent: 'flex-end' },
   state: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
   dot: { width: '8px', height: '8px', borderRadius: '50%' },
   button: {
-    padding: 0,
+    margin: '0 -3px',
+    padding: '0 3px',
     border: 'none',
     background: 'none',
     color: 'inherit',
     font: 'inherit',
     cursor: 'pointer',
     ':hover': { color: 'var(--colorNeutralForeground1)' },
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '-2px' },
   },
 });
 
@@ -86,6 +88,7 @@ export function StatusBar() {
     <footer className={styles.bar}>
       <div className={styles.part}>
         <EngineState />
+        <WaitingEntries />
         <LastCalculation />
         <MessagesButton />
         <ModelSize />
@@ -111,21 +114,37 @@ export function StatusBar() {
 
 const STATES = {
   calculating: { text: 'Calculating…', color: 'var(--colorBrandBackground)' },
+  saving: { text: 'Saving…', color: 'var(--colorBrandBackground)' },
   down: { text: 'Engine unavailable', color: 'var(--colorStatusDangerBackground3)' },
   ready: { text: 'Ready', color: 'var(--colorStatusSuccessBackground3)' },
 };
 
 function EngineState() {
   const styles = useStyles();
-  // Calculations that follow each change are over before one could read of them.
-  const calculating = useCalculationBusy();
+  const calculating = useLasting(useCalculationBusy());
+  const saving = useLasting(useSyncExternalStore(subscribeWriting, isWriting));
   const isDown = useModelStore((state) => state.engineStatus === 'down');
-  const { text, color } = STATES[calculating ? 'calculating' : isDown ? 'down' : 'ready'];
+  const { text, color } = STATES[calculating ? 'calculating' : saving ? 'saving' : isDown ? 'down' : 'ready'];
   return (
     <span className={styles.state} role="status">
       <span className={styles.dot} style={{ background: color }} />
       {text}
     </span>
+  );
+}
+
+/** Their fields may show the old text until then. */
+function WaitingEntries() {
+  const isWaiting = useModelStore((state) => state.waitingEntries.length > 0);
+  return (
+    isWaiting && (
+      <AppTooltip
+        content="The calculation keeps the model as it is. What you type meanwhile comes into the model as soon as it has ended."
+        relationship="description"
+      >
+        <span>What you typed follows</span>
+      </AppTooltip>
+    )
   );
 }
 
@@ -161,7 +180,7 @@ function MessagesButton() {
 function LastCalculation() {
   const styles = useStyles();
   const shown = useLastCalculation();
-  const calculating = useCalculationBusy();
+  const calculating = useLasting(useCalculationBusy());
   const [isOpen, setOpen] = useState(false);
   return (
     <>
@@ -208,7 +227,7 @@ function useLastCalculation(): { text: string; tip: string } | null {
   if (lastRun?.ms === undefined) return null;
   return {
     text: `Last run (${ENGINE_RUN_LABELS[lastRun.engine ?? 'dd']}): ${formatMilliseconds(lastRun.ms)}`,
-    tip: `The last calculation saved with this model (${new Date(lastRun.at).toLocaleString()}). `,
+    tip: `The last calculation saved with this model (${dateTimeText(lastRun.at)}). `,
   };
 }
 

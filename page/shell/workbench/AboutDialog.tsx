@@ -1,6 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
+import { dateText } from '../../../common/text/dateTexts';
 import { getEngineVersion, runtimeText } from '../../engine/routes/engineVersion';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { useModelStore } from '../../model/store/modelStore';
@@ -48,7 +49,7 @@ function OpenAboutDialog() {
 }
 
 function engineLine({ coreBuild, java, threads, processors }: EngineVersionInfo) {
-  const built = coreBuild ? new Date(coreBuild).toLocaleDateString() : '?';
+  const built = dateText(coreBuild) || '?';
   return `Engine core ${built} · ${runtimeText(java)} · ${threads ?? processors ?? '?'} threads`;
 }
 

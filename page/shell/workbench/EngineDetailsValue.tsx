@@ -2,6 +2,7 @@ import { Button, makeStyles } from '@fluentui/react-components';
 import { CheckmarkRegular, CopyRegular } from '@fluentui/react-icons';
 import { Fragment, useState } from 'react';
 import type { EngineVersionInfo } from '../../../common/routes/analysisRouteTypes';
+import { dateTimeText } from '../../../common/text/dateTexts';
 import { runtimeLabel } from '../../engine/routes/engineVersion';
 
 const NOTHING = '—';
@@ -9,9 +10,7 @@ const NOTHING = '—';
 const abilitiesOf = ({ capabilities, caps }: EngineVersionInfo) => Object.entries(capabilities ?? caps ?? {});
 
 function buildDateText(time: string | undefined): string {
-  if (!time) return NOTHING;
-  const date = new Date(time);
-  return Number.isNaN(date.getTime()) ? time : date.toLocaleString();
+  return dateTimeText(time) || time || NOTHING;
 }
 
 /** Everything that tells the engine's build, as text for a support request. */

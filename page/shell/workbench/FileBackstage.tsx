@@ -5,6 +5,7 @@ import { useCommands } from '../../commands/useCommands';
 import { mayReplaceModel, openRecent } from '../../files/fileActions';
 import { useTitlebarInsets } from '../../kit/blocks/titlebarInsets';
 import { useFocusInside } from '../../kit/blocks/useFocusInside';
+import { isUnsaved } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Command } from '../../widgets/commands/command';
 import { appLogo } from '../root/appLogo';
@@ -82,7 +83,7 @@ export function FileBackstage() {
   const styles = useStyles();
   const { left, right } = useTitlebarInsets();
   const fileName = useModelStore((state) => state.fileName) ?? 'Untitled (unsaved)';
-  const dirty = useModelStore((state) => state.dirty);
+  const dirty = useModelStore(isUnsaved);
   const commands = useCommands();
   const listed = FILE_BACKSTAGE_COMMANDS.flatMap((id) => commands.find((each) => each.id === id) ?? []);
   const back = useRef<HTMLButtonElement>(null);

@@ -113,7 +113,8 @@ export function NavigationRow() {
   const workspace = useShownWorkspace();
   const shell = useModelStore((state) => state.shell);
   const hasProperties = INSPECTOR && mode !== 'analyse' && (workspace === 'network' || workspace === 'model');
-  const compactness = useCompactRow(row, `${mode} ${shell} ${hasProperties}`);
+  const spacer = useRef<HTMLSpanElement>(null);
+  const compactness = useCompactRow(row, spacer, `${mode} ${shell} ${hasProperties}`);
   const labelled = compactness < 2 && 'wide';
   const theme = useModelStore((state) => state.theme);
   const findOpen = useModelStore((state) => state.findOpen);
@@ -158,7 +159,7 @@ export function NavigationRow() {
           icon={<LibraryRegular />}
           label="Library"
           labelled={labelled}
-          tip="Model and Data Library: case studies, examples, tutorials and data sets"
+          tip="Model and Data Library: case studies, examples and data sets"
           onClick={() => openLibrary()}
         />
         {!hasRibbon && (
@@ -189,7 +190,7 @@ export function NavigationRow() {
           </>
         )}
         <SegmentedChoice ariaLabel="Mode" height={26} value={mode} options={MODES} onChange={setAppMode} />
-        <span className={styles.spacer} />
+        <span ref={spacer} className={styles.spacer} />
         {DIALOGS.find && (
           <NavigationButton
             icon={<DocumentSearchRegular />}

@@ -68,7 +68,7 @@ export function PaneRow({ layoutKey, sides, children }: PaneRowProps) {
       widthAt={(x) => {
         const { left, right, width } = row.current!.getBoundingClientRect();
         // A docked pane further out keeps its width.
-        const outside = side === 'about' && isOpen('right') ? widths.right : 0;
+        const outside = side === 'about' && shown.some((each) => each.side === 'right') ? widths.right : 0;
         return ((side === 'left' ? x - left : right - x) / width) * 100 - outside;
       }}
       grows={side === 'left' ? 1 : -1}

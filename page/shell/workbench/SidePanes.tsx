@@ -6,9 +6,9 @@ import {
   MaximizeRegular,
   SubtractRegular,
 } from '@fluentui/react-icons';
-import { type ComponentType, type ReactNode, useRef } from 'react';
+import { type ComponentType, type ReactNode, useEffect, useRef } from 'react';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
-import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
+import { FOCUS_PANE, useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import { useModelLocked } from '../../widgets/useModelLocked';
@@ -69,7 +69,8 @@ const useStyles = makeStyles({
   buttons: { display: 'flex', gap: '2px', margin: '1px 0 1px auto' },
   body: { flex: 1, minHeight: 0, overflow: 'auto' },
   inspector: { background: 'var(--colorNeutralBackground2)' },
-  resting: { opacity: 0.55, pointerEvents: 'none' },
+  // Most calculations are over before anything has to look different.
+  resting: { opacity: 0.55, transition: 'opacity 100ms 400ms', pointerEvents: 'none' },
 });
 
 /** Networks, groups and what is wrong with them. */
@@ -80,11 +81,14 @@ export function LeftPane() {
   const calculating = useModelLocked();
   const chosen = useModelStore((state) => state.leftPanelTab);
   const { setLeftPanelTab, expandExplorer } = useModelStore.getState();
-  const { diagnostics } = useModelProblems();
+  const hasProblems = useModelProblems().diagnostics.length > 0;
   const tabs = LEFT_TABS.filter(
-    ({ id, buildOnly }) =>
-      (!buildOnly || mode !== 'use') && (id !== 'problems' || diagnostics.length > 0 || id === chosen),
+    ({ id, buildOnly }) => (!buildOnly || mode !== 'use') && (id !== 'problems' || hasProblems),
   );
+  useEffect(() => {
+    // The next problem, maybe of another model, is not to bring it forward again.
+    if (chosen === 'problems' && !hasProblems) setLeftPanelTab('explorer');
+  }, [chosen, hasProblems, setLeftPanelTab]);
   const tab = tabs.find(({ id }) => id === chosen) ?? tabs[0];
   useKeptScroll(area, tab.id);
   return (
@@ -115,7 +119,7 @@ export function LeftPane() {
       </PaneHead>
       <div
         ref={area}
-        tabIndex={-1}
+        {...FOCUS_PANE}
         className={mergeClasses(styles.body, calculating && tab.restsWhileCalculating && styles.resting)}
       >
         <GuardedView key={tab.id} {...tab} />
@@ -136,20 +140,25 @@ const NODE_TABS = [
 /** The properties of what is selected. */
 export function RightPane() {
   const styles = useStyles();
+  const area = useRef<HTMLDivElement>(null);
   const inModel = useShownWorkspace() === 'model';
   const calculating = useModelLocked();
   const chosen = useModelStore((state) => state.rightPanelTab);
   const { setRightPanelTab } = useModelStore.getState();
   const tabs = inModel ? MODEL_TABS : NODE_TABS;
   return (
-    <div className={styles.pane}>
+    <div ref={useFocusOnwards(area)} className={styles.pane}>
       <PaneHead
         side="right"
         tabs={tabs}
         chosen={chosen === 'network' ? 'network' : tabs[0].id}
         onChoose={setRightPanelTab}
       />
-      <div className={mergeClasses(styles.body, styles.inspector, calculating && styles.resting)}>
+      <div
+        ref={area}
+        {...FOCUS_PANE}
+        className={mergeClasses(styles.body, styles.inspector, calculating && styles.resting)}
+      >
         {INSPECTOR && <GuardedView {...INSPECTOR} />}
       </div>
     </div>

@@ -4,6 +4,7 @@ import type { CSSProperties } from 'react';
 import { useTitlebarInsets } from '../../kit/blocks/titlebarInsets';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { isUnsaved } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { useShownWorkspace } from './shownPlaces';
@@ -46,7 +47,7 @@ export function TitleRow() {
   const { left, right } = useTitlebarInsets();
   const fileName = useModelStore((state) => state.fileName) ?? 'Untitled';
   const saveTarget = useModelStore((state) => state.saveTarget);
-  const dirty = useModelStore((state) => state.dirty);
+  const dirty = useModelStore(isUnsaved);
   const network = useActiveNetworkName();
   const padding = { paddingLeft: 12 + left, paddingRight: right ? right + 16 : 12 };
   return (

@@ -17,7 +17,8 @@ import {
   PersonVoiceRegular,
   TableRegular,
 } from '@fluentui/react-icons';
-import { type ReactElement, useMemo } from 'react';
+import { type MouseEvent, type ReactElement, useMemo } from 'react';
+import { focusCanvas } from '../../canvas/controls/cardKeys';
 import { elicitationProgress } from '../../elicitation/record/elicitationList';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -102,7 +103,12 @@ function WorkspaceButton({ entry, compact }: { entry: WorkspaceEntry; compact: b
   const button = { icon, label: name, shown: isShown, labelled: !compact };
   if (workspace === 'analyses') return <AnalysesButton {...button} />;
   const tip = workspace === 'elicitation' ? <ElicitationTip /> : name;
-  const leading = <NavigationButton {...button} tip={tip} onClick={() => show(entry)} />;
+  const open = (event: MouseEvent) => {
+    show(entry);
+    // Whoever came by key may go on to the next button.
+    if (event.detail && (workspace === 'network' || workspace === 'model')) focusCanvas();
+  };
+  const leading = <NavigationButton {...button} tip={tip} onClick={open} />;
   if (workspace === 'network')
     return (
       <span className={mergeClasses(styles.joined, isShown && styles.shown)}>
@@ -178,6 +184,7 @@ function NetworkMenu() {
       onCheckedValueChange={(_, { checkedItems: [id] }) => {
         setActiveNetwork(id);
         setWorkspace('network');
+        focusCanvas();
       }}
     >
       <MenuTrigger disableButtonEnhancement>

@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from 'react';
 import { binsSummary } from '../../../common/results/binsSummary';
 import { quantileAt } from '../../../common/results/percentileReading';
 import { quantileReadText } from '../../../common/results/resultTexts';
+import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard, tsvFromRows } from '../../kit/text/clipboardText';
@@ -49,7 +50,7 @@ export function CaseStatisticsTable(props: CaseStatisticsTableProps) {
         <CopyButton text={() => caseStatisticsTsv(props)} />
       </div>
       <div className={tableStyles.frame}>
-        <table className={mergeClasses(tableStyles.table, styles.table)}>
+        <table ref={alignFigures} className={mergeClasses(tableStyles.table, styles.table)}>
           <thead>
             <tr>
               {shownHeads.map((head, i) => (

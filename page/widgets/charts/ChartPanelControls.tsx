@@ -53,10 +53,11 @@ const useStyles = makeStyles({
     alignItems: 'center',
     gap: '5px',
     maxWidth: '140px',
-    height: '22px',
+    height: '24px',
+    boxSizing: 'border-box',
     padding: '0 6px',
     border: '1px solid var(--colorNeutralStroke1)',
-    borderRadius: '11px',
+    borderRadius: '12px',
     background: 'transparent',
     color: 'var(--colorNeutralForeground2)',
     fontFamily: 'inherit',
@@ -66,7 +67,7 @@ const useStyles = makeStyles({
   },
   dot: { flexShrink: 0, width: '7px', height: '7px', borderRadius: '50%' },
   name: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  plain: { minWidth: 0, padding: '0 4px' },
+  plain: { minWidth: '24px', minHeight: '24px', padding: '0 4px' },
 });
 
 /** How the chart looks, behind one button. */

@@ -129,7 +129,7 @@ export const DependencyHeatMap = memo(function DependencyHeatMap({
             ? labelOf(nodes[i])
             : pairTitle(matrix[i][j], labels[i], labels[j], coefficient, report.isOfData)
         }
-        clickableAt={(i, j) => !!onCellClick && i !== j && !!matrix[i][j]?.together}
+        clickableAt={(i, j) => !!onCellClick && i !== j && !!matrix[i][j]?.pair?.sameBlock}
         onPick={(i, j) => onCellClick?.(nodes[i], nodes[j])}
       />
     </svg>

@@ -65,7 +65,7 @@ export function DistributionChartView(props: ChartViewProps) {
   const windowed = windowedCases(drawn.length ? drawn : [focus], main, seen);
   // A typed percentile stays when other figures or another case come.
   const chosenValue = view.percentile === undefined ? view.cursor : quantileAt(view.percentile, focus).x;
-  const cursor = Number.isFinite(chosenValue) ? chosenValue! : summary.median;
+  const cursor = [chosenValue, summary.median, summary.mean].find((value) => Number.isFinite(value)) ?? 0;
   const atCursor = percentileAt(cursor, focus);
   const percentile = view.percentile ?? atCursor.pct;
   const reading = percentileReadText(atCursor.read, twoDecimals);
@@ -130,7 +130,10 @@ export function DistributionChartView(props: ChartViewProps) {
         />
       )}
       {view.showPercentile && drawn.length > 0 && (
-        <CursorControls {...{ focus, drawn, cursor, percentile, reading, format, onChange }} />
+        <CursorControls
+          {...{ focus, drawn, cursor, percentile, reading, format, onChange }}
+          whole={isInteger(node)}
+        />
       )}
       <div className={styles.row}>
         <Button
@@ -257,6 +260,8 @@ interface CursorControlsProps extends Pick<ChartViewProps, 'focus' | 'onChange'>
   cursor: number;
   percentile: number;
   reading: string;
+  /** Only whole numbers have a probability. */
+  whole: boolean;
   format(value: number): string;
 }
 
@@ -267,6 +272,7 @@ function CursorControls({
   cursor,
   percentile,
   reading,
+  whole,
   format,
   onChange,
 }: CursorControlsProps) {
@@ -274,6 +280,10 @@ function CursorControls({
   const ink = useInk();
   const comparing = drawn.length > 1;
   const { vmin, vmax } = focus.bins!;
+  // The bins of whole numbers reach half a unit beyond the first and the last.
+  const [from, to] = whole ? [Math.ceil(vmin), Math.floor(vmax)] : [vmin, vmax];
+  const width = to - from || 1;
+  const steps = whole ? width : SLIDER_STEPS;
   return (
     <div>
       <div className={styles.row}>
@@ -293,10 +303,10 @@ function CursorControls({
         size="small"
         className={styles.slider}
         aria-label="Value of the cursor"
-        max={SLIDER_STEPS}
-        value={(SLIDER_STEPS * (cursor - vmin)) / (vmax - vmin || 1)}
+        max={steps}
+        value={(steps * (cursor - from)) / width}
         onChange={(_, { value }) =>
-          onChange({ cursor: vmin + (value / SLIDER_STEPS) * (vmax - vmin), percentile: undefined })
+          onChange({ cursor: from + (value * width) / steps, percentile: undefined })
         }
       />
       {comparing ? (

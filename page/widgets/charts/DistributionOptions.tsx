@@ -5,6 +5,7 @@ import { ColorPicker } from '../../kit/controls/ColorPicker';
 import { CommitNumberField } from '../../kit/controls/CommitNumberField';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { typedNumber, typedPercent } from '../../kit/text/typedNumber';
 import { useModelStore } from '../../model/store/modelStore';
 import { ChartOptions, OptionsBlock } from './ChartPanelControls';
 import type { ChartViewProps } from './NodeChartPanel';
@@ -143,6 +144,7 @@ function RangeFields({ focus, seen, onChange }: RangeFieldsProps) {
   const { unit, shown, zoomed } = seen;
   const [lo, hi] = shown;
   const width = { width: 78 };
+  const read = unit === 'value' ? typedNumber : typedPercent;
   const rounded = (value: number) =>
     Number(unit === 'value' ? formatSignificant(value, 5) : value.toFixed(1));
   return (
@@ -151,6 +153,7 @@ function RangeFields({ focus, seen, onChange }: RangeFieldsProps) {
         ariaLabel="Start of the range"
         style={width}
         value={rounded(lo)}
+        read={read}
         onCommit={(value) => onChange({ unit, lo: value, hi })}
       />
       –
@@ -158,6 +161,7 @@ function RangeFields({ focus, seen, onChange }: RangeFieldsProps) {
         ariaLabel="End of the range"
         style={width}
         value={rounded(hi)}
+        read={read}
         onCommit={(value) => onChange({ unit, lo, hi: value })}
       />
       <SegmentedChoice

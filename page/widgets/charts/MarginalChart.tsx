@@ -1,7 +1,8 @@
 import { memo, type PointerEvent, type ReactNode, useId, useMemo, useState } from 'react';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { type DistributionStyle, drawDistribution } from './drawDistribution';
 import { MarginalChartReading } from './MarginalChartReading';
-import { type LegendPlace, legendPlace } from './marginalChartLegend';
+import { LEGEND_ROW, type LegendPlace, legendPlace } from './marginalChartLegend';
 import { drawMarks } from './marginalChartMarks';
 import {
   type ChartFrame,
@@ -46,13 +47,16 @@ function Chart({ props, framed }: { props: FramedMarginalChartProps; framed: boo
 
   // The pointer redraws its reading alone: all else changes only with the properties.
   const { scales, distributions, marks, axes, legend } = useMemo(() => {
-    const scales = marginalChartScales(props, framed ? { frame } : undefined);
+    const axis = framed ? { frame } : undefined;
+    const filling = marginalChartScales(props, axis);
+    const legend = legendPlace(filling, props);
+    const scales = legend?.above ? marginalChartScales(props, axis, legend.height) : filling;
     return {
+      legend,
       scales,
       distributions: drawDistributions(props, scales, ink),
       marks: drawMarks(props, scales, ink),
       axes: <Axes {...{ props, scales, frame }} />,
-      legend: legendPlace(scales, props),
     };
   }, [props, framed, frame, ink]);
 
@@ -107,7 +111,9 @@ function Chart({ props, framed }: { props: FramedMarginalChartProps; framed: boo
         {marks.over}
       </g>
       {axes}
-      {legend && <Legend {...{ legend, ink }} top={top} onPoint={setNamed} />}
+      {legend && (
+        <Legend {...{ legend, ink }} top={legend.above ? top - legend.height : top} onPoint={setNamed} />
+      )}
       {reads && hovered !== null && (
         <MarginalChartReading {...{ props, scales, frame, ink, legend }} value={hovered} />
       )}
@@ -168,7 +174,7 @@ function Axes({ props, scales, frame }: AxesProps) {
           : { x: left - 4, y: at + 0.35 * size };
         return (
           <text key={value} {...spot} textAnchor={anchor}>
-            {label}
+            {withMinusSign(label)}
           </text>
         );
       })}
@@ -221,28 +227,48 @@ interface LegendProps {
   onPoint(entry: number | null): void;
 }
 
-function Legend({ legend: { x, width, height, entries, more }, top, ink, onPoint }: LegendProps) {
+function Legend({ legend, top, ink, onPoint }: LegendProps) {
+  const { x, width, height, columns, entries, more, above } = legend;
+  const placeOf = (i: number) => ({
+    x: x + width * (i % columns),
+    y: top + 12 + LEGEND_ROW * Math.floor(i / columns),
+  });
+  const rest = placeOf(entries.length);
   return (
     <g fontSize={10}>
-      <rect x={x - 6} y={top + 1} width={width + 2} height={height} rx={3} fill={GROUND} fillOpacity={0.72} />
-      {entries.map(({ label, color }, i) => (
-        <g key={i} onPointerEnter={() => onPoint(i)} onPointerLeave={() => onPoint(null)}>
-          <rect x={x - 6} y={top + 4 + 14 * i} width={width} height={14} fill="transparent" />
-          <line
-            x1={x}
-            x2={x + 13}
-            y1={top + 12 + 14 * i}
-            y2={top + 12 + 14 * i}
-            stroke={ink(color)}
-            strokeWidth={3}
-          />
-          <text x={x + 18} y={top + 15.5 + 14 * i} fill={TEXT}>
-            {label}
-          </text>
-        </g>
-      ))}
+      {!above && (
+        <rect
+          x={x - 6}
+          y={top + 1}
+          width={width + 2}
+          height={height}
+          rx={3}
+          fill={GROUND}
+          fillOpacity={0.72}
+        />
+      )}
+      {entries.map(({ label, color, dash }, i) => {
+        const { x: start, y } = placeOf(i);
+        return (
+          <g key={i} onPointerEnter={() => onPoint(i)} onPointerLeave={() => onPoint(null)}>
+            <rect x={start - 6} y={y - 8} width={width} height={LEGEND_ROW} fill="transparent" />
+            <line
+              x1={start}
+              x2={start + 13}
+              y1={y}
+              y2={y}
+              stroke={ink(color)}
+              strokeWidth={3}
+              strokeDasharray={dash || undefined}
+            />
+            <text x={start + 18} y={y + 3.5} fill={TEXT}>
+              {label}
+            </text>
+          </g>
+        );
+      })}
       {more && (
-        <text x={x + 18} y={top + 15.5 + 14 * entries.length} fill={HINT}>
+        <text x={rest.x + 18} y={rest.y + 3.5} fill={HINT}>
           {more}
         </text>
       )}

@@ -1,6 +1,7 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { binsOrGridPercentile } from '../../../common/results/percentileReading';
 import { percentileReadText } from '../../../common/results/resultTexts';
+import { withMinusSign } from '../../../common/text/minusSign';
 import type { LegendPlace } from './marginalChartLegend';
 import { besideLine, lineAcross } from './marginalChartMarks';
 import {
@@ -44,7 +45,7 @@ export function MarginalChartReading({
   const [lowest, highest] = whole ?? [props.vmin, props.vmax];
   const at = Math.min(highest, Math.max(lowest, whole ? Math.round(value) : value));
   const { distributions, compact, vertical, left, right, top, several } = scales;
-  const shownValue = formatSignificant(at, compact ? 3 : 4);
+  const shownValue = withMinusSign(formatSignificant(at, compact ? 3 : 4));
   const size = compact ? 9 : 10;
   // The figures of very many would run out of the chart.
   const rows = Math.max(1, Math.floor((scales.bottom - top) / (size + 2)) - 1);
@@ -98,7 +99,7 @@ function cornerOf(
 ) {
   const end = { textAnchor: 'end' as const };
   const free = { first: top + 8, ...(atLeft ? { x: left + 3 } : { x: right - (vertical ? 3 : 2), ...end }) };
-  if (!legend) return free;
+  if (!legend || legend.above) return free;
   const [from, to] = [legend.x - 6, legend.x + legend.width];
   if (atLeft ? from >= left + ROOM : to <= right - ROOM) return free;
   const under = free.first + legend.height + 4;

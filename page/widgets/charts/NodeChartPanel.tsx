@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { useMemo, useState } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
@@ -40,7 +40,17 @@ export function NodeChartPanel({ nodeId }: { nodeId: string }) {
   const node = network?.nodes.find(({ id }) => id === nodeId);
   // The saved view is read once for each node; what the user changes then stays until it is saved.
   const key = `${modelId} ${networkId} ${nodeId}`;
-  return network && node ? <NodeChart key={key} {...{ network, node }} /> : null;
+  return network && node ? <NodeChart key={key} {...{ network, node }} shown={key} /> : null;
+}
+
+/** What was shown last: a chart that gets a window of its own, or goes back to its pane, goes on with its view. */
+const last: { shown?: string; view?: ChartView } = {};
+
+interface NodeChartProps {
+  network: Network;
+  node: Node;
+  /** Tells it from every other node's. */
+  shown: string;
 }
 
 /** Of a dynamic network the step that is shown, null without an answer; undefined for any other network. */
@@ -55,17 +65,18 @@ function useStepResult(network: Network, { id }: Node): NodeResult | null | unde
   );
 }
 
-function NodeChart({ network, node }: { network: Network; node: Node }) {
+function NodeChart({ network, node, shown }: NodeChartProps) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const active = useModelStore((state) => state.activeCaseId);
-  const [view, setView] = useState(() =>
-    storedChartView(
-      node.chart,
-      model.dataSets.map(({ id }) => id),
-      active,
-    ),
-  );
+  const [view, setView] = useState(() => {
+    if (last.shown === shown) return last.view!;
+    const cases = model.dataSets.map(({ id }) => id);
+    return storedChartView(node.chart, cases, active);
+  });
+  useEffect(() => {
+    Object.assign(last, { shown, view });
+  }, [shown, view]);
   const atStep = useStepResult(network, node);
   const isCalculated = useModelStore(({ dbnResults }) => !!dbnResults[network.id]);
   const listed = useMemo(() => {

@@ -1,15 +1,16 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { memo, type ReactNode } from 'react';
+import { memo } from 'react';
 import type { ResultValue } from '../../../common/document/resultTypes';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { TruncatedAxisTick } from '../../kit/charts/TruncatedAxisTick';
-import { tickIndices, widestText } from '../../kit/charts/textMeasure';
+import { figureWidthAt, tickIndices, widestText } from '../../kit/charts/textMeasure';
 import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { formatProbabilityPercent, formatProbabilityWithPercent } from './numberFormats';
 import { ProbabilityText } from './ProbabilityText';
 import { useInk } from './useInk';
 
 const MIN_BAR_WIDTH = 2;
+export const MIN_FIGURE_WIDTH = 40;
 
 interface StateBarsProps {
   /** In display order; their labels differ. */
@@ -41,19 +42,14 @@ const useStyles = makeStyles({
     fontVariantNumeric: 'normal',
     color: 'var(--colorNeutralForeground2)',
   },
-  track: {
-    flex: 1,
-    minWidth: 0,
-    overflow: 'hidden',
-    borderRadius: '3px',
-    background: 'var(--colorNeutralBackground4)',
-  },
+  // The widest bar is the largest probability, so a drawn track would read as 100 %.
+  track: { flex: 1, minWidth: 0 },
   bar: { height: '100%', borderRadius: '3px' },
-  value: { flexShrink: 0, minWidth: '40px', textAlign: 'right', fontWeight: 600 },
+  value: { flexShrink: 0, whiteSpace: 'nowrap', textAlign: 'right', fontWeight: 600 },
   bound: { fontWeight: 400, color: 'var(--colorNeutralForeground3)' },
 });
 
-/** The probabilities of a node's states as bars; many states in little room become a chart without figures. */
+/** The probabilities of a node's states as bars; many states in little room become a chart. */
 export const StateBars = memo(function StateBars({
   values,
   color = BRAND_BLUE,
@@ -93,6 +89,11 @@ export const StateBars = memo(function StateBars({
   const labelWidth = Math.min(maxLabelWidth, Math.ceil(widest) + 2);
   const isUnresolved = ({ label, value }: ResultValue) =>
     value === 0 && !!zeroBound && zeroBound > 0 && !exact && !impossibleStates.includes(label);
+  const bound = `≤ ${formatProbabilityPercent(zeroBound ?? 0)}`;
+  const figures = values.map((state) =>
+    isUnresolved(state) ? bound : formatProbabilityPercent(state.value),
+  );
+  const width = Math.max(MIN_FIGURE_WIDTH, figuresWidth(figures, labelSize));
   return (
     <div className={styles.list} style={{ fontSize: labelSize, lineHeight: beside ? 1.2 : 1.35 }}>
       {values.map((state) => {
@@ -103,6 +104,10 @@ export const StateBars = memo(function StateBars({
             </span>
           </TruncationTooltip>
         );
+        const unresolved = isUnresolved(state);
+        const tip = unresolved
+          ? `95% upper bound — below the particle resolution (${formatProbabilityPercent(zeroBound!)})`
+          : formatProbabilityWithPercent(state.value);
         return (
           <div key={state.label}>
             {!beside && <div className={styles.row}>{label}</div>}
@@ -111,13 +116,11 @@ export const StateBars = memo(function StateBars({
               <div className={styles.track} style={{ height: barHeight }}>
                 <div className={styles.bar} style={barStyle(state.value, top, fill)} />
               </div>
-              {isUnresolved(state) ? (
-                <BoundText bound={zeroBound!} />
-              ) : (
-                <ValueText tip={formatProbabilityWithPercent(state.value)}>
-                  <ProbabilityText value={state.value} />
-                </ValueText>
-              )}
+              <DelayedTooltip content={tip}>
+                <span className={mergeClasses(styles.value, unresolved && styles.bound)} style={{ width }}>
+                  {unresolved ? bound : <ProbabilityText value={state.value} />}
+                </span>
+              </DelayedTooltip>
             </div>
           </div>
         );
@@ -125,6 +128,11 @@ export const StateBars = memo(function StateBars({
     </div>
   );
 });
+
+/** The width of a column of bold figures, so that all bars beside it end on one line. */
+export function figuresWidth(figures: readonly string[], fontSize: number): number {
+  return Math.max(...figures.map((text) => Math.ceil(figureWidthAt(text, fontSize, 600))));
+}
 
 /** A bar that fills its share of the track; what isn't zero can always be seen. */
 export function barStyle(value: number, top: number, fill: string) {
@@ -135,24 +143,6 @@ export function barStyle(value: number, top: number, fill: string) {
   };
 }
 
-function BoundText({ bound }: { bound: number }) {
-  const text = formatProbabilityPercent(bound);
-  return (
-    <ValueText tip={`95% upper bound — below the particle resolution (${text})`} muted>
-      ≤ {text}
-    </ValueText>
-  );
-}
-
-function ValueText({ tip, muted, children }: { tip: string; muted?: boolean; children: ReactNode }) {
-  const styles = useStyles();
-  return (
-    <DelayedTooltip content={tip}>
-      <span className={mergeClasses(styles.value, muted && styles.bound)}>{children}</span>
-    </DelayedTooltip>
-  );
-}
-
 interface CompactBarsProps {
   values: readonly ResultValue[];
   top: number;
@@ -161,10 +151,13 @@ interface CompactBarsProps {
   height: number;
 }
 
+/** A bar for each state, with the names and the figures that have room. */
 function CompactBars({ values, top, fill, fontSize, height }: CompactBarsProps) {
   const shown = new Set(tickIndices(values.length, height).map((i) => values[i].label));
   const axisWidth = Math.min(88, Math.max(30, Math.ceil(widestText([...shown], fontSize)) + 6));
   const step = (height - 4) / values.length;
+  const figures = values.map(({ value }) => formatProbabilityPercent(value));
+  const room = axisWidth + 8 + figuresWidth(figures, fontSize);
   return (
     <svg width="100%" height={height} role="img" aria-label="Probabilities of the states">
       {values.map(({ label, value }, i) => (
@@ -184,11 +177,22 @@ function CompactBars({ values, top, fill, fontSize, height }: CompactBarsProps) 
             rx={Math.min(2, step * 0.4)}
             fill={fill}
             style={{
-              width: `max(${value > 0 ? MIN_BAR_WIDTH : 0}px, (100% - ${axisWidth + 6}px) * ${value / top})`,
+              width: `max(${value > 0 ? MIN_BAR_WIDTH : 0}px, (100% - ${room}px) * ${value / top})`,
             }}
           >
             <title>{`${label}: ${formatProbabilityWithPercent(value)}`}</title>
           </rect>
+          <text
+            x="100%"
+            y={step / 2}
+            dy="0.35em"
+            textAnchor="end"
+            fontSize={fontSize}
+            fontWeight={600}
+            fill="var(--colorNeutralForeground1)"
+          >
+            {(step > fontSize || shown.has(label)) && <ProbabilityText value={value} />}
+          </text>
         </g>
       ))}
     </svg>

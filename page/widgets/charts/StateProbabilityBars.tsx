@@ -3,9 +3,9 @@ import { memo } from 'react';
 import type { ResultValue } from '../../../common/document/resultTypes';
 import { widestText } from '../../kit/charts/textMeasure';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
-import { formatProbabilityWithPercent } from './numberFormats';
+import { formatProbabilityPercent, formatProbabilityWithPercent } from './numberFormats';
 import { ProbabilityText } from './ProbabilityText';
-import { barStyle } from './StateBars';
+import { barStyle, figuresWidth, MIN_FIGURE_WIDTH } from './StateBars';
 import { useInk } from './useInk';
 
 interface CaseBars {
@@ -41,15 +41,9 @@ const useStyles = makeStyles({
   },
   lines: { flex: 1, minWidth: 0, display: 'flex', flexDirection: 'column', gap: '2px' },
   line: { display: 'flex', alignItems: 'center', gap: '6px' },
-  track: {
-    flex: 1,
-    minWidth: 0,
-    overflow: 'hidden',
-    borderRadius: '3px',
-    background: 'var(--colorNeutralBackground4)',
-  },
+  track: { flex: 1, minWidth: 0 },
   bar: { height: '100%', borderRadius: '3px' },
-  value: { flexShrink: 0, minWidth: '40px', textAlign: 'right', fontWeight: 700 },
+  value: { flexShrink: 0, whiteSpace: 'nowrap', textAlign: 'right', fontWeight: 600 },
 });
 
 /** The states' probabilities in one or several cases, each state's bars under one another. */
@@ -66,11 +60,13 @@ export const StateProbabilityBars = memo(function StateProbabilityBars({
   const labels = shown[0].marginals!.map(({ label }) => String(label));
   const probabilityOf = ({ marginals }: CaseBars, label: string) =>
     marginals!.find((state) => String(state.label) === label)?.value ?? 0;
-  const top = Math.max(0, ...shown.flatMap((each) => labels.map((label) => probabilityOf(each, label)))) || 1;
   const size = Math.min(12, Math.max(9, fontSize));
   const labelWidth = Math.min(maxLabelWidth, Math.ceil(widestText(labels, size)) + 2);
   const several = shown.length > 1;
   const barHeight = several ? 6 : Math.max(10, size);
+  const all = shown.flatMap((each) => labels.map((label) => probabilityOf(each, label)));
+  const top = Math.max(0, ...all) || 1;
+  const width = Math.max(MIN_FIGURE_WIDTH, figuresWidth(all.map(formatProbabilityPercent), size));
   return (
     <div
       className={mergeClasses(styles.rows, several && styles.severalRows)}
@@ -99,7 +95,7 @@ export const StateProbabilityBars = memo(function StateProbabilityBars({
                       <div className={styles.bar} style={barStyle(value, top, ink(each.color))} />
                     </div>
                     {(!several || showValues) && (
-                      <span className={styles.value}>
+                      <span className={styles.value} style={{ width }}>
                         <ProbabilityText value={value} />
                       </span>
                     )}

@@ -1,4 +1,5 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { withMinusSign } from '../../../common/text/minusSign';
 
 /** Above so many nodes a picker has a search box. */
 export const NODE_SEARCH_THRESHOLD = 15;
@@ -19,8 +20,8 @@ function rounded(x: number, decimals = 2) {
 export function tornadoNumber(x: Maybe): string {
   if (!isNumber(x)) return NOTHING;
   const size = Math.abs(x);
-  if (size !== 0 && (size < 1e-4 || size >= 1e5)) return x.toExponential(1);
-  return size !== 0 && size < 0.01 ? formatSignificant(x, 2) : rounded(x);
+  if (size !== 0 && (size < 1e-4 || size >= 1e5)) return withMinusSign(x.toExponential(1));
+  return withMinusSign(size !== 0 && size < 0.01 ? formatSignificant(x, 2) : rounded(x));
 }
 
 export function twoDecimals(x: Maybe): string {

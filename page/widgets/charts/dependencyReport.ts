@@ -71,7 +71,7 @@ function matrixCell(pair: DependencyCell, coefficient: DependencyCoefficient): M
   return {
     value: typeof value === 'number' && Number.isFinite(value) ? value : undefined,
     pair,
-    together: !!pair.sameBlock,
+    together: !!(pair.sameBlock || pair.independent),
     exact: isShown ? 'shown' : pair.pearsonExact ? 'only' : undefined,
     note: (pair.noExactJoint && pair.message) || (pair.sampledFromExactLaw && pair.label) || undefined,
   };

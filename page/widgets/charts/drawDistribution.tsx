@@ -90,6 +90,7 @@ function drawOutline(
         stroke={color}
         strokeWidth={lineWidth}
         strokeLinejoin="round"
+        strokeDasharray={distribution.dash || undefined}
       />
     </>
   );

@@ -1,4 +1,5 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { figureDisplayedError, numberFormatter, withErrorSuffix } from '../../engine/figures/figureTexts';
 import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
 import { useModelStore } from '../../model/store/modelStore';
@@ -35,7 +36,7 @@ export function intervalText(interval: IntervalFigure | null | undefined): strin
 }
 
 export function fourSignificant(x: Maybe): string {
-  return isFiniteNumber(x) ? formatSignificant(x, 4) : NO_FIGURE;
+  return isFiniteNumber(x) ? withMinusSign(formatSignificant(x, 4)) : NO_FIGURE;
 }
 
 export function pValueText(p: Maybe): string {

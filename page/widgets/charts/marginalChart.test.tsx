@@ -3,6 +3,7 @@ import { expect, test } from 'vitest';
 import type { ResultValue } from '../../../common/document/resultTypes';
 import { marginalBins } from '../../../common/results/marginalBins';
 import { overlaidCases } from '../../canvas/cards/CaseOverlayChart';
+import { paletteColor } from '../../kit/charts/seriesPalette';
 import {
   binsInDomain,
   distributionOutline,
@@ -96,6 +97,19 @@ test('names of many cases keep to the free side', () => {
   });
   const left = legendPlace(marginalChartScales(heavy), heavy)!;
   expect(left.x).toBe(marginalChartScales(heavy).left + 12);
+
+  // Colours come again after eight, and so many names would lie on the curves.
+  const many = Array.from({ length: 9 }, (_, i) => ({
+    ...series[0],
+    label: `b${i}`,
+    key: `b${i}`,
+    color: paletteColor(i),
+  }));
+  const crowded = chartOf(hump, { series: many, focusLabel: 'a', width: 290 });
+  const above = legendPlace(marginalChartScales(crowded), crowded)!;
+  expect([above.above, above.columns > 1, above.more]).toEqual([true, true, undefined]);
+  const looks = above.entries.map(({ color, dash }) => `${color} ${dash}`);
+  expect(new Set(looks).size).toBe(looks.length);
 });
 
 const outlineOf = (values: ResultValue[], changes: Partial<MarginalChartProps> = {}, framed = false) => {
@@ -125,6 +139,17 @@ test('an exact plateau is flat; with sampling errors it is smoothed', () => {
   expect(outlineOf(even, { summaryStatistics: { particleSamplingError: 0.1 } }).area.length).toBeGreaterThan(
     4,
   );
+});
+
+test('a peak that is narrow among the values shows whole on a logarithmic axis', () => {
+  const smoothCurve = Array.from({ length: 61 }, (_, i): [number, number] => {
+    const x = 10 ** (i / 10);
+    return [x, Math.exp(-((Math.log10(x) - 2) ** 2))];
+  });
+  const values = states(['1 - 500000', 0.99], ['500000 - 1000000', 0.01]);
+  const top = (logX: boolean) => marginalChartScales(chartOf(values, { smoothCurve, logX })).densityTop;
+  expect(top(true)).toBe(1);
+  expect(top(false)).toBeLessThan(0.1);
 });
 
 test('a plateau with a soft end is no hill', () => {

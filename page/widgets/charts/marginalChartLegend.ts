@@ -1,53 +1,89 @@
 import { truncateText } from '../../kit/charts/chartText';
+import { widestText } from '../../kit/charts/textMeasure';
 import type { ChartScales } from './marginalChartScales';
 
 export interface LegendPlace {
   x: number;
+  /** Of one column of names. */
   width: number;
   height: number;
-  entries: { label: string; color: string }[];
+  columns: number;
+  entries: { label: string; color: string; dash?: string }[];
   /** Says how many have no room. */
   more?: string;
+  /** It would lie on what is drawn, and stands above the plot instead. */
+  above: boolean;
 }
 
+export const LEGEND_ROW = 14;
+const TEXT_SIZE = 10;
+/** A name's line, and the room around both. */
+const MARK = 26;
 const MOST_CHARACTERS = 28;
-const ROW = 14;
+const PADDING = 8;
+/** As far to the left as it goes. */
+const EDGE = 10;
 
-/** Where the names of the distributions cover the least of them: at the right, else at the left, else between. */
+/** The names of the distributions, where they cover none: at the right, else at the left, else between or above. */
 export function legendPlace(
   scales: ChartScales,
   { vmin, vmax }: { vmin: number; vmax: number },
 ): LegendPlace | null {
   const { distributions, left, right, top, bottom, vertical, compact } = scales;
   if (compact || distributions.length < 2 || !distributions[0].label) return null;
-  const rows = Math.max(2, Math.floor((bottom - top - 8) / ROW));
-  const named = distributions.length > rows ? rows - 1 : distributions.length;
-  const entries = distributions.slice(0, named).map(({ label = '', color }) => ({
-    label: truncateText(label, MOST_CHARACTERS),
-    color,
-  }));
-  const more = distributions.length > named ? `and ${distributions.length - named} more` : undefined;
-  const longest = Math.max(more?.length ?? 0, ...entries.map(({ label }) => label.length));
-  const width = Math.min(230, Math.max(70, Math.round(24 + 5.6 * longest)));
-  const place = { width, height: ROW * (entries.length + (more ? 1 : 0)) + 8, entries, more };
+  const length = bottom - top;
+  const names = distributions.map(({ label = '', color, dash }) => {
+    return { label: truncateText(label, MOST_CHARACTERS), color, dash };
+  });
+  const longest = widestText(
+    names.map(({ label }) => label),
+    TEXT_SIZE,
+  );
+  const width = Math.min(230, Math.max(70, Math.ceil(MARK + longest)));
+  const height = LEGEND_ROW * names.length + PADDING;
   const [atRight, atLeft] = [right - width, left + 12];
-  // Distributions that grow to the right leave most room at their far end.
-  if (!vertical) return { ...place, x: atRight };
+  const beside = { width, height, columns: 1, entries: names, above: false };
 
   const heights = drawnHeights(scales, vmin, vmax);
+  if (!vertical) {
+    // Distributions that grow to the right leave most room at their far end.
+    const covered = heights.some(([at, drawn]) => at <= top + height && left + drawn > atRight - 6);
+    return covered || height > length ? aboveThePlot(names, width, scales) : { ...beside, x: atRight };
+  }
   const obstruction = (x: number) =>
-    heights.reduce(
-      (most, [at, height]) => (at >= x - 5 && at <= x + width ? Math.max(most, height) : most),
-      0,
-    );
-  const free = [atRight, atLeft].find((x) => obstruction(x) < 1);
-  if (free !== undefined) return { ...place, x: free };
+    heights.reduce((most, [at, drawn]) => (at >= x - 5 && at <= x + width ? Math.max(most, drawn) : most), 0);
   let best = { x: atRight, covered: obstruction(atRight) };
-  for (let x = atRight - 12; x >= atLeft; x -= 12) {
+  if (best.covered >= 1 && obstruction(atLeft) < 1) best = { x: atLeft, covered: 0 };
+  for (let x = atRight - 12; best.covered >= 1 && x >= atLeft; x -= 12) {
     const covered = obstruction(x);
     if (covered < best.covered - 0.5) best = { x, covered };
   }
-  return { ...place, x: best.x };
+  return best.covered + height > length ? aboveThePlot(names, width, scales) : { ...beside, x: best.x };
+}
+
+/** In as many columns as there is room for, and in no more than half of the chart. */
+function aboveThePlot(
+  names: LegendPlace['entries'],
+  width: number,
+  { left, right, top, bottom }: ChartScales,
+): LegendPlace {
+  // There are no numbers of an axis up there.
+  const columns = Math.max(1, Math.min(names.length, Math.floor((right - EDGE) / width)));
+  const rows = Math.min(
+    Math.ceil(names.length / columns),
+    Math.max(1, Math.floor(((bottom - top) / 2 - PADDING) / LEGEND_ROW)),
+  );
+  const isCut = names.length > rows * columns;
+  const entries = isCut ? names.slice(0, rows * columns - 1) : names;
+  return {
+    x: Math.max(EDGE, Math.min(left + 6, right - columns * width)),
+    width,
+    height: LEGEND_ROW * rows + PADDING,
+    columns,
+    entries,
+    above: true,
+    more: isCut ? `and ${names.length - entries.length} more` : undefined,
+  };
 }
 
 function drawnHeights(

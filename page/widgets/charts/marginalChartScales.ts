@@ -3,6 +3,7 @@ import { type Curve, curveOrUndefined } from '../../../common/results/densityCur
 import type { MarginalBin } from '../../../common/results/marginalBins';
 import { lacksSamplingError } from '../../../common/results/resultTexts';
 import { drawnHeight } from '../../kit/charts/drawnHeight';
+import { dashesApart } from '../../kit/charts/seriesPalette';
 import {
   axisSlack,
   distributionOutline,
@@ -91,6 +92,8 @@ export interface MarginalChartProps {
 export interface DrawnDistribution extends OutlineSource {
   bins: MarginalBin[];
   color: string;
+  /** Of its line, where another has the same colour. */
+  dash?: string;
   label?: string;
   statistics?: SummaryStatistics;
 }
@@ -124,12 +127,17 @@ export interface ChartScales extends OutlineSpace {
 }
 
 /** Where everything of a chart lies. `framed` is absent for a chart without the rules of fixed axes. */
-export function marginalChartScales(props: MarginalChartProps, framed?: { frame?: ChartFrame }): ChartScales {
+export function marginalChartScales(
+  props: MarginalChartProps,
+  framed?: { frame?: ChartFrame },
+  /** Kept free above the plot. */
+  headroom = 0,
+): ChartScales {
   const { vmin, vmax, mode, logY = false, maxMass, maxDensity } = props;
   const distributions = drawnDistributions(props, framed?.frame);
   const [main] = distributions;
   const hasDensity = main.bins.some(isSpread);
-  const plot = plotRectangle(props, hasDensity);
+  const plot = plotRectangle(props, hasDensity, headroom);
   const { vertical, left, right, top, bottom } = plot;
   const degenerate = !(vmax > vmin + 1e-9 * Math.max(Math.abs(vmin), Math.abs(vmax)));
 
@@ -148,12 +156,12 @@ export function marginalChartScales(props: MarginalChartProps, framed?: { frame?
     several: distributions.length > 1,
     framed: !!framed,
   };
-  const densityTop = logY ? peakDensity : highestDrawn(distributions, space, mode);
   const domainSpan = domainHi - domainLo || 1;
   const logRange = logAxisRange(props, degenerate, framed?.frame);
   const share = logRange
     ? (value: number) => (value > 0 ? clamped(logShare(value, logRange)) : 0)
     : (value: number) => (value - domainLo) / domainSpan;
+  const densityTop = logY ? peakDensity : highestDrawn(distributions, space, mode, share);
 
   const extent = 0.96 * (vertical ? bottom - top : right - left);
   const densities = main.bins.filter(isSpread).map(({ density }) => density);
@@ -193,7 +201,9 @@ function drawnDistributions(props: MarginalChartProps, frame?: ChartFrame): Draw
   const { mode, logY, integer, focusLabel, series = [] } = props;
   const weighted = !!frame?.log && frame.lo > 0;
   const showsValues = mode === 'line' && integer && fewValuesAsPoints(props.bins);
-  return [{ ...props, label: focusLabel }, ...series].map((each) => {
+  const all = [{ ...props, label: focusLabel }, ...series];
+  const dashes = dashesApart(all.map(({ color }) => color));
+  return all.map((each, i) => {
     // Beside single values, another case's curve would have a scale of its own.
     const values = showsValues ? fewValuesAsPoints(each.bins) : null;
     const bins = values ?? each.bins;
@@ -201,6 +211,7 @@ function drawnDistributions(props: MarginalChartProps, frame?: ChartFrame): Draw
     return {
       bins,
       color: each.color,
+      dash: dashes[i],
       label: each.label,
       statistics: each.summaryStatistics,
       curve: weighted ? timesValue(curve) : curve,
@@ -228,6 +239,7 @@ function timesValue(curve: Curve | undefined): Curve | undefined {
 function plotRectangle(
   { compact, width, height, orientation, caption, footer = [] }: MarginalChartProps,
   hasDensity: boolean,
+  headroom: number,
 ) {
   const vertical = orientation === 'vertical';
   const side = compact ? 6 : 30;
@@ -241,13 +253,18 @@ function plotRectangle(
     axisBand,
     left: vertical ? side + densityLabels : axisBand + side,
     right: width - side,
-    top,
+    top: top + headroom,
     bottom: height - (vertical ? axisBand : side) - top - captionRoom,
   };
 }
 
 /** The height that the axis has to reach: of bars, of recognised shapes, or of lines without what rises beyond reading. */
-function highestDrawn(distributions: DrawnDistribution[], space: OutlineSpace, mode: string) {
+function highestDrawn(
+  distributions: DrawnDistribution[],
+  space: OutlineSpace,
+  mode: string,
+  share: (value: number) => number,
+) {
   let top = mode === 'histogram' ? space.peakDensity : 0;
   for (const distribution of distributions) {
     const { curve, shape } = distribution;
@@ -255,7 +272,9 @@ function highestDrawn(distributions: DrawnDistribution[], space: OutlineSpace, m
     for (const [, density] of shape.gaussian ?? []) top = Math.max(top, density);
     const isFromBins = mode === 'line' && !Object.keys(shape).length;
     const line = curve ?? (isFromBins ? distributionOutline(distribution, space)?.line : undefined);
-    top = Math.max(top, drawnHeight(line ?? [], space.domainLo, space.domainHi));
+    // A rise that is narrow among the values may be wide on a logarithmic axis.
+    const seen = line?.map(([x, density]): Curve[number] => [share(x), density]);
+    top = Math.max(top, drawnHeight(seen ?? [], 0, 1));
   }
   return top || space.peakDensity;
 }

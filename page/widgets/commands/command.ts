@@ -29,8 +29,12 @@ export interface Command {
   run(): unknown;
   /** As `keyCombination` writes it: "Ctrl+Shift+S". */
   keybinding?: string;
+  /** Its key also acts in a dialog, where what is typed may be meant too. */
+  overDialogs?: boolean;
   /** Only false disables. */
   enabled?: boolean;
+  /** Why it is disabled, in a few words. */
+  why?: string;
   checked?: boolean;
   danger?: boolean;
   /** Drawn with a tint while enabled. */

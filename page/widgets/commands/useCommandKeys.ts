@@ -27,7 +27,7 @@ export function pressKey(event: KeyboardEvent, commands: Command[]) {
 
 function pressCommandKey(event: KeyboardEvent, commands: Command[]) {
   if (isHistoryKey(event) && !isTextTarget(event.target)) event.preventDefault();
-  if (!event.repeat && !isWorkCovered()) runByKey(event, commands);
+  if (!event.repeat) runByKey(event, commands);
 }
 
 /** With them the browser would take back what was typed into any field of the page, also behind a dialog. */
@@ -35,18 +35,30 @@ function isHistoryKey({ ctrlKey, metaKey, key }: KeyboardEvent) {
   return (ctrlKey || metaKey) && ['z', 'y'].includes(key.toLowerCase());
 }
 
-/** Behind a question, the start screen or the backstage nobody would see what a key does. */
+/**
+ * Behind a dialog, the start screen or the backstage nobody would see what a key does. The kit also calls its small
+ * panels modal when they hold the keyboard.
+ */
 export function isWorkCovered() {
+  return isAsked() || !!document.querySelector('[aria-modal="true"]:not(.fui-PopoverSurface)');
+}
+
+/** Behind these nothing may change, and what a key saves would be an answer. */
+function isAsked() {
   const { appDialog, fileBackstageOpen, showWelcome } = useModelStore.getState();
-  return !!appDialog || fileBackstageOpen || showWelcome || !!document.querySelector('[aria-modal="true"]');
+  const isOpen = !!appDialog || fileBackstageOpen || showWelcome;
+  return isOpen || !!document.querySelector('[role="alertdialog"][aria-modal="true"]');
 }
 
 function runByKey(event: KeyboardEvent, commands: Command[]) {
   const { target, ctrlKey, metaKey } = event;
-  if (!ctrlKey && !metaKey && takesLetters(target)) return;
+  const isLetter = !ctrlKey && !metaKey;
+  // What letters do is seen on the network alone.
+  if (isLetter && (takesLetters(target) || useModelStore.getState().workspace !== 'network')) return;
   const combination = keyCombination(event);
   const command = commands.find(({ keybinding }) => keybinding === combination);
   if (!command || command.enabled === false) return;
+  if (command.overDialogs ? isAsked() : isWorkCovered()) return;
   event.preventDefault();
   // The command is to find in the model what was typed.
   leaveField(target);

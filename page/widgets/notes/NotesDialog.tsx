@@ -10,7 +10,7 @@ import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { NotesTarget } from '../../model/store/storeRecords';
-import { useDraftText } from './useDraftText';
+import { useWrittenText } from './useWrittenText';
 
 const useStyles = makeStyles({
   field: {
@@ -34,13 +34,14 @@ export function NotesDialog() {
   const target = useModelStore((state) => state.notesTarget);
   const model = useModelStore((state) => state.model);
   const notes = target && notesOf(model, target);
-  return notes && <OpenNotes {...notes} owner={`${model.id} ${JSON.stringify(target)}`} />;
+  return notes && <OpenNotes {...notes} owner={JSON.stringify(target)} />;
 }
 
 interface Notes {
   title: string;
   subtitle?: string;
   stored: string;
+  shown?: string;
   save(text: string): void;
 }
 
@@ -59,7 +60,8 @@ function notesOf(model: Model, target: NotesTarget): Notes | null {
     return {
       title: 'Network notes',
       subtitle: network.name,
-      stored: meaningfulName(network.description, network.name),
+      stored: network.description ?? '',
+      shown: meaningfulName(network.description, network.name),
       save: (text) => setNetworkNotes(network.id, text),
     };
   const node = nodeOf(network, target.nodeId);
@@ -67,7 +69,8 @@ function notesOf(model: Model, target: NotesTarget): Notes | null {
   return {
     title: 'Node notes',
     subtitle: `${node.name} · ${network.name}`,
-    stored: meaningfulName(node.description, node.name),
+    stored: node.description ?? '',
+    shown: meaningfulName(node.description, node.name),
     save: (text) => setNodeNotes(network.id, node.id, text),
   };
 }
@@ -75,14 +78,12 @@ function notesOf(model: Model, target: NotesTarget): Notes | null {
 function OpenNotes({ title, subtitle, ...notes }: Notes & { owner: string }) {
   const styles = useStyles();
   const builds = useModelStore((state) => isBuildMode(state.usageMode));
-  const { text, setText, commit, finish } = useDraftText(notes);
+  const { text, setText, end } = useWrittenText(notes);
   const field = useRef<HTMLTextAreaElement>(null);
   const { owner } = notes;
   // biome-ignore lint/correctness/useExhaustiveDependencies: it may turn to other notes while it is open
   useEffect(() => field.current?.focus(), [owner]);
-  const close = () => {
-    if (!builds || finish()) useModelStore.getState().closeNotes();
-  };
+  const close = () => useModelStore.getState().closeNotes();
   return (
     <ModalFrame
       title={title}
@@ -106,7 +107,7 @@ function OpenNotes({ title, subtitle, ...notes }: Notes & { owner: string }) {
         readOnly={!builds}
         value={text}
         onChange={(event) => setText(event.target.value)}
-        onBlur={builds ? commit : undefined}
+        onBlur={end}
       />
       {!builds && <MutedText>Read-only in run mode — switch to build mode to edit.</MutedText>}
     </ModalFrame>

@@ -175,6 +175,50 @@ export const SESSION_MODELS: Record<string, () => Model> = {
       },
     );
   },
+  /** Two hidden nodes over time with the readings that tell of them; P reads the level's last step, Q the weather. */
+  readings: () => {
+    const level = number('level', 'Normal(Previous(level) + 1, 1)');
+    level.configuration.table!.initialExpressions = ['Normal(0, 3)'];
+    const weather = yesNo('rain', [0.1, 0.9]);
+    weather.configuration.table!.initialProbabilities = [[0.5], [0.5]];
+    const overTime = (id: string, hidden: Node, measured: Node[]): Network => ({
+      id,
+      name: `Network ${id}`,
+      kind: 'dynamic',
+      nodes: [hidden, ...measured],
+      links: [
+        { parent: hidden.id, child: hidden.id, lag: 1 },
+        ...measured.map((node) => ({ parent: hidden.id, child: node.id })),
+      ],
+      dbn: { tableId: 'readings', horizon: 1 },
+    });
+    return modelOf(
+      [
+        overTime('d', level, [number('gauge', 'Normal(level, 1)'), number('float', 'Normal(2 * level, 1)')]),
+        overTime('e', weather, [yesNo('grass', [0.05, 0.95])]),
+        { id: 'p', name: 'Network p', nodes: [number('g', 'Normal(0, 1)')], links: [] },
+        chain('q'),
+      ],
+      [
+        ['d.level', 'p.g'],
+        ['e.rain', 'q.r'],
+      ],
+      {
+        dataTables: [
+          {
+            id: 'readings',
+            name: 'Readings',
+            columns: ['gauge', 'float name', 'grass'],
+            rows: [
+              ['8', '', 'Yes'],
+              ['9', '30', ''],
+              ['', '', 'No'],
+            ],
+          },
+        ],
+      },
+    );
+  },
   /** S sets how fast a level rises, and P reads where it ends. */
   overTime: () => {
     const tank = rising('d', 3);

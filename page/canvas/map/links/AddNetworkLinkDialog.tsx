@@ -110,6 +110,8 @@ export function AddNetworkLinkDialog({ onClose }: { onClose(): void }) {
           model={model}
           sourceNetwork={source}
           sourceNode={output}
+          targetNetwork={target}
+          step={step}
           type={draft.type}
           summaryStat={draft.statistic}
           percentile={draft.percentile}

@@ -99,6 +99,8 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
             model={model}
             sourceNetwork={sourceNetwork}
             sourceNode={sourceNode}
+            targetNetwork={targetNetwork}
+            step={step}
             type={type}
             summaryStat={summaryOfLink(stored)}
             percentile={percentile}

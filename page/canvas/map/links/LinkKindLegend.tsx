@@ -1,5 +1,6 @@
-import { makeStyles } from '@fluentui/react-components';
-import { Panel } from '@xyflow/react';
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { getNodesBounds, Panel, useNodesStore, useViewportStore } from '@xyflow/react';
+import { type RefObject, useRef } from 'react';
 import { useModelStore } from '../../../model/store/modelStore';
 import { LINK_MECHANISM_LABELS, type LinkMechanism } from '../../../rules/links/linkMechanism';
 import { LINK_LINES } from './linkKinds';
@@ -24,6 +25,7 @@ const useStyles = makeStyles({
     },
     '@container (width < 340px)': { display: 'none' },
   },
+  covering: { visibility: 'hidden' },
   entry: { display: 'inline-flex', alignItems: 'center', gap: '6px' },
   line: { stroke: 'var(--colorNeutralStrokeAccessible)' },
 });
@@ -34,9 +36,15 @@ const SAMPLE = { width: 26, height: 8 };
 export function LinkKindLegend() {
   const styles = useStyles();
   const particle = useModelStore((state) => state.particle);
+  const legend = useRef<HTMLDivElement>(null);
+  const coversCards = useCoversCards(legend);
   const kinds: LinkMechanism[] = particle ? ['join', 'feed', 'statistic'] : ['feed', 'statistic'];
   return (
-    <Panel position="bottom-center" className={styles.legend}>
+    <Panel
+      ref={legend}
+      position="bottom-center"
+      className={mergeClasses(styles.legend, coversCards && styles.covering)}
+    >
       {kinds.map((kind) => (
         <span key={kind} className={styles.entry}>
           <svg {...SAMPLE} aria-hidden>
@@ -55,4 +63,21 @@ export function LinkKindLegend() {
       ))}
     </Panel>
   );
+}
+
+/** Whether cards lie below an element of the map's foot. */
+function useCoversCards(element: RefObject<HTMLElement | null>): boolean {
+  const nodes = useNodesStore((store) => store.nodes);
+  return useViewportStore(({ transform: [x, y, zoom] }) => {
+    if (!element.current) return false;
+    const frame = element.current.offsetParent?.getBoundingClientRect();
+    const box = element.current.getBoundingClientRect();
+    const [left, top] = [box.left - (frame?.left ?? 0), box.top - (frame?.top ?? 0)];
+    return nodes.some((node) => {
+      const card = getNodesBounds([node]);
+      const isBeside = card.x * zoom + x > left + box.width || (card.x + card.width) * zoom + x < left;
+      const isAbove = (card.y + card.height) * zoom + y < top;
+      return !isBeside && !isAbove && card.y * zoom + y < top + box.height;
+    });
+  });
 }

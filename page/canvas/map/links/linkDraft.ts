@@ -56,6 +56,12 @@ function readsItself({ links }: Network, node: Node) {
 
 const firstId = (items: readonly { id: string }[]) => items[0]?.id ?? '';
 
+/** What to do before networks can be linked; nothing once some can. */
+export function unmarkedEnds(model: Model): string | undefined {
+  if (sourceNetworks(model).length && targetNetworks(model).length) return undefined;
+  return 'First mark an output node in one network and an input node in another, in the “Connection editor” beside their cards.';
+}
+
 export function newLinkDraft(model: Model, activeNetworkId: string): LinkDraft {
   const sources = sourceNetworks(model);
   const targets = targetNetworks(model);
@@ -114,7 +120,10 @@ export function checkLinkDraft(
   { source, output, target, node, step }: LinkDraft,
 ): LinkCheckResult {
   if (!source || !output || !target || !node)
-    return { ok: false, reason: 'Choose a source output node and a target input node.' };
+    return {
+      ok: false,
+      reason: unmarkedEnds(model) ?? 'Choose a source output node and a target input node.',
+    };
   const check = validateNetworkLink(model, source, output, target, node, step);
   const ends = { sourceNetwork: source, sourceNode: output, targetNetwork: target, targetNode: node };
   // The model keeps one link between two nodes, at whatever step.

@@ -1,10 +1,5 @@
-import {
-  crossNetworkModeOf,
-  isStatisticLink,
-  statisticLinkPairs,
-} from '../../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLink } from '../../../../common/document/documentTypes';
-import { type LinkMechanism, linkMechanism } from '../../../rules/links/linkMechanism';
+import { type LinkMechanism, linkMechanisms } from '../../../rules/links/linkMechanism';
 import { linkTypeLabel } from '../../../rules/links/linkWords';
 import { linkKindSummary, type MapLink } from '../groupCollapse';
 
@@ -15,19 +10,15 @@ export const LINK_LINES: Record<LinkMechanism, { dash?: string; width: number }>
   statistic: { dash: '2 4', width: 1.5 },
 };
 
+/** For the model last asked about: all links of the map ask. */
+let known: { model?: Model; particle?: boolean; mechanismOf?: (link: NetworkLink) => LinkMechanism } = {};
+
 /** What a link does under the engine on which the model is calculated. */
 export function linkKindIn(model: Model, particle: boolean, link: MapLink): LinkMechanism {
   if (link.aggKinds) return linkKindSummary(link.aggKinds).kind;
-  if (particle) return linkMechanism(link, crossNetworkModeOf(model), cachedStatisticLinkPairs(model));
-  return isStatisticLink(link) ? 'statistic' : 'feed';
-}
-
-let known: { links?: NetworkLink[]; pairs: Set<string> } | undefined;
-
-/** The `statisticLinkPairs`, for all links of the map that ask. */
-function cachedStatisticLinkPairs(model: Model): Set<string> {
-  if (!known || known.links !== model.links) known = { links: model.links, pairs: statisticLinkPairs(model) };
-  return known.pairs;
+  if (known.model !== model || known.particle !== particle)
+    known = { model, particle, mechanismOf: linkMechanisms(model, particle) };
+  return known.mechanismOf!(link);
 }
 
 /** What the link passes, where that is not the whole distribution. */

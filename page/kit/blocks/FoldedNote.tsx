@@ -1,0 +1,60 @@
+import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+
+const useStyles = makeStyles({
+  // Gives the text a height that its own parts can be measured by.
+  frame: { display: 'flex' },
+  folded: {
+    display: '-webkit-box',
+    WebkitBoxOrient: 'vertical',
+    overflow: 'hidden',
+    // Pushes the button down to the last line.
+    '::before': { content: '""', float: 'right', height: 'calc(100% - 1lh)' },
+  },
+  more: {
+    float: 'right',
+    clear: 'both',
+    marginLeft: '6px',
+    padding: 0,
+    border: 'none',
+    background: 'none',
+    color: 'var(--colorBrandForeground1)',
+    font: 'inherit',
+    cursor: 'pointer',
+    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
+  },
+});
+
+/** A note that shows its first lines until the reader wants the rest. */
+export function FoldedNote({ lines = 2, children }: { lines?: number; children: ReactNode }) {
+  const styles = useStyles();
+  const text = useRef<HTMLSpanElement>(null);
+  const [open, setOpen] = useState(false);
+  const [isCut, setCut] = useState(false);
+  useEffect(() => {
+    const element = text.current;
+    if (!element || open) return;
+    // Half a line is no line.
+    const observer = new ResizeObserver(() => setCut(element.scrollHeight > element.clientHeight + 4));
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [open]);
+  const button = isCut && (
+    <button type="button" className={styles.more} aria-expanded={open} onClick={() => setOpen(!open)}>
+      {open ? 'Less' : 'More'}
+    </button>
+  );
+  return (
+    <span className={styles.frame}>
+      <span
+        ref={text}
+        className={mergeClasses(!open && styles.folded)}
+        style={open ? undefined : { WebkitLineClamp: lines }}
+      >
+        {!open && button}
+        {children}
+        {open && button}
+      </span>
+    </span>
+  );
+}
