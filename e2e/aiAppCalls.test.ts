@@ -5,7 +5,7 @@ import { chromium, type Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { startAiApp, textsOf } from '../host/mcp/testing/aiApp';
 import { clickInDialog, dialogTexts } from '../host/platform/clickInDialog';
-import { startApplication, until } from './application';
+import { isRunning, startApplication, until } from './application';
 
 const clients: Client[] = [];
 afterAll(() => Promise.all(clients.map((client) => client.close())));
@@ -24,7 +24,8 @@ async function connect(folder: string, name: string) {
 async function answerQuestion(folder: string, button: string) {
   const page = await until('the question stands', () => pageTitled(folder, 'AI apps'));
   const texts = await dialogTexts(page, button);
-  await clickInDialog(page, button);
+  // The window goes with the answer, often before the click is known to have ended.
+  await clickInDialog(page, button).catch(() => {});
   await until('the question has gone', () => page.isClosed());
   return texts;
 }
@@ -68,7 +69,12 @@ test('an AI app works in the window that the user has, and without one in a mode
       { op: 'set_table', node: 'Gale', probabilities: [[0.75, 0.25]] },
     ];
     expect(await call('vedodive_edit_model', { operations })).toMatchObject({ failed: false });
-    expect(await call('vedodive_calculate')).toMatchObject({ failed: false });
+    // The user opens the modeller himself: the app goes on with its own model, and learns of his.
+    const users = await startApplication({ folder });
+    await users.logged(/engine service found/);
+    await expect.poll(async () => (await call('list_windows')).texts[0]).toContain('"hidden":false');
+    const { failed, texts } = await call('vedodive_calculate');
+    expect([failed, texts.join()]).toEqual([false, expect.stringContaining('the user does not see')]);
     const read = call('vedodive_read_results', { nodes: ['Gale'] });
     expect((await answerQuestion(folder, 'Allow')).join()).toContain('results');
     expect((await read).texts.join()).toContain('0.25');
@@ -81,11 +87,3 @@ test('an AI app works in the window that the user has, and without one in a mode
     await until('the modeller has ended', () => !isRunning(pid));
   }
 }, 120_000);
-
-function isRunning(pid: number) {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}

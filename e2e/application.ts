@@ -172,9 +172,18 @@ async function endEngineService(home: string) {
   if (!service) return;
   try {
     process.kill(service, 'SIGTERM');
-    await until('the engine service has ended', () => engineProcess(home) === undefined);
+    // On Windows it is ended at once, and its lock stays.
+    await until('the engine service has ended', () => !isRunning(service));
   } catch {
     // It had ended before, and badly.
+  }
+}
+
+export function isRunning(pid: number) {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
   }
 }
 

@@ -89,6 +89,9 @@ test('a network over time is calculated, read step by step and changed in its ti
   await card(application, 'Gauge').getByText('11.5', { exact: true }).waitFor();
   expect(await page.getByText('Out of date', { exact: true }).count()).toBe(0);
 
+  await press(application, 'Results');
+  await page.getByRole('grid').getByText('◆ 11.5').waitFor();
+  await press(application, 'Network');
   await press(application, 'Over time');
   await page.getByRole('img', { name: 'Fan chart: Given all the data' }).first().waitFor();
   await page.getByRole('heading', { name: 'Model checks' }).waitFor();

@@ -32,7 +32,7 @@ const model = {
   dataSets: [{ id: 'Case 1', observations: [], results: [] }],
 };
 
-test('an expert answers about three cases; the table fitted from them is accepted and calculated', async () => {
+test('an expert answers about three cases, and about one that they leave open; the table fitted from them is accepted and calculated', async () => {
   const application = await startApplication();
   const { page } = application;
   const path = join(application.documents, 'Quay.cmpx');
@@ -64,14 +64,18 @@ test('an expert answers about three cases; the table fitted from them is accepte
   await page.getByText('2 of 3 answered').waitFor();
   await page.keyboard.press('Control+y');
   await page.getByText('3 of 3 answered').waitFor();
+  await press(application, 'Ask about this case');
+  await answer(80);
+  await page.keyboard.press('Enter');
+  await page.getByText('4 of 4 answered').waitFor();
   await press(application, 'Use as Delay’s table');
-  await page.getByText('Delay’s table, written from 3 answers').waitFor();
+  await page.getByText('Delay’s table, written from 4 answers').waitFor();
   await press(application, 'Accept');
   await list.getByText('1 of 3 accepted').waitFor();
 
   await press(application, 'Network');
   await calculate(application);
-  // 0.8 × (0.1 + 0.2) / 2 + 0.2 × (0.5 + 0.6923) / 2
-  await card(application, 'Delay').getByText('23.9%').waitFor();
+  // 0.8 × (0.1 + 0.2) / 2 + 0.2 × (0.5 + 0.8) / 2
+  await card(application, 'Delay').getByText('25.0%').waitFor();
   await expect.poll(() => card(application, 'Delay').getByText('accepted').count()).toBe(1);
 });

@@ -68,28 +68,34 @@ test('a calculation goes on while a newer engine takes over', async () => {
   expect(engineProcess(home)).toBe(newer.process.pid);
 });
 
-test('`npm run engine` serves alone in the foreground until Ctrl+C', async () => {
-  const folder = temporaryFolder();
-  const home = engineHome(folder);
-  const working = join(folder, 'work');
-  const npm = spawn('npm', ['run', 'engine', '--', '--home', home, '--directoryWorking', working], {
-    cwd: root,
-    // As a terminal does, so that one signal reaches all.
-    detached: true,
-    stdio: ['ignore', 'pipe', 'inherit'],
-  });
-  const ended = once(npm, 'exit');
-  try {
-    let output = '';
-    npm.stdout.on('data', (text) => (output += text));
-    const [, pipe] = await until('the engine serves', () => /"_sidecar":"ready","pipe":"(.+)"/.exec(output));
-    const client = await connectTo(pipe);
-    expect(await client.ask('version')).toMatchObject({ status: 'success' });
-    expect(existsSync(working)).toBe(true);
-    client.close();
-  } finally {
-    process.kill(-npm.pid!, 'SIGINT');
-    await ended;
-  }
-  await expect.poll(() => readdirSync(home).filter((name) => name.startsWith('sidecar'))).toEqual([]);
-});
+// A program cannot press Ctrl+C for another on Windows.
+test.skipIf(process.platform === 'win32')(
+  '`npm run engine` serves alone in the foreground until Ctrl+C',
+  async () => {
+    const folder = temporaryFolder();
+    const home = engineHome(folder);
+    const working = join(folder, 'work');
+    const npm = spawn('npm', ['run', 'engine', '--', '--home', home, '--directoryWorking', working], {
+      cwd: root,
+      // As a terminal does, so that one signal reaches all.
+      detached: true,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    });
+    const ended = once(npm, 'exit');
+    try {
+      let output = '';
+      npm.stdout.on('data', (text) => (output += text));
+      const [, pipe] = await until('the engine serves', () =>
+        /"_sidecar":"ready","pipe":"(.+)"/.exec(output),
+      );
+      const client = await connectTo(pipe);
+      expect(await client.ask('version')).toMatchObject({ status: 'success' });
+      expect(existsSync(working)).toBe(true);
+      client.close();
+    } finally {
+      process.kill(-npm.pid!, 'SIGINT');
+      await ended;
+    }
+    await expect.poll(() => readdirSync(home).filter((name) => name.startsWith('sidecar'))).toEqual([]);
+  },
+);

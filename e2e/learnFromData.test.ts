@@ -24,6 +24,12 @@ test('a probability is learned from data, and learned anew when its data change'
   // It is calculated as soon as it shows.
   await figure('p 0.6462▲').waitFor();
   await page.getByText('Probability of success (Beta-Binomial) · data set “Pumps data” · exact').waitFor();
+  // What its page computes by itself after it, such as tests, is one step with it.
+  await page.getByRole('button', { name: 'Recalculate', exact: true, disabled: true }).waitFor();
+  await press(application, 'Undo');
+  expect(await page.getByRole('button', { name: 'Undo', exact: true }).isEnabled()).toBe(false);
+  await press(application, 'Redo');
+  await figure('p 0.6462▲').waitFor();
 
   // The frame has buttons of the same names.
   const pressOnPage = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
@@ -60,6 +66,10 @@ test('a data file is opened and a regression learned from it, then anew with few
   await page.getByRole('button', { name: /^Linear regression/ }).click();
 
   const dialog = page.getByRole('dialog', { name: /^Linear regression/ });
+  // Either number may be what is to be explained.
+  await dialog.getByText('Choose the outcome.').waitFor();
+  await dialog.getByRole('combobox', { name: 'outcome' }).click();
+  await page.getByRole('option', { name: 'wear' }).click();
   await dialog.getByText('regressors: load · categories: place · left out: record · 24 rows').waitFor();
   await dialog.getByText('1 of 24 rows have a blank in a column the model reads').waitFor();
   await press(application, 'Analyse');

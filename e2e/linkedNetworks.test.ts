@@ -60,6 +60,14 @@ test('two networks are linked on the map, and one reads what the other passes', 
   const port = (name: string) => page.locator('.react-flow__handle').and(page.getByLabel(name));
   const editor = page.getByRole('dialog', { name: 'Link' });
   await card(application, 'Costs').click({ position: { x: 40, y: 12 } });
+  // From card to card the line leads to where nodes are marked and linked.
+  await page.keyboard.down('Alt');
+  await page.getByText('Drag an output node onto an input node').waitFor();
+  await drag(card(application, 'Costs'), card(application, 'Site'));
+  await page.keyboard.up('Alt');
+  const connections = page.getByRole('dialog', { name: /^Connections — Costs/ });
+  await connections.press('Escape');
+  await connections.waitFor({ state: 'detached' });
   // The view may still be moving when the first line is drawn.
   await until('the link is drawn', async () => {
     await drag(port('Output: Delay (delay)'), port('Input: Days lost (days)'));

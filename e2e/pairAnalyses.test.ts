@@ -79,7 +79,15 @@ test('nodes of a case are analysed in pairs, by their tails and as a surface', a
   await press(application, 'Select all');
   await calculateHere(application);
   await page.getByRole('img', { name: 'Loss exceedance curves' }).waitFor();
-  await page.getByRole('textbox', { name: 'Percentile' }).fill('97.5');
+  const percentile = page.getByRole('textbox', { name: 'Percentile' });
+  await percentile.fill('97.5');
+  await page.keyboard.press('Tab');
+  // What is no number in the end changes nothing, though it began as one.
+  await percentile.fill('');
+  await percentile.pressSequentially('95,5');
+  await page.keyboard.press('Tab');
+  await page.getByRole('alert').getByText('Numbers need a decimal point').waitFor();
+  expect(await percentile.inputValue()).toBe('97.5');
   const copy = page.getByRole('button', { name: 'Copy tables' });
   const figures = async () => (await copied(application, copy)).split('\n').map((line) => line.split('\t'));
   // The level was not stored: the engine is asked for it.
