@@ -50,6 +50,25 @@ const GROUPS = [
 const DOSES = Array.from({ length: 20 }, (_, i) => ({ dose: (i - 10) / 4, answer: (i * 7) % 20 < i }));
 
 const KNOWN: Record<string, () => Known> = {
+  'a rare event that alone explains a loss': () => ({
+    model: {
+      nodes: {
+        storm: { ...yesNo, grid: [[0.5], [0.5]] },
+        breach: {
+          ...yesNo,
+          grid: [
+            [0.9999, 0.9998],
+            [0.0001, 0.0002],
+          ],
+        },
+        loss: { each: ['Arithmetic(0)', 'Normal(300, 2500)'] },
+        report: 'Normal(loss, 100)',
+      },
+      links: 'storm breach, breach loss, loss report',
+      findings: { report: 300 },
+    },
+    truth: { 'breach:Yes': 1, 'storm:Yes': 2 / 3, loss: 300 },
+  }),
   'findings far out in the prior': () => ({
     model: {
       nodes: {

@@ -11,9 +11,10 @@ import {
   resample,
   type Surroundings,
 } from './population';
+import { withRareStatesRaised } from './raisedStates';
 import { columnsFor, type Draws, type Sampling, valuesOf } from './sampling';
 import type { Step } from './steps';
-import { logLikelihoods, temper } from './temper';
+import { logLikelihoods, MOST_LEADING, temper } from './temper';
 
 /**
  * How the findings of a block reach its draws: as weights of first draws, as copies of them in proportion to their
@@ -75,7 +76,8 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
   };
   const weights = request.weights.subarray(first, first + size).fill(0);
   const populations: Population[] = [];
-  const blocks = plan.blocks.map((steps, i) => {
+  const blocks = plan.blocks.map((plain, i) => {
+    const steps = withRareStatesRaised(sampling, plain, Math.min(size, MOST_LEADING));
     const { population, ...report } = HANDLERS[request.handling[i]](steps, size, around, weights);
     populations.push(population);
     if (steps.some(({ apart }) => apart === 'fed')) draws.rows = population.draws.rows;

@@ -86,6 +86,10 @@ export async function sampleGroup(
     reports = await run(handling);
   }
   if (given.weights) for (let i = 0; i < count; i++) weights[i] += Math.log(given.weights[i]);
+  weighRuns(
+    weights,
+    reports.map(({ blocks }) => blocks.filter((_, i) => handling[i] === 'temper')),
+  );
   const all = reports.flatMap(({ blocks }) => blocks);
   const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map(({ blocks }) => blocks[i])));
   return {
@@ -102,6 +106,20 @@ export async function sampleGroup(
       return known.length ? known.reduce((sum, each) => sum + each, 0) / known.length : undefined;
     }),
   };
+}
+
+/** Runs whose evidence differs by more than chance: some have not found what explains the findings. */
+const APART = 3;
+
+/** Draws led to findings weigh alike within a run. Where runs came out at different places, each counts by its evidence. */
+function weighRuns(weights: Float64Array, reports: BlockReport[][]) {
+  const evidences = reports.map((blocks) => blocks.reduce((sum, { logEvidence }) => sum + logEvidence, 0));
+  const highest = Math.max(...evidences);
+  if (highest === -Infinity || evidences.every((each) => highest - each < APART)) return;
+  const size = weights.length / reports.length;
+  evidences.forEach((each, run) => {
+    for (let i = run * size; i < (run + 1) * size; i++) weights[i] += each - highest;
+  });
 }
 
 /** Joint draws of a group in which no finding is left to be weighed. */

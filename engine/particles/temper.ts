@@ -34,7 +34,7 @@ const LADDER = -1;
 /** The purpose, as of a batch, of numbers that are drawn when all is done. */
 const LAST = -2;
 /** So many draws find the way for all. */
-const MOST_LEADING = 2000;
+export const MOST_LEADING = 2000;
 /** Far-off findings take a few hundred steps; after these there is no end in sight. */
 const MOST_STEPS = 1000;
 
