@@ -36,6 +36,18 @@ it('takes particle draws before it gives up or turns to the bins', () => {
   expect(valueAtPercentile(50, {})).toEqual({ value: null, source: 'none' });
 });
 
+it('knows no number for percents of what never happens', () => {
+  const times = buildMarginalBins(
+    [
+      { label: '0 - 10', value: 0.4 },
+      { label: 'Infinity', value: 0.6 },
+    ],
+    false,
+  )!;
+  expect(valueAtPercentile(20, { bins: times }).value).toBe(5);
+  expect(quantileReadText(valueAtPercentile(75, { bins: times }), String)).toBe('beyond P40');
+});
+
 it('reads statistics only inside their grid, but a bare grid up to its ends', () => {
   expect(gridValueAt(statistics, 1)).toBeNull();
   expect(

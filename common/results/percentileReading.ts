@@ -105,7 +105,7 @@ export function valueAtPercentile(
   const { below = 0, above = 0 } = bins?.endless ?? {};
   const [least, greatest] = [below, 1 - above].map((share) => Number((100 * share).toPrecision(3)));
   if (below > 0 && percent <= least) return { value: null, source: 'outside', side: 'below', edge: least };
-  if (above > 0 && percent > greatest)
+  if (above > 0 && percent >= greatest)
     return { value: null, source: 'outside', side: 'above', edge: greatest };
   return bins ? { value: binsQuantile(bins, percent), source: 'bins' } : { value: null, source: 'none' };
 }

@@ -14,7 +14,6 @@ import { evenNumbers, isEndless, meanInside, numbersInside } from '../expression
 import { type ParentColumns, variableColumns } from '../expressions/variableColumns';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { randomStream } from '../numeric/random';
-import { noiseOf } from '../particles/noise';
 import { emptyDraws } from '../particles/plan';
 import { columnsFor, samplingOf } from '../particles/sampling';
 import { ancestorsOf } from '../particles/solving';
@@ -261,7 +260,8 @@ function lawsFromDraws(task: GroupTask, wanted: Variable[]): Laws {
     if (!isWanted || set !== undefined) {
       const step = stepOf(sampling, variable, { known: { set } });
       draws.columns[index] = columnsFor(task.group, variable, out);
-      step.run(draws, noiseOf(step, DRAWS, draws.key));
+      const noise = Array.from({ length: step.noises }, (_, i) => evenNoise(DRAWS, index, OWN + i));
+      step.run(draws, noise);
     }
     // Tables too read any number of a state, whatever led to the state.
     const inside = laws.get(index) ?? task.address.contents?.get(nodeKey(node));
@@ -289,7 +289,7 @@ function valuesOnLine(
   count: number,
 ): Float64Array {
   const values = new Float64Array(count);
-  const noise = evenShares(count, variable.index).map((share) => standardNormalQuantile(share));
+  const noise = evenNoise(count, variable.index, OWN);
   const onLine = { ...variable, node: { ...variable.node, states: undefined } };
   variableColumns(group, onLine, setting, NOTHING_OUTSIDE).draw(values, noise, parents, count);
   const { table, states } = variable.node;
@@ -324,9 +324,14 @@ const SEED = 1;
 /** What random numbers are for. */
 const PLACES = 1;
 const ALONE = 2;
+const OWN = 3;
+
+function evenNoise(count: number, node: number, purpose: number): Float64Array {
+  return evenShares(count, node, purpose).map((share) => standardNormalQuantile(share));
+}
 
 /** The middles of equal parts of a whole, in random order. */
-function evenShares(count: number, node: number, purpose = 0): Float64Array {
+function evenShares(count: number, node: number, purpose: number): Float64Array {
   const { uniform } = randomStream({ seed: SEED, node, purpose });
   const shares = new Float64Array(count);
   for (let i = 0; i < count; i++) {

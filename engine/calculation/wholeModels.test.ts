@@ -223,6 +223,8 @@ const KNOWN: Record<string, Known> = {
     text: `A.t: ${OPEN} = Normal(24, 36)
       A.warmer(t): ${OPEN} = Arithmetic(t + 5)
       A.cost(warmer): num = Arithmetic(2 * warmer)
+      A.wind: num = Normal(0, 1)
+      A.felt(t,wind): num = Arithmetic(t - wind)
       A.n: int[0 - 4, 5 - 9, 10 - Infinity] = Poisson(20)
       A.summer: bool[No, Yes] = [[0.5],[0.5]]
       A.swims(summer): bool[No, Yes] = [[0.95,0.05],[0.05,0.95]]
@@ -237,6 +239,7 @@ const KNOWN: Record<string, Known> = {
       'A.t sd': 6,
       'A.warmer': 29,
       'A.cost': 58,
+      'A.felt sd': 6.083,
       'A.n': 20,
       'A.lake': 29,
       'A.damage': 28.75,

@@ -112,6 +112,10 @@ function statisticsOf(
 ): SummaryStatistics {
   const finite = finiteBins(axis);
   const share = finite.reduce((sum, i) => sum + shares[i], 0);
+  // Rounding must not make a number of a median that is “never”.
+  const [first, last] = [0, axis.upper!.length - 1].map((i) =>
+    Math.abs(axis.upper![i]) === Infinity ? shares[i] : 0,
+  );
   const without = 1 - share > UNTOLD && { undefined: Math.min(1, 1 - share) };
   const { mean, variance } = moments;
   const entropyError = sumOf(binErrors(axis, shares, moments).entropy);
@@ -123,9 +127,12 @@ function statisticsOf(
     mean: null,
     variance: null,
     standardDeviation: null,
+    // The ranges have no moments where a value is infinite.
+    momentsReason: undefined,
     ...told,
     ...(none && { variance: null, standardDeviation: null, momentsReason: `no finite ${none}` }),
     ...(none === 'mean' && { mean: null }),
+    ...(Math.max(first, last) >= 0.5 - UNTOLD && { median: null }),
     ...without,
     entropyError,
   };

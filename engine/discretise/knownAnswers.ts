@@ -234,6 +234,20 @@ export const KNOWN_ANSWERS: KnownAnswer[] = [
     truth: { b: [3, Math.sqrt(4 + 1 / 12)], c: [3, Math.sqrt(4 + 1 / 12)] },
   },
   {
+    name: 'formula of one value found, within 1 %',
+    nodes: { a: 'GeneralisedPareto(1, 2, 0.1)', b: 'Arithmetic(a - 0.7)' },
+    links: 'a b',
+    findings: { b: 5.1 },
+    truth: { a: [5.8, 0.051 / Math.sqrt(3)] },
+  },
+  {
+    name: 'range found above formulas',
+    nodes: { a: 'Uniform(0.6, 5.4)', b: 'Arithmetic(a)', c: 'Arithmetic(2 * b + 1)' },
+    links: 'a b, b c',
+    findings: { a: '3 - 10' },
+    truth: { b: [4.2, 2.4 / Math.sqrt(12)], c: [9.4, 4.8 / Math.sqrt(12)] },
+  },
+  {
     name: 'range found of a time that may be never',
     nodes: { a: 'Exponential(1)', b: 'Exponential(1)', t: 'Arithmetic(pand(a, b))' },
     links: 'a t, b t',

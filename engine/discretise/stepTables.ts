@@ -77,7 +77,8 @@ export class StepTables {
       if (step.kind === 'table') {
         const stamp = step.factor.variables.map((axis) => axes[axis].valueless).join();
         if (stamp === this.stamps[i]) return;
-        this.factors[i] = withValueless(step.factor, axes);
+        const isSet = this.plan.fixed.has(step.factor.child!);
+        this.factors[i] = isSet ? step.factor : withValueless(step.factor, axes);
         this.stamps[i] = step.factor.variables.map((axis) => axes[axis].valueless).join();
         this.passOn(this.factors[i]!);
         return;
@@ -109,7 +110,8 @@ export class StepTables {
     const child = axes[step.child];
     const options = { ...this.options, tolerance: this.toleranceOf(step) };
     let made = tableOfStep(step, axes, options);
-    if (step.value === undefined && !child.valueless && made.missing > UNTOLD) {
+    const isSet = this.plan.fixed.has(step.child);
+    if (step.value === undefined && !isSet && !child.valueless && made.missing > UNTOLD) {
       addValueless(child);
       made = tableOfStep(step, axes, options);
     }
