@@ -180,15 +180,23 @@ test('what is typed while a calculation runs comes after it, and into the file t
   const path = await openHarbour(application, 700_000);
   await engineIsReady(application);
   const { page } = application;
+  const variance = await inNode('Height', 'Probability table', 'Variance')(application);
   const value = await inNode('Height', 'Constants', 'Value of the constant')(application);
   await value.click();
   await page.keyboard.press('Control+Enter');
   await page.locator('footer').getByText('Calculating…').waitFor();
   await page.keyboard.press('Control+a');
   await page.keyboard.type('11.125');
+  await variance.focus();
+  await page.keyboard.press('Control+a');
+  await page.keyboard.type('9.125');
+  // Who comes back to a field before the value is there does not take it back by leaving.
+  await value.focus();
+  await variance.focus();
   await page.keyboard.press('Control+s');
   await page.locator('footer').getByText('What you typed follows').waitFor();
   await expect.poll(() => readFileSync(path, 'utf8').includes('11.125'), { timeout: 30_000 }).toBe(true);
   await titleShows(application, /Harbour\.cmpx(\n·|$)/);
-  expect(await value.inputValue()).toBe('11.125');
+  await page.keyboard.press('Tab');
+  expect([await value.inputValue(), await variance.inputValue()]).toEqual(['11.125', '9.125']);
 });

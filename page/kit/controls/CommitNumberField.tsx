@@ -30,10 +30,7 @@ export function CommitNumberField({
         aria-label={ariaLabel}
         style={{ width: 64, minWidth: 0, ...style }}
         {...field}
-        onFocus={(event) => {
-          field.onFocus();
-          event.target.select();
-        }}
+        onFocus={(event) => event.target.select()}
       />
     </RefusedNumber>
   );

@@ -14,13 +14,15 @@ interface InlineNameFieldProps {
 
 /** Takes the place of a name in a list: Enter and leaving the field keep what was typed, Escape does not. */
 export function InlineNameField({ name, ariaLabel, appearance, onCommit, onClose }: InlineNameFieldProps) {
-  const [text, setText] = useState(name);
+  /** Nothing before the first letter: the name may still change. */
+  const [typed, setTyped] = useState<string>();
+  const store = () => typed?.trim() && onCommit(typed.trim());
   const isDone = useRef(false);
   const finish = (isKept: boolean) => {
     // The field that closes also loses the focus.
     if (isDone.current) return;
     isDone.current = true;
-    if (isKept && text.trim()) onCommit(text.trim());
+    if (isKept) store();
     onClose();
   };
   return (
@@ -29,13 +31,13 @@ export function InlineNameField({ name, ariaLabel, appearance, onCommit, onClose
       appearance={appearance}
       aria-label={ariaLabel}
       autoFocus
-      value={text}
+      value={typed ?? name}
       style={{ width: '100%', minWidth: 0 }}
       onFocus={(event) => event.target.select()}
-      onChange={(_, data) => setText(data.value)}
+      onChange={(_, data) => setTyped(data.value)}
       onBlur={() => {
-        if (!isEnteredAgain()) finish(true);
-        else if (text.trim()) onCommit(text.trim());
+        if (isEnteredAgain()) store();
+        else finish(true);
       }}
       onClick={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}

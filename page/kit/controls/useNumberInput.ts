@@ -18,7 +18,7 @@ interface NumberInput<Value extends number | undefined> {
  */
 export function useNumberInput<Value extends number | undefined>(input: NumberInput<Value>) {
   const { value, shown, read, onCommit } = input;
-  /** Nothing while the field has no focus. */
+  /** Nothing before the first letter. */
   const [edit, setEdit] = useState<{ text: string; before: Value }>();
   const [refused, refuse] = useRefusedNumber();
   return {
@@ -26,7 +26,6 @@ export function useNumberInput<Value extends number | undefined>(input: NumberIn
     typed: edit?.text,
     field: {
       value: edit?.text ?? shown,
-      onFocus: () => setEdit({ text: shown, before: value }),
       onChange(_, { value: text }) {
         refuse(undefined);
         setEdit({ text, before: edit ? edit.before : value });
@@ -40,6 +39,6 @@ export function useNumberInput<Value extends number | undefined>(input: NumberIn
         if (edit.before !== undefined && edit.before !== value) onCommit(edit.before);
         if (typedNumber(text) === undefined) refuse(text);
       },
-    } satisfies Pick<InputProps, 'value' | 'onFocus' | 'onChange' | 'onBlur'>,
+    } satisfies Pick<InputProps, 'value' | 'onChange' | 'onBlur'>,
   };
 }

@@ -86,10 +86,7 @@ export function ExpressionBox({
             className={mergeClasses(styles.input, error && styles.wrong)}
             aria-invalid={!!error}
             value={text}
-            onFocus={() => {
-              setTyped((typed) => typed ?? value);
-              if (isUnset) input.current?.select();
-            }}
+            onFocus={() => isUnset && input.current?.select()}
             onChange={(_, data) => setTyped(data.value)}
             onBlur={commit}
             onKeyDown={({ key, nativeEvent }) => key === 'Enter' && !nativeEvent.isComposing && commit()}

@@ -46,7 +46,6 @@ export function InsertParentButtons({
         placeholder={placeholder}
         aria-label={placeholder ?? 'Expression'}
         value={text}
-        onFocus={() => setTyped((typed) => typed ?? value)}
         onChange={(_, data) => {
           setTyped(data.value);
           onChange(data.value);

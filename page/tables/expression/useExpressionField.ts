@@ -3,12 +3,12 @@ import type { MathFunction } from '../../../common/functions/mathFunctions';
 import { setApart } from './setApart';
 
 /**
- * A plain text field for an expression. It shows what is typed while it has the focus, and its owner's value
- * otherwise. `store` gets every text that a menu makes.
+ * A plain text field for an expression. It shows what is typed until it is left, and its owner's value otherwise.
+ * `store` gets every text that a menu makes.
  */
 export function useExpressionField(value: string, store: (text: string) => void) {
   const input = useRef<HTMLInputElement>(null);
-  /** Nothing while the field has no focus. */
+  /** Nothing before the first letter: the value may still change, and must not be stored as it was. */
   const [typed, setTyped] = useState<string>();
   const text = typed ?? value;
   const selection = (): [from: number, to: number] => {

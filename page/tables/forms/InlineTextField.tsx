@@ -14,7 +14,7 @@ interface InlineTextFieldProps {
 /** A narrow field for a share: any number from 0 up. */
 export function InlineTextField({ label, value, onCommit }: InlineTextFieldProps) {
   const styles = useFormStyles();
-  /** What the user types; nothing while the field has no focus. */
+  /** Nothing before the first letter: the value may still change, and must not be stored as it was. */
   const [typed, setTyped] = useState<string>();
   const share = typed === undefined ? value : typedNumber(typed);
   const isValid = share !== undefined && share >= 0;
@@ -28,10 +28,7 @@ export function InlineTextField({ label, value, onCommit }: InlineTextFieldProps
       className={mergeClasses(styles.field, !isValid && styles.invalid)}
       style={{ width: 64 }}
       value={typed ?? String(value)}
-      onFocus={(event) => {
-        setTyped(String(value));
-        event.target.select();
-      }}
+      onFocus={(event) => event.target.select()}
       onChange={(_, data) => setTyped(data.value)}
       onKeyDown={commitOnEnter}
       onBlur={() => {

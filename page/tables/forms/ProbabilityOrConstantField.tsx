@@ -33,7 +33,7 @@ export function ProbabilityOrConstantField({
   constants = [],
 }: ProbabilityOrConstantFieldProps) {
   const styles = useFormStyles();
-  /** What the user types; nothing while the field has no focus. */
+  /** Nothing before the first letter: the value may still change, and must not be stored as it was. */
   const [typed, setTyped] = useState<string>();
   const { valid } = readConstantProbability(value, constants);
   return (
@@ -46,10 +46,7 @@ export function ProbabilityOrConstantField({
         className={mergeClasses(styles.field, !valid && styles.invalid)}
         style={{ width: 88 }}
         value={typed ?? value}
-        onFocus={(event) => {
-          setTyped(value);
-          event.target.select();
-        }}
+        onFocus={(event) => event.target.select()}
         onChange={(_, data) => setTyped(data.value)}
         onKeyDown={commitOnEnter}
         onBlur={() => {

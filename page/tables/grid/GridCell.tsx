@@ -12,9 +12,9 @@ export interface GridCellHandlers {
   enter(row: number, column: number): void;
   leave(): void;
   startEdit(row: number, column: number): void;
-  commit(text: string, move?: 'next' | 'previous'): void;
+  commit(text: string | undefined, move?: 'next' | 'previous'): void;
   /** The same, and the user goes on typing there. */
-  store(text: string): void;
+  store(text: string | undefined): void;
   cancel(): void;
   pasteBlock(text: string): void;
 }
@@ -158,7 +158,8 @@ type GridCellInputProps = Pick<GridCellProps, 'value' | 'refName' | 'initial' | 
 /** The field in a cell that is being typed into. */
 function GridCellInput({ value, refName, initial, handlers }: GridCellInputProps) {
   const styles = useStyles();
-  const [text, setText] = useState(initial ?? refName ?? String(value));
+  /** Nothing when the cell is only looked at: it may get another value meanwhile. */
+  const [typed, setTyped] = useState(initial);
   /** Taking the field away blurs it, which must not commit once more. */
   const done = useRef(false);
   const finish = (run: () => void) => {
@@ -172,20 +173,20 @@ function GridCellInput({ value, refName, initial, handlers }: GridCellInputProps
       className={styles.input}
       // biome-ignore lint/a11y/noAutofocus: the user has just begun to type here
       autoFocus
-      value={text}
+      value={typed ?? refName ?? String(value)}
       spellCheck={false}
       autoComplete="off"
       onFocus={({ currentTarget }) => {
         if (initial === undefined) currentTarget.select();
         else currentTarget.setSelectionRange(initial.length, initial.length);
       }}
-      onChange={(event) => setText(event.target.value)}
-      onBlur={() => (isEnteredAgain() ? handlers.store(text) : finish(() => handlers.commit(text)))}
+      onChange={(event) => setTyped(event.target.value)}
+      onBlur={() => (isEnteredAgain() ? handlers.store(typed) : finish(() => handlers.commit(typed)))}
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return;
         const { key, shiftKey } = event;
         if (key === 'Enter' || key === 'Tab')
-          finish(() => handlers.commit(text, shiftKey ? 'previous' : 'next'));
+          finish(() => handlers.commit(typed, shiftKey ? 'previous' : 'next'));
         else if (key === 'Escape') finish(handlers.cancel);
         else return;
         event.preventDefault();

@@ -153,14 +153,14 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
       commit(text, move) {
         const { edit, options } = now.current;
         setEdit(null);
-        if (edit) writeTyped(text.trim(), edit, options);
+        if (edit && text) writeTyped(text.trim(), edit, options);
         if (!move) return;
         focus();
         moveOn(move === 'previous');
       },
       store(text) {
         const { edit, options } = now.current;
-        if (edit) writeTyped(text.trim(), edit, options);
+        if (edit && text) writeTyped(text.trim(), edit, options);
       },
       cancel() {
         setEdit(null);
