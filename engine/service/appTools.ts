@@ -1,5 +1,6 @@
 import { normalize } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
+import { missingWindowText } from '../../common/bridge/missingWindow';
 import { SidecarError } from '../../common/protocol/errorCodes';
 import type { Peer } from './peer';
 
@@ -166,7 +167,7 @@ function windowFor(offers: Map<Peer, Offer>, tool: string, args: Record<string, 
   const { window, model_file: file } = args;
   if (window !== undefined) {
     const named = able.find(([peer]) => String(peer.id) === String(window));
-    if (!named) throw new SidecarError(`There is no window ${window}. list_windows names the open ones.`);
+    if (!named) throw new SidecarError(missingWindowText(window));
     return named[0];
   }
   const inOrder = able.sort(

@@ -2,6 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process';
 import { normalize } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { AppToolAnswer } from '../../../common/bridge/agentTypes';
+import { missingWindowText } from '../../../common/bridge/missingWindow';
 import { desktopEnvironment } from '../caller/desktopEnvironment';
 import type { ToolOwner } from '../toolManifests';
 import { type ServiceLink, ServiceMissing } from './serviceLink';
@@ -70,7 +71,7 @@ export function createModellerWindows(link: Pick<ServiceLink, 'call'>) {
     const { window: named, model_file: file } = args;
     if (named !== undefined) {
       if (windows.some(({ window }) => window === String(named))) return args;
-      throw new Error(`There is no window ${named}. list_windows names the open ones.`);
+      throw new Error(missingWindowText(named));
     }
     const isBuilding = file === undefined && copies.get(owner.id)?.holdsModel;
     const shown = isBuilding ? [] : windows.filter(({ hidden }) => !hidden);

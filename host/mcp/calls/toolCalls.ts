@@ -1,4 +1,5 @@
 import type { AgentConsentState, AppToolAnswer } from '../../../common/bridge/agentTypes';
+import { missingWindowText } from '../../../common/bridge/missingWindow';
 import type { AppManifest } from '../../agents/appManifest';
 import type { Caller } from '../caller/callerProgram';
 import type { createModellerWindows } from './modellerWindows';
@@ -55,10 +56,18 @@ export function createToolCalls(options: ToolCallOptions) {
     if (isList) return [JSON.stringify(await windows.list())];
 
     const call = { tool, arguments: await windows.choose(owner, args, signal), caller };
-    const answered = link.call('app.call', call, {
-      signal,
-      once: true,
-      onProgress: (value) => onProgress(String((value as { message?: unknown } | null)?.message ?? '')),
+    const send = () =>
+      link.call('app.call', call, {
+        signal,
+        once: true,
+        onProgress: (value) => onProgress(String((value as { message?: unknown } | null)?.message ?? '')),
+      });
+    const answered = send().catch(async (error: Error) => {
+      // A window that was chosen for the app may have ended just before the call came: then nothing was done.
+      if (args.window !== undefined || error.message !== missingWindowText(call.arguments.window))
+        throw error;
+      call.arguments = await windows.choose(owner, args, signal);
+      return send();
     });
     const answer = (await answered.catch(async ({ message }: Error) => {
       throw new Error([message, ...(await windows.notesOn(call.arguments))].join(' '));
