@@ -41,7 +41,10 @@ function raisedStep({ group, setting, law }: Sampling, step: Step, rare: Set<num
   const { variable } = step;
   const { node } = variable;
   if (node.table.kind !== 'grid') return step;
-  const more = node.table.cells.map((share, cell) => (rare.has(cell) ? Math.max(share, raised) : share));
+  const { cells } = node.table;
+  const more = cells.map((share, cell) => (rare.has(cell) ? Math.max(share, raised) : share));
+  // Where many states are rare, some come often enough as it is.
+  if (more.every((share, cell) => share === cells[cell])) return step;
   const count = node.states!.labels.length;
   for (let start = 0; start < more.length; start += count) {
     const column = more.subarray(start, start + count);
