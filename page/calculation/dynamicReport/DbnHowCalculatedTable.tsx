@@ -4,6 +4,7 @@ import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { counted } from '../../../common/text/countTexts';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
+import { textButton } from '../../kit/blocks/textButton';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 import { tsvCell } from '../../kit/text/clipboardText';
@@ -26,15 +27,9 @@ const useStyles = makeStyles({
   wrapping: { '& tbody td': { padding: '4px 8px' } },
   muted: { color: 'var(--colorNeutralForeground3)' },
   every: {
+    ...textButton,
     marginLeft: '6px',
-    padding: 0,
-    border: 'none',
-    background: 'none',
-    color: 'var(--colorBrandForeground1)',
-    font: 'inherit',
     whiteSpace: 'nowrap',
-    cursor: 'pointer',
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
 });
 

@@ -17,6 +17,7 @@ import {
   runScopeText,
 } from '../../engine/records/runRecordTexts';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
+import { textButton } from '../../kit/blocks/textButton';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard } from '../../kit/text/clipboardText';
@@ -39,16 +40,10 @@ const useStyles = makeStyles({
   part: { color: 'var(--colorNeutralForeground3)' },
   indented: { paddingLeft: '18px' },
   toggle: {
+    ...textButton,
     display: 'inline-flex',
     alignItems: 'center',
     gap: '4px',
-    padding: 0,
-    border: 'none',
-    background: 'none',
-    color: 'var(--colorBrandForeground1)',
-    font: 'inherit',
-    cursor: 'pointer',
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
   grip: {
     position: 'absolute',

@@ -1,5 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { textButton } from './textButton';
 
 const useStyles = makeStyles({
   // Gives the text a height that its own parts can be measured by.
@@ -12,16 +13,10 @@ const useStyles = makeStyles({
     '::before': { content: '""', float: 'right', height: 'calc(100% - 1lh)' },
   },
   more: {
+    ...textButton,
     float: 'right',
     clear: 'both',
     marginLeft: '6px',
-    padding: 0,
-    border: 'none',
-    background: 'none',
-    color: 'var(--colorBrandForeground1)',
-    font: 'inherit',
-    cursor: 'pointer',
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
 });
 

@@ -1,23 +1,18 @@
 import { makeStyles } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type ReactNode, useState } from 'react';
+import { textButton } from './textButton';
 
 const useStyles = makeStyles({
   part: { display: 'flex', flexDirection: 'column', gap: '6px', minWidth: 0 },
   head: {
+    ...textButton,
     display: 'flex',
     alignItems: 'center',
     gap: '4px',
     alignSelf: 'flex-start',
     minHeight: '24px',
-    padding: 0,
-    border: 'none',
-    background: 'none',
-    color: 'var(--colorBrandForeground1)',
-    font: 'inherit',
     textAlign: 'left',
-    cursor: 'pointer',
-    ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
   chevron: { flexShrink: 0 },
 });
