@@ -4,7 +4,7 @@ import {
   findMixedJoinPassPairs,
   planCrossNetworkCalculation,
 } from './crossNetworkPlan';
-import type { CrossNetworkMode, Model, Network, NetworkLinkType } from './documentTypes';
+import type { CrossNetworkMode, EngineName, Model, Network, NetworkLinkType } from './documentTypes';
 import {
   ddLinkedToParticleOnly,
   ddTpxMismatch,
@@ -64,6 +64,21 @@ describe('the plan across networks', () => {
     });
     expect(planOf(modelOf('ABCD', chain, inMode('combineAll')))).toEqual({ groups: ['ABCD'], passes: [] });
     expect(planOf(modelOf('AB', [['A', 'B']], inMode('passResults'))).groups).toEqual(['A', 'B']);
+  });
+
+  it('joins only what the particle engine calculates, whatever the model uses by default', () => {
+    const on = (engine: EngineName) => ({ settings: { engine } });
+    const links: Link[] = [
+      ['A', 'B'],
+      ['B', 'C'],
+    ];
+    expect(planOf(modelOf('ABC', links, {}, { C: on('dd') }))).toEqual({
+      groups: ['AB', 'C'],
+      passes: ['0→1'],
+    });
+    expect(planOf(modelOf('ABC', links, {}, { B: on('dd') })).groups).toEqual(['A', 'B', 'C']);
+    const pinned = modelOf('ABC', links, {}, { B: on('particle'), C: on('particle') });
+    expect(planOf(pinned, false).groups).toEqual(['BC', 'A']);
   });
 
   it('lets a statistic link keep two networks apart, in either direction', () => {

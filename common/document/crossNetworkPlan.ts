@@ -1,6 +1,6 @@
 import { groupedBy } from '../lists/groupedBy';
 import type { CrossNetworkMode, Model, Network, NetworkLink } from './documentTypes';
-import { isDynamicNetwork, resolvedNetworkEngine } from './engineChoice';
+import { ddTpxMismatch, isDynamicNetwork, resolvedNetworkEngine } from './engineChoice';
 
 /** How the particle engine groups the networks, and which links pass values between the groups. */
 export interface CrossNetworkPlan {
@@ -49,19 +49,10 @@ interface DdBetweenParticles {
 }
 
 export function planCrossNetworkCalculation(model: Model, particle: boolean): CrossNetworkPlan {
-  const mode = particle ? crossNetworkModeOf(model) : 'passResults';
-  const links = linksBetweenNetworks(model);
-  const runs = runsOverTime(model);
-  const seen = links
-    .filter((link) => !passesIntoRun(link, runs))
-    .map((link) => (runs.has(link.sourceNetwork) ? fromOneStep(link) : link));
-  const pairs = statisticLinkPairs({ links: seen });
-  const groups = joinedGroups(
-    model,
-    seen.filter((link) => linkJoins(link, mode, pairs)),
-  );
+  const onParticles = networksOnParticles(model, particle);
+  const groups = groupsOn(model, onParticles);
   const groupOf = new Map(groups.flatMap(({ networkIds }, i) => networkIds.map((id) => [id, i])));
-  const passes = links
+  const passes = linksBetweenNetworks(model)
     .map((link) => ({
       link,
       sourceGroup: groupOf.get(link.sourceNetwork)!,
@@ -69,7 +60,34 @@ export function planCrossNetworkCalculation(model: Model, particle: boolean): Cr
       oneWay: !isStatisticLink(link),
     }))
     .filter(({ sourceGroup, targetGroup }) => sourceGroup !== targetGroup);
+  const mode = onParticles.size ? crossNetworkModeOf(model) : 'passResults';
   return { mode, particle, groups, passes };
+}
+
+/** The ids of the networks that the particle engine calculates. Only these can be combined. */
+export function networksOnParticles(model: Model, particle: boolean): ReadonlySet<string> {
+  if (ddTpxMismatch(model, particle)) return new Set();
+  const found = model.networks.filter((each) => resolvedNetworkEngine(model, each, particle) === 'particle');
+  return new Set(found.map(({ id }) => id));
+}
+
+/** What keeps the two networks of a Combined link apart, so that it acts as One-way. */
+export type KeptApart = 'run' | 'engine' | 'setting' | 'statistic';
+
+/** For links that would combine their networks: what keeps these apart, if anything does. */
+export function whatKeepsApart(model: Model, particle: boolean): (link: LinkEnds) => KeptApart | undefined {
+  const onParticles = networksOnParticles(model, particle);
+  const [mode, pairs, runs] = [crossNetworkModeOf(model), statisticLinkPairs(model), runsOverTime(model)];
+  return (link) => {
+    if (passesToOrFromRun(link, runs)) return 'run';
+    if (!isBetween(onParticles, link)) return 'engine';
+    if (mode === 'passResults') return 'setting';
+    return mode === 'automatic' && pairs.has(pairKey(link)) ? 'statistic' : undefined;
+  };
+}
+
+function isBetween(networkIds: ReadonlySet<string>, { sourceNetwork, targetNetwork }: LinkEnds) {
+  return networkIds.has(sourceNetwork) && networkIds.has(targetNetwork);
 }
 
 type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'targetNetwork' | 'step'>;
@@ -98,10 +116,7 @@ function fromOneStep(link: NetworkLink): NetworkLink {
 
 /** The networks that the engine calculates as one, by id. Dynamic discretisation joins none. */
 export function jointNetworks(model: Model, onParticles: ReadonlySet<string>): string[][] {
-  const links = (model.links ?? []).filter(
-    ({ sourceNetwork, targetNetwork }) => onParticles.has(sourceNetwork) && onParticles.has(targetNetwork),
-  );
-  return planCrossNetworkCalculation({ ...model, links }, true).groups.map(({ networkIds }) => networkIds);
+  return groupsOn(model, onParticles).map(({ networkIds }) => networkIds);
 }
 
 export function crossNetworkModeOf(model: Model): CrossNetworkMode {
@@ -114,13 +129,13 @@ export function linkJoins(link: NetworkLink, mode: CrossNetworkMode, statisticPa
   return linkCombinesUnderMode(link, mode) && !(mode === 'automatic' && statisticPairs.has(pairKey(link)));
 }
 
-function linkCombinesUnderMode(link: NetworkLink, mode: CrossNetworkMode): boolean {
+export function linkCombinesUnderMode(link: NetworkLink, mode: CrossNetworkMode): boolean {
   if (mode === 'automatic') return (link.type ?? 'Marginals') === 'Marginals';
   return mode === 'combineAll';
 }
 
 /** The link passes one number in place of a distribution. */
-export function isStatisticLink({ type = 'Marginals' }: NetworkLink): boolean {
+export function isStatisticLink({ type = 'Marginals' }: Pick<NetworkLink, 'type'>): boolean {
   return type !== 'Marginals' && type !== 'MarginalForward';
 }
 
@@ -129,13 +144,25 @@ export function statisticLinkPairs({ links = [] }: Pick<Model, 'links'>): Set<st
   return new Set(links.filter(isStatisticLink).map(pairKey));
 }
 
-function pairKey({ sourceNetwork, targetNetwork }: NetworkLink) {
+function pairKey({ sourceNetwork, targetNetwork }: LinkEnds) {
   return [sourceNetwork, targetNetwork].sort().join('\0');
 }
 
 function linksBetweenNetworks(model: Model) {
   const ids = new Set(model.networks.map(({ id }) => id));
   return (model.links ?? []).filter((link) => ids.has(link.sourceNetwork) && ids.has(link.targetNetwork));
+}
+
+function groupsOn(model: Model, onParticles: ReadonlySet<string>): NetworkBlock[] {
+  const [mode, runs] = [crossNetworkModeOf(model), runsOverTime(model)];
+  const seen = linksBetweenNetworks(model)
+    .filter((link) => isBetween(onParticles, link) && !passesIntoRun(link, runs))
+    .map((link) => (runs.has(link.sourceNetwork) ? fromOneStep(link) : link));
+  const pairs = statisticLinkPairs({ links: seen });
+  return joinedGroups(
+    model,
+    seen.filter((link) => linkJoins(link, mode, pairs)),
+  );
 }
 
 /** The joined groups first, then the larger; equals keep the order of the model. */
@@ -168,9 +195,11 @@ function nameOf(network: Network) {
 
 /** Pairs whose mixed links are easily misread: one kind of link decides for both. */
 export function findMixedJoinPassPairs(model: Model, particle: boolean): MixedJoinPassPair[] {
-  if (!particle || crossNetworkModeOf(model) !== 'automatic') return [];
+  if (crossNetworkModeOf(model) !== 'automatic') return [];
+  const onParticles = networksOnParticles(model, particle);
   const networks = new Map(model.networks.map((network) => [network.id, network]));
-  return [...groupedBy(linksBetweenNetworks(model), pairKey)].flatMap(([key, links]) => {
+  const between = linksBetweenNetworks(model).filter((link) => isBetween(onParticles, link));
+  return [...groupedBy(between, pairKey)].flatMap(([key, links]) => {
     const joinCount = links.filter((link) => linkCombinesUnderMode(link, 'automatic')).length;
     const passCount = links.length - joinCount;
     if (!joinCount || !passCount) return [];

@@ -28,3 +28,20 @@ test.each<[string, string, NetworkLinkType | undefined, string | undefined]>([
   expect(found[0]?.sources.map(({ network, node }) => `${network}.${node}`).join(' ')).toBe(sources);
   expect(findDependentInputs(modelOf(links, type), true)).toEqual([]);
 });
+
+test.each<[string, string, string, NetworkLinkType, string | undefined]>([
+  ['what comes from a network on DD', 'A.y B.x, A.z B.y', 'A', 'Marginals', 'A.y A.z'],
+  ['what has passed one on the way', 'A.y B.x, A.z C.x, B.x D.x, C.x D.y', 'B', 'MarginalForward', 'B.x C.x'],
+  [
+    'but not what others read of it together',
+    'A.y B.x, A.y C.x, B.x D.x, C.x D.y',
+    'A',
+    'Marginals',
+    undefined,
+  ],
+])('finds what particles take as independent: %s', (_, links, onDd, type, sources) => {
+  const model = modelOf(`A.x A.y, A.x A.z, ${links}`, type);
+  model.networks.find(({ id }) => id === onDd)!.settings = { engine: 'dd' };
+  const found = findDependentInputs(model, true);
+  expect(found[0]?.sources.map(({ network, node }) => `${network}.${node}`).join(' ')).toBe(sources);
+});

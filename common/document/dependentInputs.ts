@@ -1,23 +1,25 @@
-import { isStatisticLink } from './crossNetworkPlan';
+import { isStatisticLink, networksOnParticles, planCrossNetworkCalculation } from './crossNetworkPlan';
 import type { Model } from './documentTypes';
-import { resolvedNetworkEngine } from './engineChoice';
+import { networkOfKey } from './ids';
 
 interface Place {
   network: string;
   node: string;
 }
 
-/** A network on dynamic discretisation, with two of the nodes that it reads from others and that have a cause in common. */
+/** A network that takes as independent two of the nodes that it reads from others, though they have a cause in common. */
 export interface DependentInputs {
   network: string;
   sources: [Place, Place];
 }
 
 /**
- * Dynamic discretisation passes each distribution between networks by itself, so whoever reads several takes them as
- * independent of each other.
+ * Dynamic discretisation takes and passes each distribution between networks by itself, so whoever reads several takes
+ * them as independent of each other.
  */
 export function findDependentInputs(model: Model, particle: boolean): DependentInputs[] {
+  const onParticles = networksOnParticles(model, particle);
+  if (onParticles.size === model.networks.length) return [];
   const passes = (model.links ?? []).filter((link) => !isStatisticLink(link));
   const above = new Map<string, Place[]>();
   const put = (child: Place, parent: Place) => {
@@ -42,16 +44,25 @@ export function findDependentInputs(model: Model, particle: boolean): DependentI
     return keys;
   };
 
-  return model.networks.flatMap((network) => {
-    const read = passes.filter(({ targetNetwork }) => targetNetwork === network.id);
-    if (read.length < 2 || resolvedNetworkEngine(model, network, particle) !== 'dd') return [];
+  const plan = planCrossNetworkCalculation(model, particle);
+  const groupOf = new Map(plan.groups.flatMap(({ networkIds }, i) => networkIds.map((id) => [id, i])));
+  /** Particles of one calculation, or of what it reads, keep what their values have to do with each other. */
+  const isCarried = (reader: string, one: Place, other: Place, origin: string) =>
+    [reader, one.network, other.network].every((id) => onParticles.has(id)) &&
+    (onParticles.has(origin) || groupOf.get(one.network) === groupOf.get(other.network));
+
+  return plan.groups.flatMap((_, group) => {
+    const read = plan.passes.filter(({ targetGroup, oneWay }) => oneWay && targetGroup === group);
+    if (read.length < 2) return [];
     const readFrom = new Map<string, Place>();
-    for (const { sourceNetwork, sourceNode } of read) {
-      const source = { network: sourceNetwork, node: sourceNode };
+    for (const { link } of read) {
+      const { targetNetwork: network } = link;
+      const source = { network: link.sourceNetwork, node: link.sourceNode };
       for (const key of originsOf(source)) {
         const other = readFrom.get(key) ?? source;
         // Of one node there is one distribution, however many read it.
-        if (keyOf(other) !== keyOf(source)) return [{ network: network.id, sources: [other, source] }];
+        if (keyOf(other) !== keyOf(source) && !isCarried(network, other, source, networkOfKey(key)))
+          return [{ network, sources: [other, source] }];
         readFrom.set(key, source);
       }
     }

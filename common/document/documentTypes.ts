@@ -100,6 +100,8 @@ export interface ParticleSettings {
   /** Older form of `crossNetwork` "combineAll". */
   forceFullJoin?: boolean;
   calculationMode?: CalculationMode;
+  /** All draws weigh alike, as rows of data do; never saved. */
+  evenDraws?: boolean;
   /** Precision target and ceiling of the open model; never saved. */
   refineTarget?: number;
   refineMax?: number;

@@ -83,7 +83,13 @@ export function ddTpxMismatch(model: Maybe<Model>, particle: boolean): boolean {
 
 /** Why the model cannot be calculated: a network on DD is linked with a dynamic network or a time series. */
 export function ddLinkedToParticleOnly(model: Maybe<Model>, particle: boolean): string | undefined {
-  if (!model || isCombineAll(model)) return undefined;
+  return ddNetworksBesideSteps(model, particle).values().next().value;
+}
+
+/** The ids of all such networks on DD, with a sentence for each. */
+export function ddNetworksBesideSteps(model: Maybe<Model>, particle: boolean): ReadonlyMap<string, string> {
+  const found = new Map<string, string>();
+  if (!model || isCombineAll(model)) return found;
   const networks = new Map(model.networks.map((network) => [network.id, network]));
   for (const { sourceNetwork, targetNetwork } of model.links ?? []) {
     const source = networks.get(sourceNetwork);
@@ -94,11 +100,14 @@ export function ddLinkedToParticleOnly(model: Maybe<Model>, particle: boolean): 
       [target, source, 'to'],
     ] as const) {
       const kind = steppedKind(model, only);
-      if (kind && effectiveEngine(other, particle, model) === 'dd')
-        return `“${other.name}” is calculated with DD and is linked ${word} the ${kind} “${only.name}”, which only the particle engine calculates. DD cannot take part in a link with a ${kind}.`;
+      if (kind && !found.has(other.id) && effectiveEngine(other, particle, model) === 'dd')
+        found.set(
+          other.id,
+          `“${other.name}” is calculated with DD and is linked ${word} the ${kind} “${only.name}”, which only the particle engine calculates. DD cannot take part in a link with a ${kind}.`,
+        );
     }
   }
-  return undefined;
+  return found;
 }
 
 function steppedKind(model: Model, network: Network) {

@@ -17,7 +17,7 @@ export interface ResultValue {
   /** A state, "lo - hi", or one number for a point mass. */
   label: string;
   value: number;
-  /** Of a range without an end: where the probability lies, as far as the node's own law tells. */
+  /** Where in a range the probability lies, when its ends don't tell: by the node's own law, or as found. */
   within?: [lower: number, upper: number];
 }
 
@@ -72,6 +72,11 @@ export interface SummaryStatistics {
   undefined?: number;
   /** Probability of ranges without an end that no law tells more of: they count as wide as the range beside them. */
   guessedWidth?: number;
+  /**
+   * How much of the node's law lies outside of its states, at most: it was left out. Of a formula's values: they were
+   * counted in the outer states.
+   */
+  outsideStates?: number;
   /** So many draws of equal weight would tell as much as those that the figures rest on. */
   effective?: number;
   entropyError?: number;
@@ -300,11 +305,12 @@ export interface RunStopReason {
 /** The answer of a run to one figure's tolerance. */
 export interface SharpenedFigure extends Partial<SharpenRequest> {
   value: number;
-  halfWidth: number;
+  /** Absent while nobody knows how precise the figure is. */
+  halfWidth?: number;
   particles: number;
   status: 'exact' | 'ceiling' | 'met';
   toleranceAbs?: number;
-  attempts?: { particles: number; halfWidth: number }[];
+  attempts?: { particles: number; halfWidth?: number }[];
 }
 
 /** Draws that the engine still holds, by network id. */
@@ -480,6 +486,8 @@ export interface DbnResult extends DbnClassification {
   /** The nodes that other networks read: at the end of the run, and at single steps. */
   endLaws?: DbnStepLaw;
   stepLaws?: DbnStepLaw[];
+  /** Nodes that are read together with others, though the run gave no draws of them. */
+  withoutDraws?: string[];
   downstream?: DownstreamAnswer;
   /** The networks that were calculated together as one step; the holder has their joint law. */
   group?: { key: string; chains: string[]; holder: string };

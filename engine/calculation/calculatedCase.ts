@@ -8,8 +8,9 @@ import type { EngineModel, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { effectiveSize } from '../results/errors';
 import { Refusal } from '../work/refusal';
+import type { RouteContext } from '../work/routeContext';
 import type { HeldValues, TaskContext } from '../work/taskContext';
-import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork, heldNetworkIds } from './populations';
+import { type DrawnNode, type HeldDraws, heldNetwork, heldNetworkIds, numberedDraws } from './populations';
 
 /** What every analysis of a calculated case is asked by: the settings stand in `config` or beside the token. */
 export type AnalysisRequest<Settings> = Partial<Settings & CaseConfig> & {
@@ -86,7 +87,7 @@ interface ReadNodes {
 export async function readNodes(
   calculated: CalculatedCase,
   names: readonly NodeName[] | undefined,
-  context: TaskContext,
+  context: RouteContext,
 ): Promise<ReadNodes> {
   const { modelId, id, model } = calculated;
   const asked = records(names as NodeName[]);
@@ -129,11 +130,11 @@ export async function readNodes(
   if (!read.nodes.length) refuseUnread(read, calculated);
   return read;
 
-  async function readNetwork({ networks }: CalculatedCase, network: string, from: TaskContext) {
+  async function readNetwork({ networks }: CalculatedCase, network: string, from: RouteContext) {
     if (!networks.has(network)) return {};
     const known = await heldNetwork(from.held, modelId, id, network);
     if (known?.engine !== 'particle') return { results: known?.results };
-    const draws = await drawsOf(from, modelId, id, network);
+    const draws = await numberedDraws(from, modelId, id, network);
     return { results: known.results, draws, block: blockOf(draws, model, network) };
   }
 }

@@ -134,6 +134,8 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
       climb.attempts.push(widths);
       const particles = widths[0]?.particles ?? first;
       const reached = figure ? figureWidth(results, replicates, particles) : widestOf(widths, targetSe!);
+      // A figure that the run does not have gets no more precise by it.
+      if (!reached) return undefined;
       const { width, target, met, ...place } = reached;
       const attempts = climb.attempts.length;
       const must = place.node !== undefined && !figure;
@@ -183,14 +185,17 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
     const { network, node, relative, tolerance = 0.05 } = figure!;
     const result = results.find((each) => each.network === network && each.node === node);
     const found = result && sharpenedFigure(result, figure!, intervalFactor(replicates));
-    const value = found?.value ?? Number.NaN;
-    const halfWidth = found?.halfWidth ?? 0;
+    if (!found) return undefined;
+    const { value } = found;
     const allowed = relative ? tolerance * Math.abs(value) : tolerance;
-    const { exact: isExact, unresolvedState: unseen } = result?.summaryStatistics ?? {};
+    const { exact: isExact, unresolvedState: unseen } = result.summaryStatistics ?? {};
     const exact = isExact === true;
-    // Nothing is known yet of what no draw has seen.
-    const isBlind = !!unseen && (figure!.statistic !== 'state' || unseen.state === figure!.state);
-    const met = exact || !found || (!isBlind && halfWidth <= allowed + ROUNDING);
+    const halfWidth = exact ? 0 : found.halfWidth;
+    // Nothing is known yet of what no draw has seen, nor of how far a single run is off.
+    const isBlind =
+      halfWidth === undefined ||
+      (!!unseen && (figure!.statistic !== 'state' || unseen.state === figure!.state));
+    const met = exact || (!isBlind && halfWidth <= allowed + ROUNDING);
     tried.push({ particles, halfWidth });
     climb.sharpen = {
       ...figure!,

@@ -6,6 +6,7 @@ import { effectiveSize } from '../results/errors';
 import { type Climb, isSpent, type NetworkWidth } from './climb';
 import { routingComponents } from './routingComponents';
 import type { Solved } from './solveInStages';
+import { contentsError } from './stateContents';
 
 /** What is told of one network's calculation, beside its results. */
 export function networkDiagnostics(
@@ -93,7 +94,10 @@ function routingOf(
     const routing =
       found.kind === 'fed' && brought.has(node.id) ? { ...found, kind: 'particle-prior' } : found;
     const head = group.variables[index].node;
-    return [[node.id, head.id === node.id ? routing : { ...routing, as: head.id }]];
+    const { marginal } = variables[index];
+    const mean = marginal.kind === 'states' && contentsError(head.states!, marginal.shares);
+    const bound = mean && { bound: { mean } };
+    return [[node.id, { ...routing, ...bound, ...(head.id !== node.id && { as: head.id }) }]];
   });
   return {
     mode,

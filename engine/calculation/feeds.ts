@@ -1,5 +1,5 @@
+import { sourcesOfDraws, upstream } from '../document/drawSources';
 import type { Feed, GroupAddress, JointDraws } from '../document/groupAnswer';
-import { passesDistribution } from '../document/links';
 import type { CaseSetting, EngineModel } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { equalWeightIndex } from '../results/equalWeights';
@@ -107,32 +107,6 @@ type GroupPlace = Pick<GroupAddress, 'place'>;
 export function related(model: EngineModel, a: GroupPlace, b: GroupPlace): boolean {
   const [first, second] = [a, b].map(({ place }) => upstream(model, place));
   return [...first].some((place) => second.has(place));
-}
-
-function upstream(model: EngineModel, place: number): Set<number> {
-  const found = new Set([place]);
-  for (const each of found) for (const source of sourcesOfDraws(model)[each]) found.add(source);
-  return found;
-}
-
-const sourcesByModel = new WeakMap<EngineModel, number[][]>();
-
-/** For each group those from which it takes more than numbers, which are the same in all draws. */
-function sourcesOfDraws(model: EngineModel): number[][] {
-  const known = sourcesByModel.get(model);
-  if (known) return known;
-  const { groups, links } = model;
-  const passing = links.filter(passesDistribution);
-  const sources = groups.map(({ after, networks }) =>
-    after.filter((source) =>
-      passing.some(
-        ({ sourceNetwork, targetNetwork }) =>
-          networks.includes(targetNetwork) && groups[source].networks.includes(sourceNetwork),
-      ),
-    ),
-  );
-  sourcesByModel.set(model, sources);
-  return sources;
 }
 
 /** Whether a later group reads what comes from the reader together with what else comes from the source. */

@@ -6,7 +6,7 @@ import { preparedGroup, type ReadNumber } from '../document/preparedGroup';
 import { Refusal } from '../work/refusal';
 import { readableVariable, withNumber } from './readNumbers';
 import { isLearning, solveGroup } from './solveGroup';
-import { contentsAfter, stateContents } from './stateContents';
+import { contentsAfter, contentsOfSources, stateContents } from './stateContents';
 
 export interface Solved {
   task: GroupTask;
@@ -58,10 +58,13 @@ const MOST_LONG_SOLUTIONS = 2;
 /** Solves a group, again where nodes have read numbers in states whose contents hang on what is found. */
 async function solveWithContents(
   model: EngineModel,
-  address: GroupAddress,
+  asked: GroupAddress,
   context: SolverContext,
 ): Promise<Solved> {
-  let { contents, isOpen } = stateContents(groupTask(model, address));
+  const known = contentsOfSources(model, asked);
+  const { isOpen, setting, ...first } = stateContents(groupTask(model, { ...asked, contents: known }));
+  const address = { ...asked, setting };
+  let { contents } = first;
   for (let i = 1; ; i++) {
     const task = groupTask(model, { ...address, contents });
     const answer = await solveGroup(task, context);

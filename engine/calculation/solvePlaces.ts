@@ -107,7 +107,9 @@ export function planOf(
 }
 
 function isSampled({ summaryStatistics: statistics }: Partial<NodeResult> = {}) {
-  return !!statistics?.percentiles && !statistics.exact;
+  // What leaves out a part of a law is not called exact, but may be computed all the same.
+  const isComputed = statistics?.exact || (statistics?.outsideStates && !statistics.stateSamplingErrors);
+  return !!statistics?.percentiles && !isComputed;
 }
 
 /** The plan for what is held of the case. */

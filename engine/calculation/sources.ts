@@ -1,11 +1,11 @@
 import type { NodeResult } from '../../common/document/resultTypes';
 import { storedDistribution } from '../../common/results/distribution';
+import { exactDistribution } from '../../common/results/exactForm';
 import type { Marginal } from '../document/groupAnswer';
 import type { ModelNode, NodeStates } from '../document/networkModel';
 import { rangeOf } from '../document/states';
 import { evenNumbers } from '../expressions/stateNumbers';
 import { statesDistribution } from '../results/distribution';
-import { exactDistribution } from '../results/exactForm';
 import type { ReadableNode } from '../results/figures';
 import type { Solved } from './solveInStages';
 

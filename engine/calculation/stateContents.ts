@@ -1,54 +1,93 @@
 import { standardNormalQuantile } from '../../common/laws/standardNormal';
-import type { GroupAnswer, GroupTask, JointDraws, StateContents } from '../document/groupAnswer';
+import type {
+  GroupAddress,
+  GroupAnswer,
+  GroupTask,
+  JointDraws,
+  StateContents,
+} from '../document/groupAnswer';
+import { groupTask } from '../document/groupTask';
 import type {
   CalculationGroup,
   CaseSetting,
+  EngineModel,
   ModelNode,
   NodeStates,
   Variable,
 } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import type { NodeExpression } from '../document/nodeExpression';
+import { preparedGroup } from '../document/preparedGroup';
 import { stateHolding } from '../document/states';
 import { evenNumbers, isEndless, meanInside, numbersInside } from '../expressions/stateNumbers';
 import { type ParentColumns, variableColumns } from '../expressions/variableColumns';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { randomStream } from '../numeric/random';
 import { emptyDraws } from '../particles/plan';
-import { columnsFor, samplingOf } from '../particles/sampling';
+import { rangeDraws } from '../particles/ranges';
+import { columnsFor, type Sampling, samplingOf } from '../particles/sampling';
 import { ancestorsOf } from '../particles/solving';
 import { stepOf } from '../particles/steps';
 import { equalWeightIndex } from '../results/equalWeights';
 import { distributionOf, sharesOf } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import { neverStop } from '../work/stop';
+import { isCoarse } from './coarseStates';
 
 /** Numbers that stand for equal shares of what lies in a state. */
 const NUMBERS = 200;
 /** Draws that tell what laws put into states; more where a law depends on nothing. */
-const DRAWS = 4000;
+export const DRAWS = 4000;
 const DRAWS_ALONE = 50_000;
+/** For each state that hardly any of them reaches. */
+const DRAWS_RARE = 1000;
 
 type StateInside = NonNullable<NodeStates['inside']>;
 
-/** By variable. */
+/** By variable; nothing for those that can't be drawn yet. */
 type Laws = ReadonlyMap<number, StateInside>;
-const NO_LAWS: Laws = new Map();
 
 /**
- * What lies in states that tell too little of it: in those of a node of which one has no end by the node's own law, in one
- * whose number the case knows that number. `isOpen`: a solution of the group tells it better.
+ * What lies in states that tell too little of it: in those of a node of which one has no end, or that are very wide, by the
+ * node's own law, in one whose number the case knows that number. `isOpen`: a solution of the group tells it better.
  */
-export function stateContents(task: GroupTask): { contents: StateContents; isOpen: boolean } {
+export function stateContents(task: GroupTask): {
+  contents: StateContents;
+  isOpen: boolean;
+  setting: CaseSetting;
+} {
   const { group, setting, feeds } = task;
-  const wanted = lawfulVariables(group).filter(({ index }) => !feeds.has(index));
+  const wanted = lawfulVariables(task).filter(({ index }) => !feeds.has(index));
   const isFound = ({ as }: Variable) => as.some((node) => setting.findings.has(nodeKey(node)));
-  const laws = wanted.length ? priorLaws(task, wanted) : NO_LAWS;
+  const laws: Laws = wanted.length ? priorLaws(task, wanted) : new Map();
+  const moving = wanted.filter(({ parents }) => parents.length);
   return {
     contents: contentsBy(task, laws),
     isOpen:
-      wanted.some(({ parents }) => parents.length) && (laws === NO_LAWS || group.variables.some(isFound)),
+      moving.some(({ index }) => !laws.has(index)) || (moving.length > 0 && group.variables.some(isFound)),
+    setting: settingBy(task, laws),
   };
+}
+
+/** The case, with ranges found that weigh each state by how much of what lies in it they hold. */
+function settingBy({ group, setting, address }: GroupTask, laws: Laws): CaseSetting {
+  const findings = new Map(setting.findings);
+  for (const { index, node, as } of rangedVariables(group)) {
+    const law = laws.get(index) ?? address.contents?.get(nodeKey(node));
+    for (const key of law ? as.map(nodeKey) : []) {
+      const finding = findings.get(key);
+      if (finding?.kind !== 'likelihood' || !finding.range) continue;
+      const { lower, upper } = finding.range;
+      const weights = finding.weights.map((weight, state) => {
+        const numbers = law![state];
+        if (!numbers || !weight) return weight;
+        // So few that none of the numbers stands for them are possible all the same.
+        return Math.max(0.5, numbers.filter((x) => x >= lower && x <= upper).length) / numbers.length;
+      });
+      findings.set(key, { ...finding, weights });
+    }
+  }
+  return { ...setting, findings };
 }
 
 /**
@@ -68,27 +107,38 @@ export function contentsAfter(
   const columns = new Map<number, ParentColumns>();
   const columnFor = (index: number) => {
     const variable = group.variables[index];
-    const inside = laws.get(index) ?? variable.node.states?.inside;
+    const inside = insideKnown(variable, task.setting) ?? laws.get(index) ?? variable.node.states?.inside;
     const column = columns.get(index) ?? columnsOf(variable, drawn(variable), inside);
     columns.set(index, column);
     return column;
   };
   let isRead = false;
-  for (const variable of lawfulVariables(group)) {
+  for (const variable of lawfulVariables(task)) {
     const { index, parents, node, children } = variable;
     const states = node.states!;
     if (feeds.has(index) || !parents.length) continue;
     const read = parents.map(columnFor);
     // What is known of the variable's state, by itself or by others below it, is known of its number.
-    const own = draws && drawn(variable);
-    const values = valuesOnLine(task, variable, read, read[0].numbers.length).map((value, i) =>
-      !own || holding(states, value) === own[i] ? value : Number.NaN,
-    );
+    const values = draws
+      ? valuesInStates(task, variable, read, drawn(variable))
+      : valuesByLaw(task, variable, read, read[0].numbers.length);
     const inside = insideOf(node, values, states.inside);
     laws.set(index, inside);
     isRead ||= children.length > 0 && hasMoved(states, inside, values);
   }
   return { contents: contentsBy(task, laws), isRead };
+}
+
+/** How far the mean may be off for taking from draws what lies in the states. Nothing where they say it all. */
+export function contentsError({ inside }: NodeStates, shares: ArrayLike<number>): number | undefined {
+  if (!inside) return undefined;
+  const variance = inside.reduce((sum, numbers, state) => {
+    if (!numbers) return sum;
+    const mean = numbers.reduce((total, x) => total + x, 0) / numbers.length;
+    const squares = numbers.reduce((total, x) => total + (x - mean) ** 2, 0);
+    return sum + (shares[state] * squares) / numbers.length;
+  }, 0);
+  return 2 * Math.sqrt(variance / DRAWS);
 }
 
 /** Positions of draws that weigh alike, as many as are enough. */
@@ -166,6 +216,14 @@ function foundIn({ as }: Variable, { findings, interventions }: CaseSetting) {
   return undefined;
 }
 
+/** The variable's number, where the case knows it, whatever its law says. */
+function insideKnown(variable: Variable, setting: CaseSetting): StateInside | undefined {
+  const { lower, upper } = foundIn(variable, setting) ?? {};
+  return lower === undefined || lower !== upper
+    ? undefined
+    : variable.node.states?.labels.map(() => Float64Array.of(lower));
+}
+
 /** What lies in a state after a range was found. */
 function asFound(
   { states, type }: ModelNode,
@@ -199,75 +257,174 @@ function rangedVariables(group: CalculationGroup): Variable[] {
 /** Expressions that tell more of a number than the state that holds it. */
 const NUMBERED = new Set<NodeExpression['kind']>(['law', 'value', 'histogram']);
 
-/** Those of which a state has no end, but the law tells what lies there. */
-function lawfulVariables(group: CalculationGroup): Variable[] {
-  return rangedVariables(group).filter(
-    ({ copies, node: { states, table } }) =>
-      states!.labels.some((_, state) => isEndless(states!, state)) &&
-      (copies || (table.kind === 'expressions' && table.expressions.every(({ kind }) => NUMBERED.has(kind)))),
+/** Those of which a state has no end, or that are too wide to be read evenly, but the law tells what lies there. */
+export function lawfulVariables(task: GroupTask): Variable[] {
+  const numbered = rangedVariables(task.group).filter(isNumbered);
+  const coarse = numbered.some(isClosed) ? coarseNodes(task) : undefined;
+  return numbered.filter((variable) => !isClosed(variable) || coarse!.has(nodeKey(variable.node)));
+}
+
+function isNumbered({ copies, node: { table } }: Variable) {
+  return (
+    copies || (table.kind === 'expressions' && table.expressions.every(({ kind }) => NUMBERED.has(kind)))
   );
 }
 
-const prior = new WeakMap<CalculationGroup, Map<string, Laws>>();
+function isClosed({ node: { states } }: Variable) {
+  return !states!.labels.some((_, state) => isEndless(states!, state));
+}
+
 const KEPT = 4;
 
-/** What the laws of these variables put into their states without findings; `NO_LAWS` where they can't be drawn. */
-function priorLaws(task: GroupTask, wanted: Variable[]): Laws {
-  const { group, setting, feeds } = task;
-  if (feeds.size) return drawnLaws(task, wanted);
-  const kept = prior.get(group) ?? new Map<string, Laws>();
-  prior.set(group, kept);
-  const constants = [...setting.constants].map(([node, values]) => [node, [...values]]);
-  const key = JSON.stringify([[...setting.interventions], constants]);
-  const made = kept.get(key) ?? drawnLaws(task, wanted);
-  kept.delete(key);
-  kept.set(key, made);
-  if (kept.size > KEPT) kept.delete(kept.keys().next().value!);
+/** What was made for these constants, and what else `key` names, is kept for further cases. */
+function keptFor<Made>(
+  kept: WeakMap<object, Map<string, Made>>,
+  holder: object,
+  key: string,
+  make: () => Made,
+): Made {
+  const known = kept.get(holder) ?? new Map<string, Made>();
+  kept.set(holder, known);
+  const made = known.get(key) ?? make();
+  known.delete(key);
+  known.set(key, made);
+  if (known.size > KEPT) known.delete(known.keys().next().value!);
   return made;
 }
 
-function drawnLaws(task: GroupTask, wanted: Variable[]): Laws {
-  try {
-    return lawsFromDraws(task, wanted);
-  } catch (error) {
-    // What is learned from data has no law yet. Whatever else is wrong is told when the group is solved.
-    if (error instanceof Refusal) return NO_LAWS;
-    throw error;
-  }
+function traceOf({ constants, interventions }: CaseSetting) {
+  return JSON.stringify([[...interventions], [...constants].map(([node, values]) => [node, [...values]])]);
 }
 
-function lawsFromDraws(task: GroupTask, wanted: Variable[]): Laws {
+/** What is known of the states that earlier groups pass on. All else is found out for each case. */
+export function contentsOfSources(
+  model: EngineModel,
+  { place, feeds, contents }: GroupAddress,
+): StateContents {
+  const { variables } = preparedGroup(model, place).group;
+  const fed = new Set([...feeds.keys()].map((index) => nodeKey(variables[index].node)));
+  return new Map([...(contents ?? [])].filter(([node]) => fed.has(node)));
+}
+
+const coarse = new WeakMap<object, Map<string, ReadonlySet<string>>>();
+/** Draws that tell whether states are fine. */
+const LOOKS = 400;
+
+/**
+ * Nodes whose closed states are too wide to be read evenly, whatever is found or done: so all cases read a node alike. Those
+ * that can't be drawn yet are among them.
+ */
+function coarseNodes({ group: { model }, address }: GroupTask): ReadonlySet<string> {
+  const { group, numbers } = preparedGroup(model, address.place);
+  // A number that a link passes is no do().
+  const passed = new Set(numbers.flatMap(({ name, target }) => (name === undefined ? nodeKey(target) : [])));
+  const setting: CaseSetting = {
+    ...address.setting,
+    findings: new Map(),
+    interventions: new Map([...address.setting.interventions].filter(([node]) => passed.has(node))),
+  };
+  const contents = contentsOfSources(model, address);
+  const holder = address.feeds.size ? address.feeds : group;
+  return keptFor(coarse, holder, traceOf(setting), () => {
+    const task = groupTask(model, { ...address, setting, contents, without: undefined, onLine: undefined });
+    const closed = rangedVariables(task.group).filter(
+      (variable) => isClosed(variable) && isNumbered(variable) && !task.feeds.has(variable.index),
+    );
+    const found = new Set(closed.map(({ node }) => nodeKey(node)));
+    const told = ({ node }: Variable, values: Float64Array) => {
+      if (isCoarse(node, values)) return insideOf(node, values);
+      found.delete(nodeKey(node));
+      return [];
+    };
+    lawsFromDraws(task, closed, { count: LOOKS, draw: valuesOnLine, told });
+    return found;
+  });
+}
+
+const prior = new WeakMap<object, Map<string, Laws>>();
+
+/** What the laws of these variables put into their states without findings. */
+function priorLaws(task: GroupTask, wanted: Variable[]): Laws {
+  const told = (variable: Variable, values: Float64Array, parents: ParentColumns[]) => {
+    const inside = parents.length ? insideOf(variable.node, values) : insideAlone(task, variable);
+    return withRareStates(task, variable, parents, inside);
+  };
+  const make = () => lawsFromDraws(task, wanted, { count: DRAWS, draw: valuesByLaw, told });
+  return task.feeds.size ? make() : keptFor(prior, task.group, traceOf(task.setting), make);
+}
+
+interface Draft {
+  count: number;
+  draw: typeof valuesOnLine;
+  /** What values of a variable say of its states. */
+  told(variable: Variable, values: Float64Array, parents: ParentColumns[]): StateInside;
+}
+
+function lawsFromDraws(task: GroupTask, wanted: Variable[], { count, draw, told }: Draft): Laws {
   const { variables } = task.group;
-  const sampling = samplingOf(task);
-  const draws = emptyDraws(DRAWS, { seed: SEED, group: task.address.place }, neverStop);
+  const sampling = samplingFor(task);
+  const withoutFindings = { ...task.setting, findings: new Map() };
+  const draws = emptyDraws(count, { seed: SEED, group: task.address.place }, neverStop);
   const needed = ancestorsOf(
     variables,
     wanted.map(({ index }) => index),
   );
   const laws = new Map<number, StateInside>();
-  for (const variable of variables) {
+  const drawn = (variable: Variable): ParentColumns => {
     const { index, parents, node } = variable;
-    if (!needed.has(index)) continue;
     const { set } = sampling.known[index];
-    let out = new Float64Array(DRAWS);
+    const read = parents.map((parent) => draws.columns[parent]);
+    let out = new Float64Array(count);
     const isWanted = wanted.includes(variable);
     if (isWanted) {
-      const read = parents.map((parent) => draws.columns[parent]);
-      const values = valuesOnLine(task, variable, read, DRAWS);
-      laws.set(index, parents.length ? insideOf(node, values) : insideAlone(task, variable));
+      const values = draw(task, variable, read, count);
+      laws.set(index, told(variable, values, read));
       out = values.map((value) => holding(node.states!, value));
     }
     if (!isWanted || set !== undefined) {
       const step = stepOf(sampling, variable, { known: { set } });
       draws.columns[index] = columnsFor(task.group, variable, out);
-      const noise = Array.from({ length: step.noises }, (_, i) => evenNoise(DRAWS, index, OWN + i));
+      const noise = Array.from({ length: step.noises }, (_, i) => evenNoise(read, count, index, OWN + 2 * i));
       step.run(draws, noise);
     }
     // Tables too read any number of a state, whatever led to the state.
-    const inside = laws.get(index) ?? task.address.contents?.get(nodeKey(node));
-    draws.columns[index] = columnsOf(variable, out, inside);
+    const inside =
+      insideKnown(variable, withoutFindings) ?? laws.get(index) ?? task.address.contents?.get(nodeKey(node));
+    return columnsOf(variable, out, inside);
+  };
+  for (const variable of variables) {
+    const { index, parents } = variable;
+    if (!needed.has(index) || !parents.every((parent) => draws.columns[parent])) continue;
+    try {
+      draws.columns[index] = drawn(variable);
+    } catch (error) {
+      // What is learned from data has no law yet. Whatever else is wrong is told when the group is solved.
+      if (!(error instanceof Refusal)) throw error;
+      delete draws.columns[index];
+    }
   }
   return laws;
+}
+
+/** The same with what the law puts into closed states that hardly any draw reached. */
+function withRareStates(
+  task: GroupTask,
+  variable: Variable,
+  parents: ParentColumns[],
+  inside: StateInside,
+): StateInside {
+  const states = variable.node.states!;
+  return inside.map((numbers, state) => {
+    const [lower, upper] = [states.lower![state], states.upper![state]];
+    if (numbers || isEndless(states, state) || lower === upper) return numbers;
+    const drawn = drawnWithin(task, variable, parents, [lower, upper], DRAWS_RARE);
+    if (!drawn) return undefined;
+    const most = Math.max(...drawn.weight.filter((each) => each > -Infinity));
+    if (most === -Infinity) return undefined;
+    const weights = drawn.weight.map((each) => (each > -Infinity ? Math.exp(each - most) : 0));
+    const alike = equalWeightIndex({ count: DRAWS_RARE, weights }, SEED, 0);
+    return equalShares((alike ? gathered(drawn.values, alike) : drawn.values).sort());
+  });
 }
 
 const alone = new WeakMap<ModelNode, StateInside>();
@@ -276,27 +433,135 @@ const alone = new WeakMap<ModelNode, StateInside>();
 function insideAlone(task: GroupTask, variable: Variable): StateInside {
   const { node } = variable;
   const known = task.setting.constants.has(nodeKey(node)) ? undefined : alone.get(node);
-  const inside = known ?? insideOf(node, valuesOnLine(task, variable, [], DRAWS_ALONE));
+  const inside = known ?? insideOf(node, valuesOnLine(task, variable, [], DRAWS_ALONE, noiseAlone()));
   if (!task.setting.constants.has(nodeKey(node))) alone.set(node, inside);
   return inside;
 }
 
-/** The values of a variable as if it stood on the number line. */
+let ascending: Float64Array | undefined;
+
+function noiseAlone(): Float64Array {
+  ascending ??= Float64Array.from({ length: DRAWS_ALONE }, (_, i) =>
+    standardNormalQuantile((i + 0.5) / DRAWS_ALONE),
+  );
+  return ascending;
+}
+
+/** The values that a variable has in its states. */
+function valuesByLaw(
+  task: GroupTask,
+  variable: Variable,
+  parents: ParentColumns[],
+  count: number,
+): Float64Array {
+  const [least, greatest] = outerEnds(variable);
+  const isCut = least > -Infinity || greatest < Infinity;
+  const cut = isCut ? drawnWithin(task, variable, parents, [least, greatest], count) : undefined;
+  return cut?.values ?? valuesOnLine(task, variable, parents, count);
+}
+
+/** The same as if it stood on the number line: those of a law may lie beyond all states. */
 function valuesOnLine(
   { group, setting }: GroupTask,
   variable: Variable,
   parents: ParentColumns[],
   count: number,
+  noise = evenNoise(parents, count, variable.index, OWN),
 ): Float64Array {
+  const { copies, node } = variable;
   const values = new Float64Array(count);
-  const noise = evenNoise(count, variable.index, OWN);
-  const onLine = { ...variable, node: { ...variable.node, states: undefined } };
+  const onLine = { ...variable, node: { ...node, states: undefined } };
   variableColumns(group, onLine, setting, NOTHING_OUTSIDE).draw(values, noise, parents, count);
-  const { table, states } = variable.node;
-  if (table.kind === 'expressions' && table.expressions.some(({ kind }) => kind !== 'value')) return values;
+  const isValue =
+    node.table.kind === 'expressions' && node.table.expressions.every(({ kind }) => kind === 'value');
+  if (!copies && !isValue) return values;
   // What is calculated beyond all states counts as the end of the last one there.
-  const [least, greatest] = [states!.lower![0], states!.upper![states!.upper!.length - 1]];
+  const [least, greatest] = outerEnds(variable);
   return values.map((value) => Math.min(greatest, Math.max(least, value)));
+}
+
+function outerEnds({ node: { states } }: Variable): [least: number, greatest: number] {
+  const { lower, upper } = states!;
+  return [lower![0], upper![upper!.length - 1]];
+}
+
+const samplings = new WeakMap<GroupTask, Sampling>();
+
+function samplingFor(task: GroupTask): Sampling {
+  const sampling = samplings.get(task) ?? samplingOf(task);
+  samplings.set(task, sampling);
+  return sampling;
+}
+
+/** Draws of a variable's law within a range, with the logarithm of its probability; NaN where it has no law. */
+function drawnWithin(
+  task: GroupTask,
+  variable: Variable,
+  parents: ParentColumns[],
+  [lower, upper]: [number, number],
+  count: number,
+) {
+  const onLine = { ...variable, node: { ...variable.node, states: undefined } };
+  const draw = rangeDraws(samplingFor(task), onLine, [{ lower, upper, weight: 1 }]);
+  const [values, weight] = [new Float64Array(count), new Float64Array(count)];
+  draw?.(values, weight, evenNoise(parents, count, variable.index, OWN), parents, count);
+  return draw && { values, weight };
+}
+
+/** The value of a variable in each draw, whose state there is known. */
+function valuesInStates(
+  task: GroupTask,
+  variable: Variable,
+  parents: ParentColumns[],
+  own: Float64Array,
+): Float64Array {
+  const { lower, upper, labels } = variable.node.states!;
+  // Numbers that were drawn together with the state fit it, so the law is only cut to it.
+  const isCut = parents.some(({ states }) => !states);
+  const onLine = { ...variable, node: { ...variable.node, states: undefined } };
+  const values = new Float64Array(own.length).fill(Number.NaN);
+  for (let state = 0; state < labels.length; state++) {
+    const rows = Int32Array.from(own.keys()).filter((i) => own[i] === state);
+    if (!rows.length) continue;
+    const range = { lower: lower![state], upper: upper![state], weight: 1 };
+    const draw = isCut ? rangeDraws(samplingFor(task), onLine, [range]) : undefined;
+    if (!draw) return valuesThatFit(task, variable, parents, own);
+    const given = parents.map(({ states, numbers }) => ({
+      states: states && gathered(states, rows),
+      numbers: gathered(numbers, rows),
+    }));
+    const found = new Float64Array(rows.length);
+    const noise = evenNoise(given, rows.length, variable.index, OWN);
+    draw(found, new Float64Array(rows.length), noise, given, rows.length);
+    for (const [i, row] of rows.entries()) values[row] = found[i];
+  }
+  return values;
+}
+
+/**
+ * The parents' states fit the variable's, but not the numbers inside of them, which may lead to another state: each draw takes
+ * a value in its own state from those that agree in the parents' states.
+ */
+function valuesThatFit(
+  task: GroupTask,
+  variable: Variable,
+  parents: ParentColumns[],
+  own: Float64Array,
+): Float64Array {
+  const states = variable.node.states!;
+  const above = combinationsOf(parents, own.length);
+  const keyOf = (i: number, state: number) => above[i] * (states.labels.length + 1) + state + 1;
+  const found = new Map<number, { values: number[]; taken: number }>();
+  for (const [i, value] of valuesByLaw(task, variable, parents, own.length).entries()) {
+    const key = keyOf(i, holding(states, value));
+    const alike = found.get(key);
+    if (alike) alike.values.push(value);
+    else found.set(key, { values: [value], taken: 0 });
+  }
+  return own.map((state, i) => {
+    const alike = found.get(keyOf(i, state));
+    return alike ? alike.values[alike.taken++ % alike.values.length] : Number.NaN;
+  });
 }
 
 /** Positions of states with numbers inside of them. */
@@ -321,13 +586,51 @@ function holding(states: NodeStates, value: number): number {
 }
 
 const SEED = 1;
+const MOST_STATES = 1e6;
 /** What random numbers are for. */
 const PLACES = 1;
 const ALONE = 2;
 const OWN = 3;
 
-function evenNoise(count: number, node: number, purpose: number): Float64Array {
-  return evenShares(count, node, purpose).map((share) => standardNormalQuantile(share));
+/** Even among all draws, and among those of each combination of the parents' states. */
+function evenNoise(
+  parents: readonly ParentColumns[],
+  count: number,
+  node: number,
+  purpose: number,
+): Float64Array {
+  const shares = evenShares(count, node, purpose);
+  if (!parents.some(({ states }) => states)) return shares.map((share) => standardNormalQuantile(share));
+  const alike = new Map<number, number[]>();
+  for (const [i, combination] of combinationsOf(parents, count).entries()) {
+    const rows = alike.get(combination);
+    if (rows) rows.push(i);
+    else alike.set(combination, [i]);
+  }
+  const inPart = evenShares(count, node, purpose + 1);
+  const noise = new Float64Array(count);
+  for (const rows of alike.values()) {
+    rows.sort((a, b) => shares[a] - shares[b]);
+    for (const [i, row] of rows.entries())
+      noise[row] = standardNormalQuantile((i + inPart[row]) / rows.length);
+  }
+  return noise;
+}
+
+/** A number for each combination of the parents' states: draws that agree in all have the same. */
+function combinationsOf(parents: readonly ParentColumns[], count: number): Int32Array {
+  const found = new Int32Array(count);
+  for (const { states } of parents) {
+    if (!states) continue;
+    const numbers = new Map<number, number>();
+    for (let i = 0; i < count; i++) {
+      const pair = found[i] * MOST_STATES + states[i];
+      const number = numbers.get(pair) ?? numbers.size;
+      numbers.set(pair, number);
+      found[i] = number;
+    }
+  }
+  return found;
 }
 
 /** The middles of equal parts of a whole, in random order. */
@@ -343,25 +646,35 @@ function evenShares(count: number, node: number, purpose: number): Float64Array 
 }
 
 /** Numbers that stand for equal shares of the values in each state; `before`: where there are none. */
-function insideOf({ states, type }: ModelNode, drawn: Float64Array, before?: StateInside): StateInside {
-  const values = drawn.filter(Number.isFinite).sort();
-  const half = type === 'IntegerInterval' ? 0.5 : 0;
-  return states!.labels.map((_, state) => {
-    const from = firstAbove(values, states!.lower![state] - half);
-    const to = firstAbove(values, states!.upper![state] + half);
-    return equalShares(values.subarray(from, to)) ?? before?.[state];
-  });
+export function insideOf(
+  { states }: Pick<ModelNode, 'states'>,
+  drawn: Float64Array,
+  before?: StateInside,
+): StateInside {
+  const { labels, lower, upper } = states!;
+  const values = finiteInOrder(drawn);
+  const held = labels.map(() => [0, 0]);
+  for (let i = 0, state = -1; i < values.length; i++) {
+    const value = values[i];
+    if (!(value > lower![state] && value < upper![state])) state = stateHolding(states!, value);
+    if (state < 0) continue;
+    if (!held[state][1]) held[state][0] = i;
+    held[state][1] = i + 1;
+  }
+  return held.map(([from, to], state) => equalShares(values.subarray(from, to)) ?? before?.[state]);
 }
 
-/** Position of the first of ascending numbers that lies above a limit; their number where none does. */
-function firstAbove(numbers: Float64Array, limit: number): number {
-  let [from, to] = [0, numbers.length];
-  while (from < to) {
-    const middle = (from + to) >> 1;
-    if (numbers[middle] > limit) to = middle;
-    else from = middle + 1;
+/** The finite numbers among them, ascending. */
+function finiteInOrder(drawn: Float64Array): Float64Array {
+  const values = new Float64Array(drawn.length);
+  let [count, isAscending] = [0, true];
+  for (let i = 0; i < drawn.length; i++) {
+    if (!Number.isFinite(drawn[i])) continue;
+    isAscending &&= !(drawn[i] < values[count - 1]);
+    values[count++] = drawn[i];
   }
-  return from;
+  const finite = values.subarray(0, count);
+  return isAscending ? finite : finite.sort();
 }
 
 /** Fewer tell nothing of how far they reach. */
@@ -371,7 +684,10 @@ const LEAST_VALUES = 3;
 function equalShares(values: Float64Array): Float64Array | undefined {
   const { length } = values;
   if (length < LEAST_VALUES) return undefined;
-  const areSingle = new Set(values).size < Math.min(length, NUMBERS) / 2;
+  const most = Math.min(length, NUMBERS) / 2;
+  let distinct = 1;
+  for (let i = 1; i < length && distinct < most; i++) if (values[i] !== values[i - 1]) distinct++;
+  const areSingle = distinct < most;
   return Float64Array.from({ length: NUMBERS }, (_, k) => {
     const [from, to] = [(k * length) / NUMBERS, ((k + 1) * length) / NUMBERS];
     if (areSingle || Math.floor(from) === Math.ceil(to) - 1) return values[Math.floor((from + to) / 2)];

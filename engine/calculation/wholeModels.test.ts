@@ -117,6 +117,12 @@ const KNOWN: Record<string, Known> = {
       A.b(a): ${RANGES} = Arithmetic(a + 2)`,
     truth: { 'A.b: 0 - 2.5': 0.0446, 'A.b: 2.5 - 5': 0.5494 },
   },
+  'a state found that is next to impossible': {
+    text: `A.a: num[-Infinity - 0, 0 - 100, 100 - Infinity] = Normal(50, 4)
+      A.b(a): num = Arithmetic(a)
+      see A.a = 100 - Infinity`,
+    truth: { 'A.b': 150 },
+  },
   'a finding on ranges that are one with a number': {
     text: `A.a: num = Normal(3, 4)
       B.b: ${RANGES} = [[0.3],[0.3],[0.4]]
@@ -184,6 +190,47 @@ const KNOWN: Record<string, Known> = {
     truth: { 'C.c': -5, 'C.c sd': 5.099, 'D.e: Yes': 0.1 },
     alone: true,
   },
+  'draws that belong together, beside a rare event': {
+    text: `A.a: num = Normal(0, 1)
+      B.a: num = Normal(0, 1)
+      B.high(a): bool[No, Yes] = Comparative(if(a > 0, "Yes", "No"))
+      B.fire(high): bool[No, Yes] = [[0.9999,0.9998],[0.0001,0.0002]]
+      B.flood: bool[No, Yes] = [[0.9999],[0.0001]]
+      B.loss(flood,a): num = Arithmetic(if(flood, a * a, 0))
+      B.b(a): num = Arithmetic(exp(a))
+      C.a: num = Normal(0, 1)
+      C.b: num = Normal(0, 1)
+      C.rest(a,b): num = Arithmetic(b - exp(a))
+      A.a -> B.a MarginalForward
+      A.a -> C.a MarginalForward
+      B.b -> C.b MarginalForward`,
+    truth: { 'C.rest sd': 0 },
+    alone: true,
+  },
+  'units that seldom fail, as another network tells': {
+    text: `A.fails: bool[No, Yes] = [[0.9995],[0.0005]]
+      B.fails: bool[No, Yes] = [[0.5],[0.5]]
+      B.repair: num = LogNormal(1, 1)
+      B.one(fails,repair): num = Arithmetic(if(fails, repair * repair, 0))
+      B.failures(fails): int = CountTrue(4000, fails, "Yes")
+      A.fails -> B.fails MarginalForward`,
+    truth: { 'B.failures': 2 },
+    alone: true,
+  },
+  'what is paid of losses that another network tells': {
+    text: `A.loss: num = Exponential(0.1)
+      A.n: int = Poisson(2)
+      B.loss: num = Normal(0, 1)
+      B.n: int = Poisson(1)
+      B.paid(loss): num = Arithmetic(layer(loss, 10, 30))
+      B.all(loss,n): num = CompoundSum(loss, n)
+      B.allPaid(paid,n): num = CompoundSum(paid, n)
+      B.net(all,allPaid): num = Arithmetic(all - allPaid)
+      A.loss -> B.loss MarginalForward
+      A.n -> B.n MarginalForward`,
+    truth: { 'B.allPaid': 6.991, 'B.net': 13.009, 'B.net sd': 10.97 },
+    alone: true,
+  },
   'a number that a link passes, with a range found of it': {
     text: `A.a: num = Normal(10, 4)
       B.b: num = Normal(0, 1)
@@ -245,6 +292,48 @@ const KNOWN: Record<string, Known> = {
       'A.damage': 28.75,
       'B.t': 24,
     },
+  },
+  'closed ranges that are far wider than what lies in them': {
+    text: `A.claim: num[0 - 1000, 1000 - 10000, 10000 - 1000000] = LogNormal(8, 1.2)
+      A.large(claim): bool[No, Yes] = Comparative(if(claim > 50000, "Yes", "No"))
+      A.paid(claim): num = Arithmetic(0.8 * claim)
+      A.small: num[0 - 1000, 1000 - 10000, 10000 - 1000000] = LogNormal(5, 1)
+      A.n: int[0 - 4, 5 - 1000] = Poisson(5)
+      B.paid: num = Normal(0, 1)
+      B.known: num = Normal(0, 1)
+      C.age: int[0 - 20, 21 - 50, 51 - 110] = Normal(45, 200)
+      C.left(age): num[0 - 20, 20 - 50, 50 - 110] = Arithmetic(max(0, 90 - age))
+      A.claim -> B.paid MarginalForward
+      A.claim -> B.known Mean
+      D.claim: num[0 - 1000, 1000 - 10000, 10000 - 1000000] = LogNormal(8, 1.2)
+      see C.age = 40
+      see D.claim = {"min": 5000, "max": 50000}`,
+    truth: {
+      'A.claim': 6124,
+      'A.large: Yes': 0.0093,
+      'A.paid': 4899,
+      'A.small': 244.7,
+      'A.n': 5,
+      'B.paid': 6124,
+      'B.known': 6124,
+      'C.left': 50,
+      'D.claim': 12_370,
+    },
+  },
+  'a range without an end, whose number is known or told of by something beside it': {
+    text: `A.a: num = Normal(50, 4)
+      B.b: ${OPEN} = Normal(0, 1)
+      B.c(b): ${OPEN} = Normal(2 * b, 1)
+      C.u: bool[No, Yes] = [[0.5],[0.5]]
+      C.b(u): ${OPEN} = Normal(40, 100) | Normal(60, 100)
+      C.c(b): ${OPEN} = Normal(2 * b, 1)
+      D.u: bool[No, Yes] = [[0.7],[0.3]]
+      D.sign(u): bool[No, Yes] = [[0.8,0.4],[0.2,0.6]]
+      D.n(u): int[0 - 4, 5 - Infinity] = Poisson(20) | Poisson(3)
+      A.a -> B.b Mean
+      see C.b = 50
+      see D.sign = Yes`,
+    truth: { 'B.b': 50, 'B.c': 100, 'C.c': 100, 'D.n': 10.4375 },
   },
   'a range without an end, below two numbers that go together': {
     text: `A.demand: num = Normal(100, 400)
@@ -312,6 +401,15 @@ test('a thousand draws tell of events that come once in ten thousand', async () 
   expect(error).toBeLessThan(0.04);
 });
 
+test('only states too wide for their law tell where in them values lie', async () => {
+  const { results } =
+    await calculated(`A.fine: num[0 - 20, 20 - 40, 40 - 60, 60 - 80, 80 - 100] = Normal(50, 400)
+    A.wide: num[0 - 20, 20 - 40, 40 - 60, 60 - 80, 80 - 1000] = Normal(50, 400)
+    A.typed: num[0 - 20, 20 - 1000] = [[0.5],[0.5]]`);
+  const told = results.map(({ resultValues }) => resultValues.some(({ within }) => within));
+  expect(told).toEqual([false, true, false]);
+});
+
 test('a figure that rests on the guessed width of a range is not called exact', async () => {
   const { results } = await calculated(`A.t: ${OPEN} = [[0.1],[0.2],[0.7]]
     A.cost(t): ${RANGES} = Arithmetic(2 * t)
@@ -333,3 +431,34 @@ test('a network that cannot be calculated leaves the others their results', asyn
     '“C” could not be calculated, as it reads “B”.',
   ]);
 });
+
+test.each([true, false])(
+  'a law beyond all states is told, and not called exact (particles: %s)',
+  async (particle) => {
+    const { results } = await calculated(
+      `A.storm: bool[No, Yes] = [[0.9],[0.1]]
+    A.size: num = LogNormal(8, 1)
+    A.level: num[0 - 1000, 1000 - 5000, 5000 - 10000] = LogNormal(8, 1)
+    A.band(size): num[0 - 1000, 1000 - 5000, 5000 - 10000] = Arithmetic(size)
+    A.hits: int[0 - 2, 3 - 5] = Poisson(4)
+    A.loss(storm): num[0 - 5, 5 - 10] = Normal(5, 1) | Normal(10, 4)
+    A.paid(size): num[0 - 5000, 5000 - Infinity] = Arithmetic(size)
+    A.edge(level): num[0 - 5000, 5000 - 10100] = Normal(level, 100)
+    A.cut: num[0 - 5, 5 - 10] = Normal(100, 25, 0, 10)
+    A.seen: num[0 - 5, 5 - 10] = Normal(10, 4)
+    see A.seen = 5 - 10
+    ${particle ? 'A.sum(size): num[0 - 5000, 5000 - 10000] = CompoundSum(size, 1)' : ''}`,
+      particle,
+    );
+    const told = results.flatMap(({ node, summaryStatistics: { outsideStates, exact } = {} }) =>
+      outsideStates ? [[node, exact, Number(outsideStates.toFixed(1))]] : [],
+    );
+    expect(told).toEqual([
+      ['level', undefined, 0.1],
+      ['band', undefined, 0.1],
+      ['hits', undefined, 0.2],
+      ['loss', undefined, 0.5],
+      ...(particle ? [['sum', undefined, 0.1]] : []),
+    ]);
+  },
+);

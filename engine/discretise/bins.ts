@@ -55,7 +55,7 @@ export function axisOf(name: string, { type, states }: Pick<ReadNode, 'type' | '
 export function addValueless(axis: Axis) {
   axis.valueless = true;
   axis.size++;
-  axis.shares = new Float64Array(axis.size).fill(1 / axis.size);
+  axis.shares = Float64Array.of(...axis.shares, 0);
   axis.version++;
 }
 

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest';
 import type { Model } from '../../common/document/documentTypes';
+import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { rangesDistribution } from '../../common/results/distribution';
 import type { Marginal } from '../document/groupAnswer';
 import { type SmallModel, smallDocument } from '../particles/smallModels';
@@ -87,9 +88,9 @@ describe('rare events', () => {
 
   const p = 1 - Math.exp(-0.0072);
   it.each<[string, SmallModel, number]>([
-    ['a life', { nodes: { a: 'Exponential(0.00001)', f: yes('a < 720') }, links: 'a f' }, p],
+    ['a life that ends early', { nodes: { a: 'Exponential(0.00001)', f: yes('a < 720') }, links: 'a f' }, p],
     [
-      'two of three',
+      'two of three lives that end early',
       {
         nodes: {
           a: 'Exponential(0.00001)',
@@ -102,7 +103,7 @@ describe('rare events', () => {
       3 * p ** 2 - 2 * p ** 3,
     ],
     [
-      'one after the other',
+      'one after the other, early',
       {
         nodes: {
           a: 'Exponential(0.00001)',
@@ -114,7 +115,20 @@ describe('rare events', () => {
       },
       p ** 2 / 2,
     ],
-  ])('are as likely as they are: %s ends early', async (_, model, truth) => {
+    [
+      'a load above a strength',
+      { nodes: { a: 'Normal(20, 9)', b: 'Normal(36, 16)', f: yes('a > b') }, links: 'a f, b f' },
+      standardNormalCdf(-3.2),
+    ],
+    [
+      'a rounded sum below 0',
+      {
+        nodes: { a: 'Normal(3, 4)', b: 'Normal(1, 4)', s: 'Arithmetic(floor(a + b))', f: yes('s < 0') },
+        links: 'a s, b s, s f',
+      },
+      standardNormalCdf(-Math.SQRT2),
+    ],
+  ])('are as likely as they are: %s', async (_, model, truth) => {
     const { results } = await solveKnown(model);
     expect(off(results.get('f')!.resultValues[1].value, truth)).toBeLessThan(0.01);
   });

@@ -3,6 +3,7 @@ import { TreeTooLarge } from '../exact/factors';
 import { jointTables } from '../exact/pairs';
 import { drawStates } from '../exact/treeDraws';
 import { treeSolver } from '../exact/treeSolver';
+import { outsideByVariable } from '../expressions/outsideStates';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import { answerOf, ROUTE, type Solved } from './answer';
@@ -98,6 +99,7 @@ function solve(
       logEvidence: logEvidence + solution.logEvidence,
       marginals: solution.marginals,
       axes: axes.map((axis) => ({ ...axis })),
+      ...(solution.possible && { outside: outsideByVariable(task, tablesOfAll, solution.marginals) }),
       joints: (variable, others, again) =>
         jointTables({ network, solve: solver.solve }, known, variable, others, again),
       drawBins: (count, uniforms) => {

@@ -60,7 +60,7 @@ export function firstBins(axis: Axis, { stretches, atoms }: Outline) {
     return;
   }
   const inside = [...edges].filter((edge) => edge >= least && edge <= greatest);
-  setEdges(axis, inside, atoms);
+  setEdges(axis, inside, atoms, stretches.length ? widthOf(stretches[0]) : 0);
 }
 
 /** Half of the central bins would hold equal shares, the other half be equally wide: the edges lie in between. */
@@ -90,10 +90,10 @@ export function widthOf(stretch: Stretch): number {
   return stretch[HIGH] - stretch[LOW];
 }
 
-/** "Never", an infinite value, is a bin of its own at the end. */
-function setEdges(axis: Axis, edges: number[], atoms: readonly number[]) {
+/** "Never", an infinite value, is a bin of its own at the end. `width`: how far most values reach, where they do. */
+function setEdges(axis: Axis, edges: number[], atoms: readonly number[], width = 0) {
   const sorted = [...new Set(edges)].sort((a, b) => a - b);
-  const smallest = 1e-12 * (sorted[sorted.length - 1] - sorted[0]);
+  const smallest = 1e-12 * (width || sorted[sorted.length - 1] - sorted[0]);
   const single = new Set(atoms);
   const lower: number[] = [];
   const upper: number[] = [];

@@ -1,6 +1,6 @@
 import { type Distribution, rangesDistribution } from '../../common/results/distribution';
+import { exactDistribution } from '../../common/results/exactForm';
 import type { Feed } from '../document/groupAnswer';
-import { exactDistribution } from '../results/exactForm';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import type { Axis } from './bins';
 import { type Outline, STRETCH, WHOLE_ATOM } from './firstBins';

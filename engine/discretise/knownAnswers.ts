@@ -260,6 +260,37 @@ export const KNOWN_ANSWERS: KnownAnswer[] = [
     links: 'a b',
     truth: { b: [0, Math.sqrt(945)] },
   },
+  {
+    name: 'one number in a range for all who read it',
+    nodes: {
+      a: { states: ['0 - 2', '2 - 4', '4 - 6'], grid: [[0.3], [0.3], [0.4]] },
+      b: 'Normal(a, 0.01)',
+      c: 'Normal(a, 0.01)',
+      d: 'Arithmetic(2 * a)',
+      e: 'Arithmetic(d - a - a)',
+    },
+    links: 'a b, a c, a d, a e, d e',
+    findings: { b: 2.5 },
+    truth: { c: [2.5, Math.sqrt(0.02)], d: [5, 0.2], e: [0, 0] },
+  },
+  {
+    name: 'counts of one chance, each out of the last',
+    nodes: {
+      p: 'Beta(2, 3)',
+      a: { ...WHOLE, expression: 'Binomial(50, p)' },
+      b: { ...WHOLE, expression: 'Binomial(a, p)' },
+      c: { ...WHOLE, expression: 'Binomial(b, p)' },
+    },
+    links: 'p a, a b, p b, b c, p c',
+    truth: { c: [40 / 7, Math.sqrt(40 / 7 + 2450 / 30 - (40 / 7) ** 2)] },
+  },
+  {
+    name: 'range found far beyond all values',
+    nodes: { a: { ...WHOLE, expression: 'Binomial(12, 0.5)' }, b: 'Arithmetic(a / 1000)' },
+    links: 'a b',
+    findings: { b: '-1000 - 5' },
+    truth: { b: [0.006, Math.sqrt(3) / 1000] },
+  },
 ];
 
 /** Solves it by dynamic discretisation, with its results by node id. */

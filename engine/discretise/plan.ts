@@ -16,7 +16,9 @@ import { Refusal } from '../work/refusal';
 import { type Axis, axisOf } from './bins';
 import { cutFormulas, EXPECTED_BINS, isTruth, isWhole } from './chains';
 import { type Given, givenStep } from './given';
-import { type Turns, turnsOf } from './turns';
+import { readsNumbers, sharedNumbers } from './sharedNumbers';
+import { isRanged, type Turns, turnsOf } from './turns';
+import { axisName, inAxes, type Written, writtenOut, writtenValue } from './writtenOut';
 
 /** How one axis follows from others; parents before children. */
 export type Step =
@@ -71,6 +73,8 @@ export function planOf(task: GroupTask): Plan {
     ranges: new Map(),
     impossible: false,
   };
+  const known: Known = { written: new Map(), numbers: new Map() };
+  const shared = sharedNumbers(task);
   for (const variable of group.variables) {
     const { index } = variable;
     const set = variable.as.map((node) => setting.interventions.get(nodeKey(node))).find((each) => each);
@@ -82,7 +86,8 @@ export function planOf(task: GroupTask): Plan {
     else addFindings(plan, variable, setting.findings);
     const feed = feeds.get(index);
     if (feed) addFeed(plan, variable, feed);
-    else addSteps(plan, task, variable);
+    else addSteps(plan, task, variable, known);
+    if (shared.has(index) && !plan.values.has(index)) addNumber(plan, variable, known);
   }
   joinFindings(plan);
   return plan;
@@ -139,7 +144,25 @@ function addFeed({ steps, values }: Plan, { index, node }: Variable, feed: Feed)
   else steps.push(givenStep(index, feed, node.type === 'IntegerInterval', known));
 }
 
-function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable) {
+/** What readers may ask of variables that stand before them. */
+interface Known {
+  /** Calculated values, as formulas may write them out. */
+  written: Map<number, readonly Written[]>;
+  /** The axis of the number in a variable's range, where all its readers share it. */
+  numbers: Map<number, number>;
+}
+
+function addNumber({ axes, steps }: Plan, { index, node }: Variable, { numbers }: Known) {
+  const type = node.type === 'IntegerInterval' ? node.type : 'ContinuousInterval';
+  const own: ReadNode = { id: node.id, type };
+  const child = axes.push(axisOf(`${node.name} (number)`, own)) - 1;
+  const named = (): Named => ({ kind: 'column', position: index, node: readNode(node) });
+  const scope: Scope = { figure: () => Number.NaN, parents: [], named };
+  steps.push(stepOf({ child, node: own, of: node, partitions: [] }, [COPY], { scope, parentNames: [] }));
+  numbers.set(index, child);
+}
+
+function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable, known: Known) {
   const { index, node, parents } = variable;
   const { axes, steps, values } = plan;
   const nodeAt = (axis: number) => group.variables[axis].node;
@@ -160,12 +183,15 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
     return;
   }
 
+  const { written, numbers } = known;
+  const takesNumbers = readsNumbers(group, variable);
   const inner = variableScope(group, variable, setting, NOTHING_OUTSIDE);
   const moved = (named: Named): Named => {
     if (named.kind === 'constant') return named;
     const axis = parents[named.position];
     const value = values.get(axis);
-    return value === undefined ? { ...named, position: axis } : { kind: 'constant', value };
+    if (value !== undefined) return { kind: 'constant', value };
+    return { ...named, position: (takesNumbers && numbers.get(axis)) || axis };
   };
   /** Helpers that hold a state of this very node. */
   const choices = new Set<number>();
@@ -176,7 +202,9 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
       if (name === COPIED) return moved({ kind: 'column', position: 0 });
       if (name.startsWith('#')) {
         const position = Number(name.slice(1));
-        return { kind: 'column', position, node: choices.has(position) ? readNode(node) : undefined };
+        const [ranged = position] = [...numbers].find(([, axis]) => axis === position) ?? [];
+        const of = choices.has(position) ? node : group.variables[ranged]?.node;
+        return { kind: 'column', position, node: of && readNode(of) };
       }
       const named = inner.named(name);
       return named && moved(named);
@@ -191,8 +219,7 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
   const names = { scope, parentNames };
 
   inWords(node, () => {
-    const copy: NodeExpression = { kind: 'value', formula: { kind: 'name', name: COPIED, at: 0 } };
-    const expressions = variable.copies || table.kind !== 'expressions' ? [copy] : table.expressions;
+    const expressions = variable.copies || table.kind !== 'expressions' ? [COPY] : table.expressions;
     const partitions =
       variable.copies || table.kind !== 'expressions' ? [] : table.partitions.map((at) => parents[at]);
     const read = new Set([
@@ -214,9 +241,18 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
       const named = scope.named(name);
       return named?.kind === 'column' ? axes[named.position].whole : Number.isInteger(named?.value);
     };
+    const sizeOf = (axis: number) => (axes[axis].free ? EXPECTED_BINS : axes[axis].size);
+    const spelled = expressions.flatMap(formulasOf).map((formula) => inAxes(formula, scope));
+    const [first] = expressions;
+    const isRounded = node.type === 'IntegerInterval' && !spelled.every((each) => isWhole(each, isWholeName));
+    // Which number of a range a value was made of, the value alone knows.
+    const isKnown = !isRounded && [...axesOf(spelled[0])].every((axis) => !isRanged(axes[axis]));
+    if (isKnown && !node.states && !partitions.length && first.kind === 'value')
+      written.set(index, writtenValue(spelled[0], written));
+    const out = writtenOut(spelled, written, sizeOf);
     const cutter = {
       axesOf,
-      sizeOf: (axis: number) => (axes[axis].free ? EXPECTED_BINS : axes[axis].size),
+      sizeOf,
       add(part: Formula): Formula {
         const truth = isTruth(part);
         const own: ReadNode = truth
@@ -225,11 +261,15 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
         const child = axes.push(axisOf(`${node.name} (step)`, own)) - 1;
         const expression: NodeExpression = { kind: truth ? 'state' : 'value', formula: part };
         steps.push(stepOf({ child, node: own, of: node, partitions: [] }, [expression], names));
-        return { kind: 'name', name: `#${child}`, at: part.at };
+        return { kind: 'name', name: axisName(child), at: part.at };
       },
     };
+    let done = 0;
     const cut = expressions.map((expression) => {
-      const formulas = cutFormulas(formulasOf(expression), cutter, parentNames);
+      const own = formulasOf(expression);
+      const given = out === spelled ? own : out.slice(done, done + own.length);
+      done += own.length;
+      const formulas = cutFormulas(given, cutter, parentNames);
       let next = 0;
       return withFormulas(expression, () => formulas[next++]);
     });
@@ -250,7 +290,7 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable)
     });
     const kind = node.states && !node.states.lower ? 'state' : 'value';
     const take = (axis: number): NodeExpression => {
-      return { kind, formula: { kind: 'name', name: `#${axis}`, at: 0 } };
+      return { kind, formula: { kind: 'name', name: axisName(axis), at: 0 } };
     };
     results.slice(1).reduce((before, result, i) => {
       const end = i === results.length - 2;
@@ -283,6 +323,7 @@ function columnsReader(scope: Scope) {
 
 /** The name by which a variable that takes the value of another node reads it. */
 const COPIED = '#copied';
+const COPY: NodeExpression = { kind: 'value', formula: { kind: 'name', name: COPIED, at: 0 } };
 const MOST_STATE_COLUMNS = 1_000_000;
 /** Columns of a table whose expression depends on the state of some parents. */
 const MOST_PARTED_COLUMNS = 16 * EXPECTED_BINS ** 2;

@@ -86,12 +86,14 @@ export interface Pieces {
   to: Float64Array;
   weights: Float64Array;
   bins: Int32Array;
+  /** How the density runs inside of one: 1 + lean·t of its mean for t from −1 to 1. */
+  lean(piece: number): number;
 }
 
 export function piecesOf(axis: Axis, parts: number): Pieces {
   const { whole } = axis;
   const { slope, bend } = shapeOf(axis, axis.shares);
-  return partsOf(axis, parts, true, (bin, start, width, add) => {
+  const pieces = partsOf(axis, parts, true, (bin, start, width, add) => {
     const count = whole && width <= mostWhole(axis) ? Math.round(width) : parts;
     const ends = Array.from({ length: count }, (_, k) => {
       const even = start + (width * (k + 1)) / count;
@@ -108,6 +110,17 @@ export function piecesOf(axis: Axis, parts: number): Pieces {
       [from, place] = [to, next];
     }
   });
+  const lean = (piece: number) => {
+    const bin = pieces.bins[piece];
+    if (whole || (slope[bin] === 0 && bend[bin] === 0)) return 0;
+    const scale = 2 / (axis.upper![bin] - axis.lower![bin]);
+    const a = scale * (pieces.from[piece] - axis.lower![bin]) - 1;
+    const b = scale * (pieces.to[piece] - axis.lower![bin]) - 1;
+    const first = Math.max(0, 1 + slope[bin] * a + bend[bin] * (a * a - 1 / 3));
+    const last = Math.max(0, 1 + slope[bin] * b + bend[bin] * (b * b - 1 / 3));
+    return first + last > 0 ? (last - first) / (last + first) : 0;
+  };
+  return { ...pieces, lean };
 }
 
 /** The numbers of a bin or state are told one by one up to so many. */
@@ -121,7 +134,7 @@ function partsOf(
   count: number,
   asRanges: boolean,
   fill: (bin: number, start: number, width: number, add: Add) => void,
-): Pieces {
+): Omit<Pieces, 'lean'> {
   const { size, lower, upper, inside } = axis;
   const from: number[] = [];
   const to: number[] = [];

@@ -111,6 +111,8 @@ const WORTH_HALVING = 0.1;
 export const NOTHING = 1e-9;
 /** What a joined bin holds at least when it is cut again, for good. */
 const REVIVED = 1e-5;
+/** The error of a bin, as a part of its share, below which its density is known well enough. */
+const UNEVEN = 0.01;
 /** A bin narrower than this part of the middle half is a single value by now. */
 const NARROWEST = 1e-9;
 
@@ -162,8 +164,11 @@ export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOpt
     shares[i] < share &&
     shares[i] * ((lower[i] + upper[i]) / 2 - moments.mean) ** 2 <= share * moments.variance;
   // A bin that was joined can look possible again because it is wide.
+  const isUneven = (i: number) => entropy[i] > UNEVEN * shares[i];
   const revived = new Set(
-    Array.from(upper.keys()).filter((i) => axis.joined.has(lower[i]) && !without(i, REVIVED) && divisible(i)),
+    Array.from(upper.keys()).filter(
+      (i) => axis.joined.has(lower[i]) && !without(i, REVIVED) && isUneven(i) && divisible(i),
+    ),
   );
   for (const i of revived) if (size + halved.size < most) halved.add(i);
   if (!halved.size) return false;

@@ -77,7 +77,10 @@ export function run(
 export function inBin<T extends Points | Pieces>(all: T, bin: number): T {
   const kept = Array.from(all.bins.keys()).filter((i) => all.bins[i] === bin);
   const pick = (column: ArrayLike<number>) => Float64Array.from(kept, (i) => column[i]);
-  const rest = 'values' in all ? { values: pick(all.values) } : { from: pick(all.from), to: pick(all.to) };
+  const rest =
+    'values' in all
+      ? { values: pick(all.values) }
+      : { from: pick(all.from), to: pick(all.to), lean: (piece: number) => all.lean(kept[piece]) };
   return { ...all, ...rest, weights: pick(all.weights), bins: new Int32Array(kept.length) };
 }
 

@@ -40,6 +40,8 @@ export interface Formula {
   ofStates: boolean;
   /** Differences that change their sign where it jumps. */
   jumps: readonly CompiledExpression[];
+  /** Parts that jump wherever they change. */
+  rounded: readonly CompiledExpression[];
   /** Whether the values that it reads can be together; absent where all can. */
   isPossible?: (inputs: readonly Float64Array[], count: number) => Uint8Array;
 }
@@ -69,8 +71,9 @@ export function spreadsOf(
       }
       return values;
     });
-  const ends = endsOf(0);
-  const { values: results, sides, atJumps } = sidesOf(formula, gridOf(read, ends));
+  // A piece that ends where a part is rounded up has nothing of the next value.
+  const ends = endsOf(formula.rounded.length ? INSIDE : 0);
+  const { values: results, sides, levels, atJumps } = sidesOf(formula, gridOf(read, ends));
   if (atJumps.length) {
     // A piece that ends at a jump has the value to which the formula runs on the piece's own side.
     const [near, far] = [INSIDE, 2 * INSIDE].map((inside) => {
@@ -106,10 +109,14 @@ export function spreadsOf(
   const columns = new Int32Array(count);
   const place = new Int32Array(read.length);
   const mixed: Mixed[] = [];
+  /** Pieces with several rounded values inside, and how likely these are together. */
+  const rounded: (Mixed & { at: number })[] = [];
+  let chance = 0;
   for (let i = 0; i < count; i++) {
     let base = 0;
     let weight = 1;
     let column = 0;
+    let isRounded = false;
     for (let k = 0; k < place.length; k++) {
       const { weights: own, bins } = pieces[k];
       base += place[k] * strides[k] * (wide[k] ? 2 : 1);
@@ -126,6 +133,7 @@ export function spreadsOf(
       if (value < least) least = value;
       if (value > greatest) greatest = value;
       if (sides[base + at[k]] !== sides[base]) isMixed = true;
+      if (levels && levels[base + at[k]] !== levels[base]) isRounded = true;
     }
     a[i] = least;
     d[i] = greatest;
@@ -146,12 +154,54 @@ export function spreadsOf(
     }
     if (!isMixed) weights[i] = sides[base] === NO_VALUE ? 0 : sides[base] === IMPOSSIBLE ? -weight : weight;
     else if (weight > 0) mixed.push({ weight, column, place: Int32Array.from(place) });
+    if (isRounded && weights[i] > 0) {
+      let part = weight;
+      for (let k = 0; k < place.length; k++) part *= axes[read[k]].shares[pieces[k].bins[place[k]]];
+      chance += part;
+      if (part > SLIGHT) rounded.push({ weight, column, place: Int32Array.from(place), at: i });
+    }
     for (let k = place.length - 1; k >= 0 && ++place[k] === sizes[k]; k--) place[k] = 0;
   }
+  // Where most pieces hold several values, these lie so close together that they are as good as even.
+  if (chance < ROUNDED)
+    for (const piece of rounded) {
+      weights[piece.at] = 0;
+      mixed.push(piece);
+    }
   const spreads = { count, a, b, c, d, weights, columns };
+  if (!formula.ofStates) widenBent(spreads, formula, read, pieces);
   const all = mixed.length ? withMixed(spreads, mixed, formula, axes, read, pieces) : spreads;
   if (formula.isPossible) leavePossible(all, impossible);
   return all;
+}
+
+/** A piece whose corners have one value may have others inside, as that of |a| around 0. */
+function widenBent(
+  { count, a, b, c, d, weights }: Spreads,
+  { program }: Formula,
+  read: readonly number[],
+  pieces: readonly Pieces[],
+) {
+  const flat: number[] = [];
+  for (let i = 0; i < count; i++) if (a[i] === d[i] && weights[i] > 0) flat.push(i);
+  if (!flat.length) return;
+  let inner = count;
+  const inputs: Float64Array[] = [];
+  pieces.forEach(({ from, to }, k) => {
+    inner /= from.length;
+    inputs[read[k]] = Float64Array.from(flat, (i) => {
+      const own = Math.floor(i / inner) % from.length;
+      return from[own] < to[own] ? (from[own] + to[own]) / 2 : from[own];
+    });
+  });
+  const values = new Float64Array(flat.length);
+  columnRunner(program)(inputs, [values], flat.length);
+  flat.forEach((i, row) => {
+    const value = values[row];
+    if (!Number.isFinite(value) || Math.abs(value - a[i]) <= 1e-12 * Math.abs(value)) return;
+    a[i] = b[i] = Math.min(value, a[i]);
+    c[i] = d[i] = Math.max(value, d[i]);
+  });
 }
 
 /** Weights below 0 belong to what cannot be: the others take their place, unless there are none in the column. */
@@ -177,15 +227,23 @@ const NO_VALUE = -1;
 const IMPOSSIBLE = -2;
 const INFINITE = 2 ** 50;
 
-/** Values of rows, numbers that differ where a jump lies between two rows, and the rows that lie at one. */
+/** So much of all at most may lie in pieces with several rounded values, for these to count one by one. */
+const ROUNDED = 0.5;
+/** Which of the rounded values a rarer piece has tells in no figure. */
+const SLIGHT = 1e-6;
+
+/**
+ * Values of rows, numbers that differ where a jump lies between two rows, how far rounded parts have come, and the rows that
+ * lie at a jump.
+ */
 function sidesOf(
-  { program, jumps, ofStates, isPossible }: Formula,
+  { program, jumps, rounded, ofStates, isPossible }: Formula,
   { inputs, count }: { inputs: Float64Array[]; count: number },
 ) {
   const values = new Float64Array(count);
   columnRunner(program)(inputs, [values], count);
   const sides = new Float64Array(count);
-  const difference = new Float64Array(jumps.length ? count : 0);
+  const difference = new Float64Array(jumps.length + rounded.length ? count : 0);
   const atJumps = new Set<number>();
   jumps.forEach((jump, k) => {
     columnRunner(jump.program)(inputs, [difference], count);
@@ -195,6 +253,12 @@ function sidesOf(
       if (difference[i] === 0) atJumps.add(i);
     }
   });
+  const levels = rounded.length ? new Float64Array(count) : undefined;
+  rounded.forEach((part, k) => {
+    columnRunner(part.program)(inputs, [difference], count);
+    // Parts that change against one another are seen as well.
+    for (let i = 0; i < count; i++) levels![i] += difference[i] * (1 + k / Math.PI);
+  });
   for (let i = 0; i < count; i++) {
     if (Number.isNaN(values[i])) sides[i] = NO_VALUE;
     else if (!Number.isFinite(values[i])) sides[i] = values[i] > 0 ? INFINITE : 2 * INFINITE;
@@ -203,7 +267,7 @@ function sidesOf(
   isPossible?.(inputs, count).forEach((possible, i) => {
     if (!possible) sides[i] = IMPOSSIBLE;
   });
-  return { values, sides, atJumps: [...atJumps] };
+  return { values, sides, levels, atJumps: [...atJumps] };
 }
 
 /** A piece with a jump inside, or that has a value only in part. */
@@ -238,31 +302,36 @@ function withMixed(
   const count = sizes.reduce((sum, size) => sum + size, 0);
   const inputs: Float64Array[] = [];
   for (const axis of read) inputs[axis] = new Float64Array(count);
+  const densities = new Float64Array(count).fill(1);
   let row = 0;
   mixed.forEach(({ place }, i) => {
+    const leans = pieces.map(({ lean }, k) => lean(place[k]));
     for (let point = 0; point < sizes[i]; point++, row++) {
       let rest = point;
       for (let k = read.length - 1; k >= 0; k--) {
         const own = parts[i][k];
         const [from, to] = [pieces[k].from[place[k]], pieces[k].to[place[k]]];
-        const inside = own > 1 ? from + (((rest % own) + 0.5) / own) * (to - from) : from;
+        const part = ((rest % own) + 0.5) / own;
+        const inside = own > 1 ? from + part * (to - from) : from;
         inputs[read[k]][row] = axes[read[k]].whole ? Math.round(inside) : inside;
+        if (own > 1) densities[row] *= 1 + leans[k] * (2 * part - 1);
         rest = Math.floor(rest / own);
       }
     }
   });
-  const { values, sides } = sidesOf(formula, { inputs, count });
+  const { values, sides, levels } = sidesOf(formula, { inputs, count });
   const added: { least: number; greatest: number; weight: number; column: number }[] = [];
   row = 0;
   mixed.forEach(({ weight, column }, i) => {
     const known = new Map<number, (typeof added)[number]>();
     for (const end = row + sizes[i]; row < end; row++) {
       if (sides[row] === NO_VALUE) continue;
-      const side = known.get(sides[row]) ?? { least: Infinity, greatest: -Infinity, weight: 0, column };
+      const place = levels ? sides[row] + levels[row] / Math.E : sides[row];
+      const side = known.get(place) ?? { least: Infinity, greatest: -Infinity, weight: 0, column };
       side.least = Math.min(side.least, values[row]);
       side.greatest = Math.max(side.greatest, values[row]);
-      side.weight += (sides[row] === IMPOSSIBLE ? -weight : weight) / sizes[i];
-      known.set(sides[row], side);
+      side.weight += ((sides[row] === IMPOSSIBLE ? -weight : weight) * densities[row]) / sizes[i];
+      known.set(place, side);
     }
     // The values go on beyond the outer points, by half the way between two of them.
     for (const side of known.values()) {

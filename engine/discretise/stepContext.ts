@@ -109,12 +109,37 @@ export function spreadsFor(context: Context, most = Infinity): Spreads {
     context,
   );
   // Both sides of a jump may be the same, and then the formula doesn't read what decides.
-  const jumps = turns.jumps.filter(({ program }) =>
-    program.inputs.every(({ position }) => read.includes(position)),
-  );
+  const isRead = ({ program }: CompiledExpression) =>
+    program.inputs.every(({ position }) => read.includes(position));
   const bonds = bondsOf(context);
-  const formula = { program: compiled.program, ofStates, jumps, isPossible: possibleBy(bonds, context) };
-  return spreadsOf(formula, axes, read, pieces, context.impossible, sharesTogether(pieces, bonds, context));
+  const formula = {
+    program: compiled.program,
+    ofStates,
+    jumps: turns.jumps.filter(isRead),
+    rounded: turns.rounded.filter(isRead),
+    isPossible: possibleBy(bonds, context),
+  };
+  // The many pieces of a single axis are as good as even.
+  const isSmooth = read.length > 1 && !ofStates && !formula.jumps.length && !formula.rounded.length;
+  return spreadsOf(
+    formula,
+    axes,
+    read,
+    isSmooth ? pieces.map(trimmed) : pieces,
+    context.impossible,
+    sharesTogether(pieces, bonds, context),
+  );
+}
+
+/** Even pieces that have the means of those that lean. */
+function trimmed({ from, to, lean, ...rest }: Pieces): Pieces {
+  const [starts, ends] = [from.slice(), to.slice()];
+  for (let i = 0; i < from.length; i++) {
+    const way = ((to[i] - from[i]) / 3) * lean(i);
+    if (way > 0) starts[i] += way;
+    else ends[i] += way;
+  }
+  return { ...rest, lean, from: starts, to: ends };
 }
 
 /** The share of each column as if the axes were independent; those held in one state count 1. */

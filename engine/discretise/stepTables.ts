@@ -39,6 +39,8 @@ export class StepTables {
   private stamps: string[];
   private readonly turns: TurnsOnAxes;
   private readonly options: TableOptions;
+  /** By axis: the state that is found or set. However rare it is, readers need their bins where it takes them. */
+  private readonly known: ReadonlyMap<number, number>;
 
   constructor(
     private readonly task: GroupTask,
@@ -61,7 +63,8 @@ export class StepTables {
     );
     const { sampleSizeRanked } = task.group.model.settings;
     this.options = { ofStates: sampleSizeRanked, tolerance: 0, stop, lawOf: (axis) => laws.get(axis) };
-    for (const [axis, state] of plan.fixed) plan.axes[axis].shares.fill(0)[state] = 1;
+    this.known = new Map([...plan.observed, ...plan.fixed]);
+    for (const [axis, state] of this.known) plan.axes[axis].shares.fill(0)[state] = 1;
   }
 
   update() {
@@ -131,8 +134,11 @@ export class StepTables {
     const readers = this.factors.filter(
       (factor) => factor?.variables.includes(index) && factor.child !== index,
     ).length;
-    // Nothing is lost where one child alone reads the axis and no finding comes back from it.
-    const blur = readers > 1 || found ? this.blurs.flatMap((each) => each.get(index) ?? []) : [];
+    // Nothing is lost where one child alone reads the axis, by itself, and no finding comes back from it.
+    const blur =
+      readers > 1 || found || this.isReadWithRelated(index)
+        ? this.blurs.flatMap((each) => each.get(index) ?? [])
+        : [];
     const unclear = this.unclear.flatMap((each) => each.get(index) ?? []);
     for (const step of steps) {
       if (step.kind !== 'expression' || step.value !== undefined || !axes[step.child].free) continue;
@@ -148,6 +154,22 @@ export class StepTables {
       unclear.push(inside.map((share, i) => (shares[i] > NOTHING ? STEEP * shares[i] * share : 0)));
     }
     return { blur: greatestOf(blur), unclear: greatestOf(unclear) };
+  }
+
+  private readonly withRelated = new Map<number, boolean>();
+
+  /** Whether another reads the axis together with one that goes with it. */
+  private isReadWithRelated(index: number): boolean {
+    const known = this.withRelated.get(index);
+    if (known !== undefined) return known;
+    const found = this.plan.steps.some(
+      (step) =>
+        step.kind === 'expression' &&
+        step.others.includes(index) &&
+        step.others.some((other) => other !== index && this.related(index, other)),
+    );
+    this.withRelated.set(index, found);
+    return found;
   }
 
   /** Whether two axes have a common source. */
@@ -235,7 +257,7 @@ export class StepTables {
 
   /** The shares of the child before any finding, as if its parents were independent. */
   private passOn({ variables, table, child }: Factor) {
-    if (child === undefined || this.plan.fixed.has(child)) return;
+    if (child === undefined || this.known.has(child)) return;
     const { axes } = this.plan;
     const at = variables.indexOf(child);
     if (at !== variables.length - 1) return;

@@ -15,6 +15,8 @@ import type { ExpressionStep } from './plan';
 export interface Turns {
   /** Where the value or the state may jump. */
   jumps: CompiledExpression[];
+  /** Not differences: rounded values, which jump wherever they change. */
+  rounded: CompiledExpression[];
   /** Where it passes x, or turns on its way there. */
   passing(x: number): CompiledExpression[];
   /** Where it bends, or ends to have a value. */
@@ -37,6 +39,9 @@ export function turnsOf(
   return {
     get jumps() {
       return all('jumps', jumpsIn);
+    },
+    get rounded() {
+      return all('rounded', roundedIn);
     },
     get bends() {
       return all('bends', (formula) => [
@@ -112,6 +117,20 @@ function jumpsIn(formula: Formula): Formula[] {
   return inner;
 }
 
+const ROUNDING = new Set(['round', 'floor', 'ceil']);
+
+function roundedIn(formula: Formula): Formula[] {
+  const inner = partsOf(formula).flatMap(roundedIn);
+  if (formula.kind === 'call' && ROUNDING.has(formula.name) && formula.args.length === 1)
+    return [formula, ...inner];
+  const isRest = formula.kind === 'binary' && formula.operator === '%';
+  if (!isRest && !(formula.kind === 'call' && formula.name === 'mod')) return inner;
+  // The rest of a division jumps with the whole part.
+  const [left, right] = partsOf(formula);
+  const ratio: Formula = { kind: 'binary', operator: '/', left, right, at: formula.at };
+  return [{ kind: 'call', name: 'floor', args: [ratio], at: formula.at }, ...inner];
+}
+
 /** Functions that give one of their arguments, the least or the greatest. */
 const PICKS = new Set(['min', 'max', 'orgate', 'andgate', 'minParents', 'maxParents']);
 
@@ -183,7 +202,7 @@ function endsOfStates({ free, whole, lower }: Axis): readonly number[] {
 }
 
 /** States that are ranges hold many values each. */
-function isRanged({ lower, upper }: Axis) {
+export function isRanged({ lower, upper }: Axis) {
   return lower?.some((from, i) => from < upper![i]);
 }
 

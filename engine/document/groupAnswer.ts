@@ -50,6 +50,8 @@ export interface GroupAddress {
   /** Variables left out, whose figures others need first; see `preparedGroup`. Absent for the whole group. */
   without?: readonly number[];
   contents?: StateContents;
+  /** Variables that stand on the number line in place of their states. */
+  onLine?: readonly number[];
 }
 
 /** What lies in the states of numeric nodes, as `NodeStates.inside` tells it, by `nodeKey`. */

@@ -3,6 +3,7 @@ import { engineModelOf } from './engineModel';
 import type { Feed, GroupAddress, GroupTask, StateContents } from './groupAnswer';
 import type { CalculationGroup, EngineModel, Variable } from './networkModel';
 import { nodeKey } from './networkModel';
+import { onNumberLine, settingOnLine } from './numberLine';
 import { preparedGroup } from './preparedGroup';
 
 /** The task that an address names, made again in any worker. */
@@ -12,10 +13,11 @@ export async function groupTaskAt(address: GroupAddress, documents: Documents): 
 }
 
 export function groupTask(model: EngineModel, address: GroupAddress): GroupTask {
-  const { setting, count, feeds, place, without, contents } = address;
-  const { group } = contents?.size
-    ? { group: groupWithContents(preparedGroup(model, place).group, contents) }
-    : preparedGroup(model, place);
+  const { count, feeds, place, without, contents, onLine } = address;
+  const prepared = preparedGroup(model, place).group;
+  const stated = contents?.size ? groupWithContents(prepared, contents) : prepared;
+  const group = onLine ? onNumberLine(stated, onLine) : stated;
+  const setting = onLine ? settingOnLine(stated, address.setting, onLine) : address.setting;
   if (!without) return { group, feeds, setting, count, address };
   const part = groupWithout(group, without);
   const places = new Map(part.variables.map(({ node, index }) => [node, index]));

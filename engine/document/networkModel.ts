@@ -140,6 +140,8 @@ export interface CalculationGroup {
   variables: Variable[];
   /** Position in `variables` of every node of the group, by `nodeKey`. */
   positions: ReadonlyMap<string, number>;
+  /** The group before some variables got tables over others than they read: it says who reads whom. */
+  asWritten?: CalculationGroup;
 }
 
 export interface Variable {
@@ -197,6 +199,7 @@ export interface ModelSettings extends Required<DdSettings> {
     seed: number;
     crossNetwork: CrossNetworkMode;
     calculationMode: CalculationMode;
+    evenDraws?: boolean;
     targetSe?: number;
     startCount?: number;
     sharpen?: SharpenRequest;

@@ -130,6 +130,7 @@ function settingsOf({ settings = {}, ...model }: Model, particle: boolean): Mode
       seed: typeof chosen.seed === 'number' ? chosen.seed : 7,
       crossNetwork: crossNetworkModeOf({ settings, ...model }),
       calculationMode: chosen.calculationMode ?? 'auto',
+      evenDraws: chosen.evenDraws,
       targetSe: positive(chosen.targetSe),
       startCount: positive(chosen.startCount),
       sharpen: chosen.sharpen,

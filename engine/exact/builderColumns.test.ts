@@ -155,6 +155,45 @@ it('adds up payouts over the rows of a table, each with its own values', () => {
   expect(() => drawn(nodes, links, [{ ...table, rows: [], link }])).toThrow('gave no rows: /sites.csv');
 });
 
+it('finds each unit in one state, and each loss of one size, whoever counts them', () => {
+  const damage: Partial<NodeConfiguration> = {
+    type: 'Ranked',
+    simulated: false,
+    states: ['No', 'Some', 'All'],
+  };
+  const houses: DataTable = { id: 't', name: 'Houses', columns: ['n'], rows: [['40'], ['60']] };
+  const nodes: Parameters<typeof drawn>[0] = {
+    storm: ['Comparative(0.5)', yesNo],
+    wind: ['Comparative(storm)', yesNo],
+    number: ['Poisson(30)', { type: 'IntegerInterval' }],
+    hit: ['TNormal(if(storm == "Yes", 0.5, 0.3), 0.1, 0, 1)', damage],
+    cost: ['Exponential(0.1)'],
+    paid: ['Arithmetic(min(cost, 5))'],
+    kept: ['Arithmetic(cost - paid)'],
+    none: ['CountTrue(number, hit, "No")'],
+    some: ['CountTrue(number, hit, "Some")'],
+    all: ['CountTrue(number, hit, "All")'],
+    whole: ['AggregateCount("Houses", "n", hit, "No")'],
+    damaged: ['AggregateCount("Houses", "n", hit, "Some")'],
+    loss: ['AggregateLoss("Houses", "n", hit, "Some", cost)'],
+    allPaid: ['AggregateLoss("Houses", "n", hit, "Some", paid)'],
+    allKept: ['AggregateLoss("Houses", "n", hit, "Some", kept)'],
+  };
+  const pairs =
+    'storm wind, storm hit, cost paid, cost kept, paid kept, number none, number some, number all';
+  const links = pairs.split(', ').map((pair) => pair.split(' ') as [string, string]);
+  const figures = (formula: string) => {
+    const read = Object.keys(nodes).filter((id) => new RegExp(`\\b${id}\\b`).test(formula));
+    const last = { ...nodes, figure: [`Arithmetic(${formula})`] as [string] };
+    return drawn(last, [...links, ...read.map((id): [string, string] => [id, 'figure'])], [houses]);
+  };
+  expect(figures('abs(none + some + all - number)').mean).toBe(0);
+  expect(figures('abs(loss - allPaid - allKept)').mean).toBeCloseTo(0, 9);
+  expect(figures('if(damaged == 0, loss, 0)').mean).toBe(0);
+  expect(figures('max(0, whole + damaged - 100)').mean).toBe(0);
+  expect(Math.abs(figures('loss').mean / (10 * figures('damaged').mean) - 1)).toBeLessThan(0.02);
+});
+
 it('finds the availability of a unit that fails and is repaired', () => {
   // Exponential times: A(t) = μ/(λ+μ) + λ/(λ+μ) e^(−(λ+μ)t).
   const laws: Parameters<typeof drawn>[0] = { fails: ['Exponential(0.5)'], repaired: ['Exponential(2)'] };

@@ -2,23 +2,26 @@ import type { CountTrue, RoutingNode } from '../../common/document/resultTypes';
 import { type Formula, FormulaError } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
 import { lawNodesOf, type NodeExpression } from '../document/nodeExpression';
-import { binsOf, nearestBin } from '../expressions/binShares';
+import { binsOf, isBeyond, nearestBin } from '../expressions/binShares';
 import { columnRunner } from '../expressions/columns';
 import { formulaColumns } from '../expressions/compile';
 import { addCompoundSums } from '../expressions/compoundSums';
 import type { DrawnGroup } from '../expressions/freshDraws';
 import type { LawSource } from '../expressions/lawSource';
+import { hasRanges } from '../expressions/outsideStates';
 import { pointAvailabilities } from '../expressions/pointAvailability';
 import { programBuilder } from '../expressions/programBuilder';
 import { numbersRead } from '../expressions/variableColumns';
 import { variableScope } from '../expressions/variableScope';
 import { inWords } from '../expressions/variableTable';
-import { addAggregate, addBinomials, stateOfUnit, unitShares, unitTable } from './counts';
+import { addAggregate, countUnits, stateOfUnit, type UnitShares, unitShares, unitTable } from './counts';
 
 /** How units were counted or events summed, for the record of the run. */
 export interface BuilderRouting extends Pick<RoutingNode, 'countTrue' | 'summed'> {
   /** All units agree, because nothing is uncertain for each alone. */
   decision?: string;
+  /** The share of the draws that lie outside of the node's states. */
+  outsideStates?: number;
 }
 
 /**
@@ -32,14 +35,19 @@ export function drawBuilder(
   expression: BuilderExpression,
 ): BuilderRouting | undefined {
   const routing = drawNumbers(out, drawn, variable, expression);
-  const { type, states } = variable.node;
+  const { type, states, table } = variable.node;
   const bins = states && binsOf({ ...variable.node, states });
+  let beyond = 0;
   for (let i = 0; i < drawn.count; i++) {
     if (Number.isNaN(out[i])) continue;
-    if (bins) out[i] = nearestBin(bins, out[i]);
-    else if (type === 'IntegerInterval') out[i] = Math.round(out[i]);
+    if (bins) {
+      if (isBeyond(bins, out[i])) beyond++;
+      out[i] = nearestBin(bins, out[i]);
+    } else if (type === 'IntegerInterval') out[i] = Math.round(out[i]);
   }
-  return routing;
+  // One of several expressions isn't meant for all these draws.
+  const isOwn = table.kind === 'expressions' && table.expressions.length === 1 && hasRanges(variable.node);
+  return beyond && isOwn ? { ...routing, outsideStates: beyond / drawn.count } : routing;
 }
 
 type BuilderExpression = Extract<NodeExpression, { kind: 'builder' }>;
@@ -82,9 +90,10 @@ function drawNumbers(
         const [unit] = laws;
         const state = textOf(args[2], 'CountTrue');
         const units = numbers(args[0]);
-        const { source, shares, exact } = unitShares(drawn, unit, stateOfUnit(unit, state), index);
-        addBinomials(out, units, shares, drawn, index);
-        return countRouting(source, units[0], state, exact, shares);
+        const counted = stateOfUnit(unit, state);
+        const shares = unitShares(drawn, unit, index);
+        out.set(countUnits(units, shares, drawn, counted, index));
+        return countRouting(shares, units[0], state, shares.shares[counted]);
       }
       case 'AggregateCount':
       case 'AggregateLoss': {
@@ -114,10 +123,9 @@ function ancestorsOf({ variable, own, shared }: LawSource) {
 }
 
 function countRouting(
-  source: LawSource,
+  { source, exact }: UnitShares,
   units: number,
   state: string,
-  exact: boolean,
   shares: Float64Array,
 ): BuilderRouting {
   const { id, name } = source.variable.node;

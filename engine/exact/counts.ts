@@ -5,11 +5,11 @@ import type { DataColumns, Variable } from '../document/networkModel';
 import { rangeOf, stateHolding, stateNamed } from '../document/states';
 import { comparedState } from '../expressions/compile';
 import { addCompoundSums } from '../expressions/compoundSums';
-import { type DrawnGroup, type FixedValues, freshDraws } from '../expressions/freshDraws';
+import { type DrawnGroup, drawnNumbers, type FixedValues, freshDraws } from '../expressions/freshDraws';
 import { lawColumns } from '../expressions/lawColumns';
 import { type LawSource, lawSource, valueSet } from '../expressions/lawSource';
 import { variableTable } from '../expressions/variableTable';
-import { randomStream } from '../numeric/random';
+import { normalQuantiles } from '../numeric/random';
 import type { Factor } from './factors';
 import { exactSolver } from './propagate';
 
@@ -17,10 +17,10 @@ import { exactSolver } from './propagate';
 const UNITS_EACH = 1000;
 const UNITS_ALONE = 100_000;
 
-/** The probability of a unit's state in each draw of the group, and how it was found. */
-interface UnitShares {
+/** The probability of each of a unit's states in the draws of the group, and how it was found. */
+export interface UnitShares {
   source: LawSource;
-  shares: Float64Array;
+  shares: Float64Array[];
   exact: boolean;
 }
 
@@ -30,26 +30,25 @@ export function stateOfUnit(unit: Variable, label: string): number {
   return state;
 }
 
-/** P(unit = state) given what all units share; what is private to each is summed out. */
+/** The law of a unit given what all units share; what is private to each is summed out. */
 export function unitShares(
   drawn: DrawnGroup,
   unit: Variable,
-  state: number,
   reader: number,
   fixed?: FixedValues,
+  use = 0,
 ): UnitShares {
   const source = lawSource(drawn, unit, reader);
-  const shares = new Float64Array(drawn.count);
+  const shares = unit.node.states!.labels.map(() => new Float64Array(drawn.count));
   const factors = ownFactors(drawn, source);
-  if (factors) exactShares(shares, drawn, source, factors, state, fixed);
-  else drawnShares(shares, drawn, unit, state, reader, fixed);
+  if (factors) exactShares(shares, drawn, source, factors, fixed);
+  else drawnShares(shares, drawn, unit, reader, fixed, use);
   return { source, shares, exact: !!factors };
 }
 
-/** The tables of what is drawn anew; nothing when one of them, or a parent, is on the number line. */
+/** The tables of what is drawn anew; nothing when one has none, or a parent is on the number line. */
 function ownFactors({ group, setting, outside, fed }: DrawnGroup, { own, shared }: LawSource) {
-  if ([...own, ...shared].some(({ node }) => !node.states) || own.some(({ index }) => fed?.has(index)))
-    return undefined;
+  if ([...own, ...shared].some(({ node }) => !node.states)) return undefined;
   const places = new Map([...own, ...shared].map(({ index }, place) => [index, place]));
   const factors: Factor[] = [];
   for (const variable of own) {
@@ -57,8 +56,12 @@ function ownFactors({ group, setting, outside, fed }: DrawnGroup, { own, shared 
     const sizes = parents.map((parent) => group.variables[parent].node.states!.labels.length);
     const cells = sizes.reduce((product, size) => product * size, node.states!.labels.length);
     if (copies || cells > NPT_CELL_LIMIT || new Set(parents).size < parents.length) return undefined;
+    const passed = fed?.get(variable.index);
+    const known = passed && ('law' in passed ? passed.law.table : undefined);
+    if (passed && !known) return undefined;
     const table =
-      node.table.kind === 'grid' ? node.table.cells : variableTable(group, variable, setting, outside);
+      known?.cells ??
+      (node.table.kind === 'grid' ? node.table.cells : variableTable(group, variable, setting, outside));
     const child = places.get(variable.index)!;
     factors.push({ variables: [...parents.map((parent) => places.get(parent)!), child], table, child });
   }
@@ -66,11 +69,10 @@ function ownFactors({ group, setting, outside, fed }: DrawnGroup, { own, shared 
 }
 
 function exactShares(
-  out: Float64Array,
+  out: Float64Array[],
   { drawn, setting, count, stop }: DrawnGroup,
   { variable, own, shared }: LawSource,
   { sizes, factors, places }: NonNullable<ReturnType<typeof ownFactors>>,
-  state: number,
   fixed?: FixedValues,
 ) {
   // Shared variables are always known, so any table does for them.
@@ -86,7 +88,7 @@ function exactShares(
     return value === undefined ? [] : [[places.get(each.index)!, value]];
   });
   const target = places.get(variable.index)!;
-  const known = new Map<string, number>();
+  const known = new Map<string, ArrayLike<number> | undefined>();
   for (let i = 0; i < count; i++) {
     const states = columns.map((column) => column[i]);
     const key = states.join();
@@ -100,46 +102,78 @@ function exactShares(
       const solution = unusable
         ? undefined
         : solver.solve({ observed, fixed: new Map(set) }, { wanted: [target], stop });
-      known.set(key, solution?.marginals[target][state] ?? Number.NaN);
+      known.set(key, solution?.marginals[target]);
     }
-    out[i] = known.get(key)!;
+    const marginal = known.get(key);
+    for (let state = 0; state < out.length; state++) out[state][i] = marginal ? marginal[state] : Number.NaN;
   }
 }
 
 function drawnShares(
-  out: Float64Array,
+  out: Float64Array[],
   drawn: DrawnGroup,
   unit: Variable,
-  state: number,
   reader: number,
-  fixed?: FixedValues,
+  fixed: FixedValues | undefined,
+  use: number,
 ) {
-  const fresh = freshDraws(drawn, unit, reader, 2);
-  const shareOf = (draw: number, units: number) => {
-    const { states } = fresh.draw(new Int32Array(units).fill(draw), units, fixed);
-    let found = 0;
-    for (let i = 0; i < units; i++) if (states![i] === state) found++;
-    return found / units;
+  const fresh = freshDraws(drawn, unit, reader, use);
+  const addShares = (draw: number, units: number) => {
+    const { states } = fresh.sample(draw, units, fixed);
+    for (let i = 0; i < units; i++) if (states![i] >= 0) out[states![i]][draw] += 1 / units;
   };
-  if (!fresh.source.shared.length) out.fill(shareOf(0, UNITS_ALONE));
-  else for (let draw = 0; draw < drawn.count; draw++) out[draw] = shareOf(draw, UNITS_EACH);
+  if (fresh.source.shared.length) for (let draw = 0; draw < drawn.count; draw++) addShares(draw, UNITS_EACH);
+  else {
+    addShares(0, UNITS_ALONE);
+    for (const share of out) share.fill(share[0]);
+  }
 }
 
-/** Adds a binomial number of units to each draw. */
-export function addBinomials(
-  out: Float64Array,
-  trials: Float64Array,
-  shares: Float64Array,
-  { key, count }: DrawnGroup,
+/**
+ * How many of so many units are in a state. They are parted in halves of the states again and again, by the same numbers
+ * for all who count them: of a hundred houses those that are damaged and those that are not make a hundred.
+ */
+export function countUnits(
+  units: Float64Array,
+  { shares }: UnitShares,
+  drawn: DrawnGroup,
+  state: number,
   reader: number,
-  purpose = 3,
-) {
+  use = 0,
+): Float64Array {
+  const { count } = drawn;
+  const { at } = drawnNumbers(drawn, reader, { kind: 'units', use });
+  const left = units.map(Math.round);
   const none = new Float64Array(count);
-  const noise = new Float64Array(count);
-  const drawn = new Float64Array(count);
-  randomStream({ ...key, node: reader, purpose }).fillNormal(noise);
-  lawColumns(LAWS.Binomial, [trials.map(Math.round), shares, none, none]).fromNormal(drawn, noise, count);
-  for (let i = 0; i < count; i++) out[i] += drawn[i];
+  const [noise, chances, found] = [0, 0, 0].map(() => new Float64Array(count));
+  const draw = (place: number, chanceOf: (i: number) => number) => {
+    for (let i = 0; i < count; i++) {
+      noise[i] = at(i, place);
+      chances[i] = left[i] === 0 ? 0 : chanceOf(i);
+    }
+    normalQuantiles(noise, noise, count);
+    lawColumns(LAWS.Binomial, [left, chances, none, none]).fromNormal(found, noise, count);
+  };
+  const shareOf = (i: number, from: number, to: number) => {
+    let sum = 0;
+    for (let k = from; k < to; k++) sum += shares[k][i];
+    return sum;
+  };
+  let [from, to] = [0, shares.length];
+  // Units without a value are in no state.
+  if (left.some((_, i) => shareOf(i, from, to) < 1 - 1e-9)) {
+    draw(0, (i) => Math.min(1, shareOf(i, from, to)));
+    left.set(found);
+  }
+  while (to - from > 1) {
+    const middle = (from + to) >> 1;
+    draw(middle, (i) => shareOf(i, from, middle) / shareOf(i, from, to));
+    const isBelow = state < middle;
+    for (let i = 0; i < count; i++) left[i] = isBelow ? found[i] : left[i] - found[i];
+    if (isBelow) to = middle;
+    else from = middle;
+  }
+  return left;
 }
 
 /** A table whose rows are groups of equal units: how many there are, and what is the same for all in a row. */
@@ -212,18 +246,14 @@ export function addAggregate(
   reader: number,
   payout?: Variable,
 ) {
-  const trials = new Float64Array(drawn.count);
+  const { count } = drawn;
   table.rows.forEach((fixed, row) => {
     if (!table.counts[row]) return;
-    const { shares } = unitShares(drawn, unit, state, reader, fixed);
-    trials.fill(table.counts[row]);
-    const purpose = 10 + 2 * row;
-    if (!payout) {
-      addBinomials(out, trials, shares, drawn, reader, purpose);
-      return;
-    }
-    const events = new Float64Array(drawn.count);
-    addBinomials(events, trials, shares, drawn, reader, purpose);
-    addCompoundSums(out, events, drawn, payout, reader, fixed, purpose + 1);
+    const use = row * (unit.node.states!.labels.length + 1);
+    const shares = unitShares(drawn, unit, reader, fixed, use);
+    const units = new Float64Array(count).fill(table.counts[row]);
+    const found = countUnits(units, shares, drawn, state, reader, use);
+    if (payout) addCompoundSums(out, found, drawn, payout, reader, fixed, use + 1 + state);
+    else for (let i = 0; i < count; i++) out[i] += found[i];
   });
 }

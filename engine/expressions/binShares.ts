@@ -20,8 +20,8 @@ export function binsOf({ type, states }: ReadNode & { states: NodeStates }): Bin
 }
 
 /**
- * Adds the law's probability in each bin to `sum`, as shares of their total. A law that lies outside all bins counts in
- * the nearest.
+ * Adds the law's probability in each bin to `sum`, as shares of their total, and gives the share outside of them. A law
+ * that lies outside all bins counts in the nearest.
  */
 export function addLawShares(
   sum: Float64Array,
@@ -33,7 +33,7 @@ export function addLawShares(
   b: number,
   c: number,
   d: number,
-): void {
+): number {
   const count = lower.length;
   let total = 0;
   let edge = Number.NaN;
@@ -53,8 +53,10 @@ export function addLawShares(
     }
     const left = below;
     const right = above;
-    below = to === -Infinity ? 0 : to === Infinity ? 1 : law.cdf(to, a, b, c, d);
-    above = below > 0.5 ? (to === Infinity ? 0 : law.survival(to, a, b, c, d)) : 1 - below;
+    // Beyond the middle only the upper tail tells something new.
+    if (!(left > 0.5)) below = to === -Infinity ? 0 : to === Infinity ? 1 : law.cdf(to, a, b, c, d);
+    if (!(below > 0.5)) above = 1 - below;
+    else if (above > 0) above = to === Infinity ? 0 : law.survival(to, a, b, c, d);
     edge = to;
     const mass = Math.max(0, left > 0.5 ? right - above : below - left);
     masses[i] = mass;
@@ -62,6 +64,7 @@ export function addLawShares(
   }
   if (total > 0) for (let i = 0; i < count; i++) sum[start + i] += masses[i] / total;
   else sum[start + nearestBin({ lower, upper, whole: false }, law.quantile(0.5, a, b, c, d))] += 1;
+  return Math.max(0, 1 - total / (window?.mass ?? 1));
 }
 
 /** Room for one row of bins; calculations never run side by side in one thread. */
@@ -74,7 +77,8 @@ export function makeRoomForBins(count: number) {
 /** The bin that holds the value, else the nearest; a value between two belongs to the upper, unless one is that value alone. */
 export function nearestBin({ lower, upper, whole }: Bins, value: number): number {
   const x = whole ? Math.round(value) : value;
-  let nearest = 0;
+  // All are equally far from "never".
+  let nearest = x === Infinity ? lower.length - 1 : 0;
   let least = Infinity;
   for (let i = 0; i < lower.length; i++) {
     const distance = x < lower[i] ? lower[i] - x : x > upper[i] ? x - upper[i] : 0;
@@ -85,4 +89,10 @@ export function nearestBin({ lower, upper, whole }: Bins, value: number): number
     }
   }
   return nearest;
+}
+
+/** Outside of all bins, by more than rounding. */
+export function isBeyond({ lower, upper }: Bins, value: number): boolean {
+  const [least, most] = [lower[0], upper[upper.length - 1]];
+  return value < least - 1e-9 * Math.abs(least) || value > most + 1e-9 * Math.abs(most);
 }

@@ -1,12 +1,12 @@
 import type { Variable } from '../document/networkModel';
-import { randomStream } from '../numeric/random';
-import { type DrawnGroup, type FixedValues, type FreshDraws, freshDraws } from './freshDraws';
+import { normalQuantiles } from '../numeric/random';
+import { type DrawnGroup, drawnNumbers, type FixedValues, type FreshDraws, freshDraws } from './freshDraws';
 import type { LawSource } from './lawSource';
 
 /** From so many events on, a sum is normal with the mean and variance of the single one. */
 const MANY = 10_000;
 /** Draws that tell the mean and variance of a single event. */
-const SINGLES = 1000;
+const SINGLES = 1024;
 /** Events drawn at a time. */
 const EVENTS = 65_536;
 
@@ -21,14 +21,14 @@ export function addCompoundSums(
   severity: Variable,
   reader: number,
   fixed?: FixedValues,
-  purpose = 1,
+  use = 0,
 ): LawSource {
-  const fresh = freshDraws(drawn, severity, reader, purpose);
+  const fresh = freshDraws(drawn, severity, reader, use);
   const rows = new Int32Array(EVENTS);
+  const places = new Int32Array(EVENTS);
   let filled = 0;
   const flush = () => {
-    if (!filled) return;
-    const { numbers } = fresh.draw(rows, filled, fixed);
+    const { numbers } = fresh.draw(rows, places, filled, fixed);
     for (let i = 0; i < filled; i++) out[rows[i]] += numbers[i];
     filled = 0;
   };
@@ -37,44 +37,52 @@ export function addCompoundSums(
     const count = Math.round(events[draw]);
     if (!(count >= 0)) out[draw] = Number.NaN;
     else if (count >= MANY) many.push(draw);
-    else {
-      for (let left = count; left > 0; ) {
-        const taken = Math.min(left, EVENTS - filled);
-        rows.fill(draw, filled, filled + taken);
-        filled += taken;
-        left -= taken;
+    else
+      for (let event = 0; event < count; event++) {
+        rows[filled] = draw;
+        places[filled++] = event;
         if (filled === EVENTS) flush();
       }
-    }
   }
-  flush();
-  if (many.length) addNormalSums(out, events, many, fresh, drawn, reader, fixed, purpose);
+  if (filled) flush();
+  if (many.length)
+    addNormalSums(out, events, many, fresh, drawnNumbers(drawn, reader, { kind: 'sum', use }), fixed);
   return fresh.source;
 }
 
+/** How many parts of the events are weighed by chance for the deviation of a sum. */
+const PARTS = 64;
+
+/**
+ * The deviation of a sum from its mean is made of those of single events, weighed by the same numbers in all sums over
+ * these: so what was paid and what was kept still add up.
+ */
 function addNormalSums(
   out: Float64Array,
   events: Float64Array,
   draws: number[],
   fresh: FreshDraws,
-  { key }: DrawnGroup,
-  reader: number,
-  fixed: FixedValues | undefined,
-  purpose: number,
+  { at }: ReturnType<typeof drawnNumbers>,
+  fixed?: FixedValues,
 ) {
-  const noise = randomStream({ ...key, node: reader, purpose: purpose + 500 });
   const shared = fresh.source.shared.length > 0;
   const singles = shared ? SINGLES : EVENTS;
-  const rows = new Int32Array(singles);
+  const deviations = new Float64Array(SINGLES);
+  const noise = new Float64Array(PARTS);
   let mean = 0;
-  let variance = 0;
   draws.forEach((draw, i) => {
     if (shared || i === 0) {
-      const { numbers } = fresh.draw(rows.fill(draw), singles, fixed);
+      const { numbers } = fresh.sample(draw, singles, fixed);
       mean = numbers.reduce((sum, x) => sum + x, 0) / singles;
-      variance = numbers.reduce((sum, x) => sum + (x - mean) ** 2, 0) / (singles - 1);
+      deviations.fill(0);
+      for (let k = 0; k < singles; k++) deviations[k % SINGLES] += numbers[k] - mean;
     }
+    for (let k = 0; k < PARTS; k++) noise[k] = at(draw, k + 1);
+    normalQuantiles(noise, noise, PARTS);
+    const first = Math.floor(at(draw, 0) * SINGLES);
+    let deviation = 0;
+    for (let k = 0; k < PARTS; k++) deviation += noise[k] * deviations[(first + k) % SINGLES];
     const count = Math.round(events[draw]);
-    out[draw] += count * mean + Math.sqrt(count * variance) * noise.normal();
+    out[draw] += count * mean + Math.sqrt((count * SINGLES) / (singles * PARTS)) * deviation;
   });
 }

@@ -1,7 +1,7 @@
-import { formulaNames } from '../../common/expressions/formula';
+import { type Formula, formulaNames } from '../../common/expressions/formula';
 import type { CalculationGroup, CaseSetting, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import { lawNodesOf, valueFormulasOf } from '../document/nodeExpression';
+import { isBuilt, lawNodesOf, valueFormulasOf } from '../document/nodeExpression';
 import type { DrawnGroup } from './freshDraws';
 
 /** The law of a node as one reader sees it. */
@@ -22,31 +22,39 @@ export function lawSource(
   variable: Variable,
   reader: number,
 ): LawSource {
-  const { variables } = group;
-  const own = new Set([variable]);
-  const shared = new Set<Variable>();
-  const ofEvents = tellingOfEvents(group, setting, reader);
+  const { variables } = group.asWritten ?? group;
+  const own = new Set([variable.index]);
+  const ofEvents = tellingOfEvents(variables, setting, reader);
   // Children first: whether an ancestor is private depends on all that read it.
   for (let index = variable.index - 1; index >= 0; index--) {
     const each = variables[index];
-    if (![...own].some(({ parents }) => parents.includes(index))) continue;
+    if (![...own].some((child) => variables[child].parents.includes(index))) continue;
     const copied = variable.copies && variable.parents[0] === index;
     const alone = each.children.every(
-      (child) => own.has(variables[child]) || ofEvents.has(child) || !valuesRead(variables[child]).has(index),
+      (child) => own.has(child) || ofEvents.has(child) || !valuesRead(variables[child]).has(index),
     );
-    if (copied || (alone && !isKnown(setting, each) && !fed?.has(index))) own.add(each);
-    else shared.add(each);
+    const readThere = fed?.has(index) && isReadAtSource(group, each);
+    if (copied || (alone && !isKnown(setting, each) && !readThere)) own.add(index);
   }
-  const inOrder = (set: Set<Variable>) => [...set].sort((a, b) => a.index - b.index);
-  return { variable, own: inOrder(own), shared: inOrder(shared) };
+  const read = [...own].flatMap((index) => group.variables[index].parents);
+  const inOrder = (positions: Iterable<number>) =>
+    [...new Set(positions)].sort((a, b) => a - b).map((index) => group.variables[index]);
+  return { variable, own: inOrder(own), shared: inOrder(read.filter((index) => !own.has(index))) };
+}
+
+/** Whether others read a variable in the network that it comes from. */
+function isReadAtSource({ model: { links, networks } }: CalculationGroup, { node }: Variable): boolean {
+  const { sourceNetwork, sourceNode } = links[node.fedBy ?? -1] ?? {
+    sourceNetwork: node.network,
+    sourceNode: node.index,
+  };
+  return networks[sourceNetwork].nodes.some(
+    ({ parents, table }) => parents.includes(sourceNode) && !isBuilt(table),
+  );
 }
 
 /** Variables that say something of each event alone: they are summed, and nothing else becomes of them. */
-function tellingOfEvents(
-  { variables }: CalculationGroup,
-  setting: CaseSetting,
-  reader: number,
-): ReadonlySet<number> {
+function tellingOfEvents(variables: Variable[], setting: CaseSetting, reader: number): ReadonlySet<number> {
   const telling = new Set<number>();
   const events = eventsOf(variables, variables[reader]);
   for (const each of [...variables].reverse()) {
@@ -105,27 +113,77 @@ function valuesRead({ parents, names, node: { table } }: Variable): ReadonlySet<
  * A severity that is summed over a fixed number again happens in other events there.
  */
 export function eventsOf(variables: Variable[], sum: Variable): number | undefined {
-  const own = summedBy(sum);
-  if (!own) return undefined;
-  const times = new Map<number, number>();
-  const sums = variables.flatMap((each) => {
-    const { count, severity } = summedBy(each) ?? {};
-    if (count !== own.count || severity === undefined) return [];
-    const before = own.isCounted ? 0 : (times.get(severity) ?? 0);
-    times.set(severity, before + 1);
-    return { index: each.index, before };
-  });
-  const { before } = sums.find(({ index }) => index === sum.index)!;
-  return sums.find((each) => each.before === before)!.index;
+  return summedBy(sum) && firstsOf(variables)[sum.index];
 }
 
-/** The severity of a sum, and what says how many events there are: another node, or a number. */
-function summedBy({ parents, names, node: { table } }: Variable) {
-  const [expression] = table.kind === 'expressions' ? table.expressions : [];
-  if (expression?.kind !== 'builder' || !['CompoundSum', 'nFold'].includes(expression.name)) return undefined;
-  const [severity] = lawNodesOf(expression).map((id) => parents[names.get(id) ?? -1]);
-  const [, count] = expression.call.args;
+/** The first variable that draws the same events or units as this one. */
+export function drawsAlike({ variables }: CalculationGroup, { index }: Variable): number {
+  return firstsOf(variables)[index];
+}
+
+const known = new WeakMap<readonly Variable[], readonly number[]>();
+
+function firstsOf(variables: readonly Variable[]): readonly number[] {
+  const found = known.get(variables);
+  if (found) return found;
+  const times = new Map<string, number>();
+  const firsts = new Map<string, number>();
+  const each = variables.map((variable) => {
+    const repeated = repeatedBy(variable);
+    if (!repeated) return variable.index;
+    const { count, what, isCounted } = repeated;
+    const asked = JSON.stringify([count, what]);
+    const before = isCounted ? 0 : (times.get(asked) ?? 0);
+    times.set(asked, before + 1);
+    const name = `${before} ${count}`;
+    const first = firsts.get(name) ?? variable.index;
+    firsts.set(name, first);
+    return first;
+  });
+  known.set(variables, each);
+  return each;
+}
+
+/** Something that is drawn again and again. */
+interface Repeated {
+  /** The node, and what is asked of it. */
+  what: string;
+  /** Tells which events or units there are. */
+  count: string;
+  /** By another node, or by a table: then all who name it go over the same. */
+  isCounted: boolean;
+}
+
+function repeatedBy(variable: Variable): Repeated | undefined {
+  return summedBy(variable) ?? countedBy(variable);
+}
+
+function summedBy(sum: Variable): Repeated | undefined {
+  const builder = builderOf(sum, ['CompoundSum', 'nFold']);
+  return builder && repeated(sum, builder.call.args[1], `${builder.law}`);
+}
+
+function countedBy(variable: Variable): Repeated | undefined {
+  const builder = builderOf(variable, ['CountTrue', 'AggregateCount', 'AggregateLoss']);
+  if (!builder) return undefined;
+  const { name, call, law } = builder;
+  const texts = call.args.map((each) => (each.kind === 'text' ? each.value : ''));
+  if (name !== 'CountTrue')
+    return { what: `${law}`, count: JSON.stringify([...texts.slice(0, 2), law]), isCounted: true };
+  const counted = repeated(variable, call.args[0], `${law} ${texts[2]}`);
+  return counted && { ...counted, count: `${counted.count} of ${law}` };
+}
+
+function repeated({ parents, names }: Variable, count: Formula, what: string): Repeated | undefined {
   const counter = count.kind === 'name' ? parents[names.get(count.name) ?? -1] : undefined;
-  if (counter !== undefined) return { severity, count: `node ${counter}`, isCounted: true };
-  return count.kind === 'number' ? { severity, count: String(count.value), isCounted: false } : undefined;
+  if (counter !== undefined) return { what, count: `node ${counter}`, isCounted: true };
+  return count.kind === 'number' ? { what, count: String(count.value), isCounted: false } : undefined;
+}
+
+function builderOf({ parents, names, node: { table } }: Variable, wanted: readonly string[]) {
+  const expressions = table.kind === 'expressions' ? table.expressions : [];
+  // In some states there may be nothing to sum.
+  const builder = expressions.find((each) => each.kind === 'builder');
+  if (builder?.kind !== 'builder' || !wanted.includes(builder.name)) return undefined;
+  return { ...builder, law: parents[names.get(lawNodesOf(builder)[0]) ?? -1] };
 }

@@ -20,7 +20,7 @@ export function pointAvailabilities(
   repair: Variable,
   reader: number,
 ): void {
-  const [toFailure, toRepair] = [failure, repair].map((law, i) => freshDraws(drawn, law, reader, 5 + i));
+  const [toFailure, toRepair] = [failure, repair].map((law, i) => freshDraws(drawn, law, reader, i));
   const shared = toFailure.source.shared.length + toRepair.source.shared.length > 0;
   if (shared) {
     for (let draw = 0; draw < drawn.count; draw++) {
@@ -47,9 +47,8 @@ function availabilityCurve(
 ): Float64Array {
   const availability = new Float64Array(steps + 1).fill(1);
   if (!(end > 0)) return availability;
-  const rows = new Int32Array(count).fill(draw);
-  const failures = toFailure.draw(rows, count).numbers;
-  const repairs = toRepair.draw(rows, count).numbers;
+  const failures = toFailure.sample(draw, count).numbers;
+  const repairs = toRepair.sample(draw, count).numbers;
   const failed = new Float64Array(steps + 2);
   const cycles = new Float64Array(steps + 2);
   for (let i = 0; i < count; i++) {

@@ -72,6 +72,14 @@ export function evenNumbers(from: number, to: number, whole: boolean): Float64Ar
   });
 }
 
+/** Whether numbers that stand for equal shares tell of more than a range in which each is as likely as another. */
+export function areUneven(numbers: Float64Array): boolean {
+  const [first, last] = [numbers[0], numbers[numbers.length - 1]];
+  const step = (last - first) / Math.max(1, numbers.length - 1);
+  const near = numbers.every(Number.isInteger) ? 1 : step / 2;
+  return numbers.some((number, i) => Math.abs(number - first - i * step) > near);
+}
+
 function meanOf(numbers: Float64Array) {
   return numbers.reduce((sum, x) => sum + x, 0) / numbers.length;
 }

@@ -141,6 +141,7 @@ describe('the table that an expression means', () => {
     // A law beyond all states lies in the nearest; so does a value.
     ['Uniform(90, 91)', amount, {}, [[0, 0, 1]]],
     ['Arithmetic(50)', amount, {}, [[0, 0, 1]]],
+    ['Arithmetic(exp(800))', amount, {}, [[0, 0, 1]]],
     // The mean over points inside the parent's states: 0.1, 0.3, … in the state 0 - 1.
     ['Arithmetic(a * 2)', amount, { a: { type: 'ContinuousInterval', states: ['0 - 1'] } }, [[0, 0.4, 0.6]]],
     [

@@ -1,11 +1,12 @@
 import { FormulaError } from '../../common/expressions/formula';
 import type { ModelTable, NodeStates } from '../document/networkModel';
 import { neverStop, type Stop } from '../work/stop';
-import { addLawShares, type Bins, binsOf, makeRoomForBins, nearestBin } from './binShares';
+import { addLawShares, type Bins, binsOf, isBeyond, makeRoomForBins, nearestBin } from './binShares';
 import { columnRunner } from './columns';
 import type { ReadNode, Scope } from './compile';
 import { type CompiledExpression, compileNode } from './compileNode';
 import { lawRow } from './lawColumns';
+import { keepOutside } from './outsideStates';
 import { statePoints } from './stateNumbers';
 
 interface TableRequest {
@@ -41,6 +42,7 @@ export function tableOf(
   const columns = sizes.reduce((product, size) => product * size, 1);
   const count = node.states.labels.length;
   const cells = new Float64Array(columns * count);
+  const outside = new Float64Array(columns);
   makeRoomForBins(count);
 
   const tablers = new Map<number, Tabler>();
@@ -54,7 +56,7 @@ export function tableOf(
     let tabler = tablers.get(expression);
     if (!tabler) {
       const compiled = compileNode(table.expressions[expression], node, request.scope);
-      tabler = tablerOf(compiled, node, parents, points, columns, cells);
+      tabler = tablerOf(compiled, node, parents, points, cells, outside);
       tablers.set(expression, tabler);
     }
     if (open !== tabler) open?.flush();
@@ -64,6 +66,7 @@ export function tableOf(
   }
   open?.flush();
   divideBySums(cells, count, columnWords);
+  keepOutside(node, cells, outside);
   return cells;
 }
 
@@ -78,8 +81,8 @@ function tablerOf(
   node: TableRequest['node'],
   parents: ReadNode[],
   wanted: number,
-  columns: number,
   cells: Float64Array,
+  outside: Float64Array,
 ): Tabler {
   const read = compiled.program.inputs.map(({ position }) => position);
   const unread = read.find((parent) => !parents[parent].states);
@@ -90,7 +93,7 @@ function tablerOf(
     );
   }
   const numeric = read.filter((parent) => parents[parent].states?.lower).length;
-  const most = Math.min(POINTS_PER_COLUMN, POINTS_IN_ALL / columns);
+  const most = Math.min(POINTS_PER_COLUMN, POINTS_IN_ALL / outside.length);
   const points = Math.max(1, Math.min(wanted, Math.floor(most ** (1 / Math.max(1, numeric)) + 1e-9)));
   const pointsInside = Math.max(points, Math.floor(POINTS_INSIDE ** (1 / Math.max(1, numeric))));
   const values = parents.map((parent, i) =>
@@ -112,7 +115,8 @@ function tablerOf(
   const flush = () => {
     if (!filled) return;
     run(inputs, outs, filled);
-    for (const { column, from, to } of pending) addRows(column * node.states.labels.length, from, to);
+    for (const { column, from, to } of pending)
+      outside[column] = addRows(column * node.states.labels.length, from, to) / (to - from);
     pending.length = 0;
     filled = 0;
   };
@@ -150,19 +154,21 @@ function fillPattern(out: Float64Array, start: number, rows: number, values: Flo
 
 /**
  * Adds what the rows `from` … `to` of a program's results mean to `cells`, from `start` on: 1 for each row, spread over
- * the node's states; nothing for a row without a value. `makeRoomForBins` must have been called.
+ * the node's states; nothing for a row without a value. Gives how much of them lies outside of all states of a range,
+ * whatever was made of that. `makeRoomForBins` must have been called.
  */
 export function shareAdder(
   compiled: CompiledExpression,
   node: TableRequest['node'],
   outs: Float64Array[],
   cells: Float64Array,
-): (start: number, from: number, to: number) => void {
+): (start: number, from: number, to: number) => number {
   const bins = binsOf(node);
   switch (compiled.kind) {
     case 'state':
       return (start, from, to) => {
         for (let i = from; i < to; i++) if (outs[0][i] >= 0) cells[start + outs[0][i]] += 1;
+        return 0;
       };
     case 'shares':
       return (start, from, to) => {
@@ -170,15 +176,21 @@ export function shareAdder(
           if (outs.some((out) => Number.isNaN(out[i]))) continue;
           for (let state = 0; state < outs.length; state++) cells[start + state] += outs[state][i];
         }
+        return 0;
       };
   }
   if (!bins) throw new FormulaError('it gives a number, but the states of this node are names', 0);
   switch (compiled.kind) {
     case 'value':
       return (start, from, to) => {
+        let outside = 0;
         for (let i = from; i < to; i++) {
-          if (!Number.isNaN(outs[0][i])) cells[start + nearestBin(bins, outs[0][i])] += 1;
+          const value = outs[0][i];
+          if (Number.isNaN(value)) continue;
+          cells[start + nearestBin(bins, value)] += 1;
+          if (isBeyond(bins, value)) outside++;
         }
+        return outside;
       };
     case 'law': {
       const row = lawRow(
@@ -189,21 +201,26 @@ export function shareAdder(
       );
       const window = compiled.window ? row.cut : undefined;
       return (start, from, to) => {
+        let outside = 0;
         for (let i = from; i < to; i++) {
           if (!row.load(i)) continue;
           const [a, b, c, d] = row.values;
-          addLawShares(cells, start, bins, compiled.law, window, a, b, c, d);
+          outside += addLawShares(cells, start, bins, compiled.law, window, a, b, c, d);
         }
+        return outside;
       };
     }
     case 'histogram':
       return (start, from, to) => {
-        for (let i = from; i < to; i++) addHistogramShares(cells, start, bins, compiled.edges, outs, i);
+        let outside = 0;
+        for (let i = from; i < to; i++)
+          outside += addHistogramShares(cells, start, bins, compiled.edges, outs, i);
+        return outside;
       };
   }
 }
 
-/** Pieces of uniform density; one without width is a single value. */
+/** Pieces of uniform density; one without width is a single value. Gives the share that lies in no state. */
 function addHistogramShares(
   cells: Float64Array,
   start: number,
@@ -211,20 +228,27 @@ function addHistogramShares(
   edges: number,
   outs: Float64Array[],
   row: number,
-) {
+): number {
+  let [all, held] = [0, 0];
   for (let piece = 0; piece + 1 < edges; piece++) {
     const from = outs[piece][row];
     const to = outs[piece + 1][row];
     const share = outs[edges + piece][row];
+    all += share;
     if (!(from < to)) {
       cells[start + nearestBin(bins, from)] += share;
+      held += isBeyond(bins, from) ? 0 : share;
       continue;
     }
     for (let state = 0; state < bins.lower.length; state++) {
       const overlap = Math.min(to, bins.upper[state]) - Math.max(from, bins.lower[state]);
-      if (overlap > 0) cells[start + state] += (share * overlap) / (to - from);
+      if (!(overlap > 0)) continue;
+      const part = (share * overlap) / (to - from);
+      cells[start + state] += part;
+      held += part;
     }
   }
+  return all > 0 ? Math.max(0, 1 - held / all) : 0;
 }
 
 function divideBySums(cells: Float64Array, count: number, columnWords: (column: number) => string) {

@@ -42,6 +42,8 @@ export interface VariableColumns {
   determined: boolean;
   /** In some states of its parents the value follows from them, in others it has a law. */
   partlyDetermined?: boolean;
+  /** For a variable with a table: the probability of each state, column by column, and the column of each draw (-1: none). */
+  table?: { cells: Float64Array; columnOf(parents: readonly ParentColumns[], count: number): Int32Array };
   /** Draws from standard normal noise, monotone in it: positions of states where the node has them. NaN: no value. */
   draw(out: Float64Array, noise: Float64Array, parents: readonly ParentColumns[], count: number): void;
   /** The ends of the noise that leads to each value; absent where only drawing can find them. */
@@ -124,7 +126,11 @@ function copyColumns(source: ModelNode, node: ModelNode): VariableColumns {
 }
 
 /** Draws from stored probabilities by their running sums. */
-function gridColumns(cells: Float64Array, { labels }: NodeStates, parents: ModelNode[]): VariableColumns {
+export function gridColumns(
+  cells: Float64Array,
+  { labels }: NodeStates,
+  parents: ModelNode[],
+): VariableColumns {
   const count = labels.length;
   const reached = cells.slice();
   for (let i = 0; i < reached.length; i++) if (i % count) reached[i] += reached[i - 1];
@@ -137,6 +143,7 @@ function gridColumns(cells: Float64Array, { labels }: NodeStates, parents: Model
   };
   return {
     determined: false,
+    table: { cells, columnOf: findStarts },
     draw(out, noise, given, rows) {
       findStarts(given, rows);
       for (let i = 0; i < rows; i++) {
