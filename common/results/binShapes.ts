@@ -16,8 +16,13 @@ export function focusRange(bins: MarginalBins): [number, number] | null {
   if (!region) return null;
   const { lo, hi } = region;
   const width = hi - lo || 0.1 * Math.abs(lo) || 1;
-  return [Math.max(bins.vmin, lo - 2 * width), Math.min(bins.vmax, hi + 2 * width)];
+  const [from, to] = [Math.max(bins.vmin, lo - 2 * width), Math.min(bins.vmax, hi + 2 * width)];
+  const seen = bins.bins.filter(({ x }) => x >= from && x <= to);
+  return massOf(seen) >= SEEN * massOf(bins.bins) ? [from, to] : null;
 }
+
+/** A rare catastrophe may be all that a chart is looked at for. */
+const SEEN = 0.98;
 
 /** Half of the mass or more lies in one hump that takes less than a quarter of the range. */
 export function isNarrowMass(bins: MarginalBins): boolean {

@@ -1,6 +1,7 @@
 import type { SummaryStatistics } from '../document/resultTypes';
 import { binsQuantile, type MarginalBins } from './marginalBins';
-import { gridValueAt, percentileGrid } from './percentileReading';
+import { percentileGrid } from './percentileGrid';
+import { gridValueAt } from './percentileReading';
 
 export interface BinsSummary {
   mean: number;

@@ -74,12 +74,16 @@ it('draws few draws beside a point mass as one slope, not as the noise of their 
   expect(area(smoothCurve!)).toBeCloseTo(0.3, 1);
 });
 
-it('zooms to a narrow column of mass', () => {
+it('zooms to a narrow column of mass, but not past a rare catastrophe', () => {
   const heights = [0.01, 0.2, 0.55, 0.2, 0.02];
-  const bins = heights.map((value, i) => ({ label: `${i} - ${i + 1}`, value }));
-  const [from, to] = focusRange(buildMarginalBins([...bins, { label: '5 - 1000', value: 0.02 }], false)!)!;
+  const zoomed = (beyond: number) => {
+    const bins = heights.map((value, i) => ({ label: `${i} - ${i + 1}`, value: value * (1 - beyond) }));
+    return focusRange(buildMarginalBins([...bins, { label: '5 - 1000', value: beyond }], false)!);
+  };
+  const [from, to] = zoomed(0.01)!;
   expect(from).toBe(0);
   expect(to).toBeLessThan(20);
+  expect(zoomed(0.04)).toBeNull();
 });
 
 it('draws no curve that contradicts the bins', () => {

@@ -1,7 +1,8 @@
 import type { Model } from '../document/documentTypes';
 import type { NodeResult, SummaryStatistics } from '../document/resultTypes';
 import type { ParticlePrior } from '../routes/calculationTypes';
-import { gridValueAt, percentileGrid } from './percentileReading';
+import { percentileGrid } from './percentileGrid';
+import { gridValueAt } from './percentileReading';
 
 // Draws that come from a dynamic network are few, may repeat values, and have its run's own error. The nodes that they
 // reach are then less certain than the number of particles says.

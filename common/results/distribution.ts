@@ -2,7 +2,7 @@ import type { NodeConfiguration } from '../document/documentTypes';
 import type { NodeResult, SummaryStatistics } from '../document/resultTypes';
 import { parseBound } from '../document/stateIntervals';
 import { marginalBins } from './marginalBins';
-import { type PercentileGrid, percentileGrid } from './percentileReading';
+import { type PercentileGrid, percentileGrid } from './percentileGrid';
 
 /**
  * A quantity that can be asked for any figure. Shares run from 0 to 1. Beyond all its values a chance is 0 or 1, never
@@ -119,7 +119,10 @@ export function rangesDistribution({ lower, upper, shares, whole = false, falls 
       if (!(shares[i] > 0)) continue;
       const taken = Math.min(left, shares[i]);
       const from = partBelow(1 - taken / shares[i], fall(i));
-      sum += taken * (lower[i] + meanPart(from, fall(i)) * (upper[i] - lower[i] || 0));
+      const mean = whole
+        ? upper[i] - meanOfFirst((taken / shares[i]) * width(i))
+        : lower[i] + meanPart(from, fall(i)) * (upper[i] - lower[i] || 0);
+      sum += taken * mean;
       left -= taken;
     }
     return sum / (size - Math.max(0, left));
@@ -154,6 +157,12 @@ export function rangesDistribution({ lower, upper, shares, whole = false, falls 
     },
     tailMean,
   };
+}
+
+/** The mean of so many whole numbers from 0 on, the last of them perhaps in part. */
+function meanOfFirst(count: number) {
+  const full = Math.floor(count + 1e-9);
+  return count > 0 ? ((full * (full - 1)) / 2 + Math.max(0, count - full) * full) / count : 0;
 }
 
 // A range whose density falls by e^−fall from end to end; its ends lie at 0 and 1.
@@ -208,7 +217,7 @@ function slopedDistribution(ranges: readonly Range[]) {
 }
 
 /** What percentiles tell by themselves. Where they end early, nothing is known beyond them. */
-function gridDistribution(grid: PercentileGrid, statistics?: SummaryStatistics): Distribution {
+export function gridDistribution(grid: PercentileGrid, statistics?: SummaryStatistics): Distribution {
   const [first, last] = [grid[0][0], grid.at(-1)![0]].map((percent) => percent / 100);
   const size = last - first;
   const inside = slopedDistribution(

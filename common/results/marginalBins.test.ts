@@ -21,15 +21,19 @@ it('closes open ends as wide as the range beside them and reads quantiles inside
   expect(binsPercentile(bins, 0)).toBe(25);
 });
 
-it('takes an open end as far as the engine knows it, and leaves out what never happens', () => {
+it('takes ranges as far as the engine knows what lies in them, and leaves out what never happens', () => {
   const open = buildMarginalBins(
     [
       { label: '-1 - 1', value: 0.1 },
-      { label: '1 - Infinity', value: 0.9, within: [14, 34] },
+      { label: '1 - 1000', value: 0.4, within: [2, 9] },
+      { label: '1000 - Infinity', value: 0.5, within: [1400, 3400] },
     ],
     false,
   )!;
-  expect(open.bins[1]).toMatchObject({ lo: 14, hi: 34 });
+  expect(open.bins.slice(1)).toMatchObject([
+    { lo: 2, hi: 9 },
+    { lo: 1400, hi: 3400 },
+  ]);
   const never = buildMarginalBins(values(['0 - 1', 0.2], ['1 - 2', 0.2], ['Infinity', 0.6]), false)!;
   expect([never.vmin, never.vmax]).toEqual([0, 2]);
   expect(binsSummary(never, { mean: 1, median: null }).median).toBeNaN();
@@ -40,8 +44,14 @@ it('tells point masses, lattices and whole numbers apart', () => {
     values(...Array.from({ length: count }, (_, i): [string, number] => [String(2 * i), 1 / count]));
   const points = buildMarginalBins(singles(29), false)!.bins[3];
   expect(points).toMatchObject({ point: true, lo: 6, hi: 6, density: 1 / 29 / 2 });
-  const cells = buildMarginalBins(singles(30), false)!.bins[3];
-  expect(cells).toMatchObject({ point: false, lattice: true, lo: 5, hi: 7 });
+  const lattice = buildMarginalBins(singles(30), false)!;
+  expect(lattice.bins[3]).toMatchObject({ point: false, lattice: true, lo: 5, hi: 7 });
+  expect([0, 1, 50, 100].map((percent) => binsQuantile(lattice, percent))).toEqual([0, 0, 28, 58]);
+  // A loss that mostly is none is no even sample.
+  const losses = values(
+    ...singles(30).map(({ label }): [string, number] => [`${Number(label) + 100}`, 0.01]),
+  );
+  expect(buildMarginalBins([{ label: '0', value: 0.7 }, ...losses], false)!.bins[0].point).toBe(true);
   expect(buildMarginalBins(values(['3', 1]), true)!.bins[0]).toMatchObject({
     point: false,
     lo: 2.5,

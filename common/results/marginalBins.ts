@@ -13,7 +13,12 @@ export interface MarginalBins {
   maxMass: number;
   maxDensity: number;
   /** Mass that lies beyond all numbers, as of what never happens. */
-  endless?: { below: number; above: number };
+  endless?: EndlessMass;
+}
+
+export interface EndlessMass {
+  below: number;
+  above: number;
 }
 
 export interface MarginalBin {
@@ -58,11 +63,7 @@ const LATTICE_POINTS = 30;
 
 export function buildMarginalBins(values: readonly ResultValue[], integer: boolean): MarginalBins | null {
   // What never happens has no place on the axis.
-  const isEndless = ({ label }: ResultValue) => Math.abs(parseBound(label)) === Number.POSITIVE_INFINITY;
   const resultValues = values.filter((each) => !isEndless(each));
-  const endless = { below: 0, above: 0 };
-  for (const { label, value } of values.filter(isEndless))
-    endless[parseBound(label) < 0 ? 'below' : 'above'] += value;
   const ends = resultValues.map(({ label }) => labelEnds(label));
   if (!ends.length || ends.some((pair) => pair.every(Number.isNaN))) return null;
   const finite = ends.flat().filter(Number.isFinite);
@@ -73,8 +74,8 @@ export function buildMarginalBins(values: readonly ResultValue[], integer: boole
   const total = resultValues.reduce((sum, { value }) => sum + (Number.isFinite(value) ? value : 0), 0);
 
   const bins = resultValues.map(({ label, value: mass, within }, i): MarginalBin => {
-    const isOpen = !ends[i].every(Number.isFinite) && within?.length === 2 && within.every(Number.isFinite);
-    const [low, high] = isOpen ? within! : ends[i];
+    const isTold = within?.length === 2 && within.every(Number.isFinite);
+    const [low, high] = isTold ? within : ends[i];
     const place = integer ? null : pointPlace(low, high, total > 0 && mass >= (1 - 1e-9) * total);
     if (place !== null) return { lo: place, hi: place, mass, density: mass, x: place, point: true, label };
     // As the engine reads an open end: else a mean or mode could lie beyond the last percentiles.
@@ -85,8 +86,28 @@ export function buildMarginalBins(values: readonly ResultValue[], integer: boole
   });
   return {
     ...withExtent(spreadPoints(bins, width)),
-    ...(resultValues.length < values.length && { endless }),
+    ...(resultValues.length < values.length && { endless: endlessMass(values) }),
   };
+}
+
+function isEndless({ label }: ResultValue) {
+  return Math.abs(parseBound(label)) === Number.POSITIVE_INFINITY;
+}
+
+export function endlessMass(values: readonly ResultValue[]): EndlessMass {
+  const endless = { below: 0, above: 0 };
+  for (const { label, value } of values.filter(isEndless))
+    endless[parseBound(label) < 0 ? 'below' : 'above'] += value;
+  return endless;
+}
+
+/** Of the share of runs without a finite number, that in which there is no value at all. */
+export function valuelessShare(undefinedShare = 0, { below, above }: EndlessMass): number {
+  const endless = below + above;
+  if (endless >= 1) return 0;
+  const share = (undefinedShare - endless) / (1 - endless);
+  // Both shares are counted in their own way.
+  return endless > 0 && share < 0.005 ? 0 : share;
 }
 
 function labelEnds(label: string): [low: number, high: number] {
@@ -117,7 +138,10 @@ function densityOver(mass: number, width: number) {
 function spreadPoints(bins: MarginalBin[], finiteWidth: number): MarginalBin[] {
   const points = bins.filter(({ point }) => point).sort((a, b) => a.x - b.x);
   if (points.length < 2) return bins;
-  const lattice = points.length >= LATTICE_POINTS && bins.every(({ point, mass }) => point || !(mass > 0));
+  const lattice =
+    points.length >= LATTICE_POINTS &&
+    bins.every(({ point, mass }) => point || !(mass > 0)) &&
+    isEven(points);
   const spread = new Map(
     points.map((bin, i) => {
       const before = i > 0 ? bin.x - points[i - 1].x : points[1].x - bin.x;
@@ -129,6 +153,17 @@ function spreadPoints(bins: MarginalBin[], finiteWidth: number): MarginalBin[] {
     }),
   );
   return bins.map((bin) => spread.get(bin) ?? bin);
+}
+
+/** Nearly all mass has its neighbours as near as usual. */
+function isEven(points: readonly MarginalBin[]): boolean {
+  const gaps = points.slice(1).map(({ x }, i) => x - points[i].x);
+  const usual = [...gaps].sort((a, b) => a - b)[gaps.length >> 1];
+  const isApart = (i: number) => Math.max(gaps[i - 1] ?? 0, gaps[i] ?? 0) > 2 * usual;
+  const [apart, all] = [points.filter((_, i) => isApart(i)), points].map((each) =>
+    each.reduce((sum, { mass }) => sum + mass, 0),
+  );
+  return apart <= 0.1 * all;
 }
 
 function withExtent(bins: MarginalBin[]): MarginalBins {
@@ -160,9 +195,10 @@ function largest(values: readonly number[]) {
 export function binsQuantile({ bins, vmax, endless }: MarginalBins, percent: number): number {
   const share = Math.min(1, Math.max(0, percent / 100));
   let before = endless?.below ?? 0;
-  for (const [i, { lo, hi, mass, x, point, whole }] of bins.entries()) {
-    if (share <= before + mass || i === bins.length - 1) {
-      if (point || hi <= lo) return x;
+  for (const [i, { lo, hi, mass, x, point, lattice, whole }] of bins.entries()) {
+    // Rounding must not carry a share of exactly so much into the next bin.
+    if (share <= before + mass + 1e-12 || i === bins.length - 1) {
+      if (point || lattice || hi <= lo) return x;
       const part = mass > 0 ? Math.min(1, Math.max(0, (share - before) / mass)) : 0;
       const value = lo + part * (hi - lo);
       // The least whole number that reaches the share.

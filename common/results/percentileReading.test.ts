@@ -1,4 +1,6 @@
 import { expect, it } from 'vitest';
+import type { ExactForm } from '../document/resultTypes';
+import { exactDistribution } from './exactForm';
 import { buildMarginalBins } from './marginalBins';
 import {
   binsOrGridPercentile,
@@ -15,14 +17,15 @@ import {
   quantileReadText,
 } from './resultTexts';
 
-const statistics = { percentiles: { '99.95': 30, '5': 0, '50': 10 } };
+// Evenly spread.
+const statistics = { percentiles: { '99.95': 21.1, '5': 0, '50': 10 } };
 const bins = buildMarginalBins([{ label: '0 - 100', value: 1 }], false)!;
 
 it('reads inside the grid, and says when a reading lies beyond it', () => {
-  expect(valueAtPercentile(27.5, { statistics, bins })).toEqual({ value: 5, source: 'grid' });
-  expect(percentileOfValue(5, { statistics, bins })).toEqual({ pct: 27.5, source: 'grid' });
+  expect(valueAtPercentile(27.5, { statistics, bins }).value).toBeCloseTo(5);
+  expect(percentileOfValue(5, { statistics, bins }).pct).toBeCloseTo(27.5);
   const beyond = quantileAt(99.99, { statistics, bins });
-  expect(beyond).toEqual({ x: 30, read: { value: null, source: 'outside', side: 'above', edge: 99.95 } });
+  expect(beyond).toEqual({ x: 21.1, read: { value: null, source: 'outside', side: 'above', edge: 99.95 } });
   expect(quantileReadText(beyond.read, String)).toBe('beyond P99.95');
   expect(percentileReadText(percentileOfValue(-1, { statistics }))).toBe('<5.0%');
 });
@@ -45,7 +48,7 @@ it('knows no number for percents of what never happens', () => {
     false,
   )!;
   expect(valueAtPercentile(20, { bins: times }).value).toBe(5);
-  expect(quantileReadText(valueAtPercentile(75, { bins: times }), String)).toBe('beyond P40');
+  expect(quantileReadText(valueAtPercentile(75, { bins: times }), String)).toBe('∞');
 });
 
 it('reads statistics only inside their grid, but a bare grid up to its ends', () => {
@@ -82,4 +85,41 @@ it('counts a value with all the probability that it holds', () => {
   // A grid knows them only to its nearest percent.
   const coarse = { percentiles: { '5': 0, '50': 2, '95': 2 } };
   expect(binsOrGridPercentile(whole.bins, 1.5, coarse as never).pct).toBeCloseTo(20);
+});
+
+const percents = [0.1, 0.5, 1, 5, 10, 20, 30, 40, 50, 60, 70, 80, 90, 95, 98, 99, 99.5, 99.9, 99.95, 99.99];
+
+function toldLaw(family: string, params: number[], told = true) {
+  const exactForm: ExactForm = { kind: 'mixture', components: [{ family, params, weight: 1 }] };
+  const { quantile } = exactDistribution(exactForm);
+  const percentiles = Object.fromEntries(percents.map((percent) => [percent, quantile(percent / 100)]));
+  return { percentiles, ...(told && { exact: true, exactForm }) };
+}
+
+it('reads between the percentiles that were told as the law runs there', () => {
+  const loss = toldLaw('LogNormal', [8, 1]);
+  const drawn = toldLaw('LogNormal', [8, 1], false);
+  for (const [percent, value] of [
+    [99.6, 42_280],
+    [99.8, 53_006],
+    [99.97, 92_191],
+  ]) {
+    expect(valueAtPercentile(percent, { statistics: loss }).value! / value).toBeCloseTo(1, 4);
+    expect(percentileOfValue(value, { statistics: loss }).pct).toBeCloseTo(percent, 4);
+    // Draws tell no law, but their tail has a shape.
+    expect(valueAtPercentile(percent, { statistics: drawn }).value! / value).toBeCloseTo(1, 1.9);
+    expect(percentileOfValue(value, { statistics: drawn }).pct).toBeCloseTo(percent, 1.9);
+  }
+});
+
+it('has whole percentiles for whole numbers, with a known law or without', () => {
+  const counts = toldLaw('Poisson', [3]);
+  const { mass } = exactDistribution(counts.exactForm!);
+  const values = Array.from({ length: 15 }, (_, i) => ({ label: String(i), value: mass(i) }));
+  const bins = buildMarginalBins(values, true)!;
+  const { percentiles } = counts;
+  for (const source of [{ statistics: counts }, { statistics: { percentiles }, bins }]) {
+    const read = [62, 64.8, 98.5, 98.9].map((percent) => valueAtPercentile(percent, source).value);
+    expect(read).toEqual([3, 4, 7, 8]);
+  }
 });

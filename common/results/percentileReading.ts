@@ -1,8 +1,13 @@
 import type { SummaryStatistics } from '../document/resultTypes';
-import { binsPercentile, binsQuantile, type MarginalBin, type MarginalBins } from './marginalBins';
-
-/** Percents and the values at them, rising. */
-export type PercentileGrid = readonly (readonly [percent: number, value: number])[];
+import { isWhole, percentInGrid, valueInGrid } from './betweenPercentiles';
+import {
+  binsPercentile,
+  binsQuantile,
+  type EndlessMass,
+  type MarginalBin,
+  type MarginalBins,
+} from './marginalBins';
+import { type PercentileGrid, percentileGrid } from './percentileGrid';
 
 type Statistics = SummaryStatistics | null | undefined;
 
@@ -24,24 +29,8 @@ export interface PercentileRead {
   side?: 'below' | 'above';
   /** The grid's first or last percent. */
   edge?: number;
-}
-
-const grids = new WeakMap<object, PercentileGrid>();
-
-/** The percentiles that the engine gave with the result; empty when they are no grid. */
-export function percentileGrid(statistics: Statistics): PercentileGrid {
-  const percentiles = statistics?.percentiles;
-  if (!percentiles) return [];
-  const known = grids.get(percentiles);
-  if (known) return known;
-  const pairs = Object.entries(percentiles)
-    .filter(([percent, value]) => percent.trim() && value !== null && String(value).trim())
-    .map(([percent, value]) => [Number(percent), Number(value)] as const)
-    .filter((pair) => pair.every(Number.isFinite))
-    .sort((a, b) => a[0] - b[0]);
-  const grid = pairs.length >= 2 ? pairs : [];
-  grids.set(percentiles, grid);
-  return grid;
+  /** The value is infinite, as the time of what never happens. */
+  endless?: true;
 }
 
 export function hasPercentileGrid(statistics: Statistics): boolean {
@@ -60,7 +49,7 @@ export function gridValueAt(source: PercentileGrid | Statistics, percent: number
     return interpolated(source, Math.min(source.at(-1)![0], Math.max(source[0][0], percent)));
   }
   const grid = percentileGrid(source);
-  return covers(grid, percent) ? interpolated(grid, percent) : null;
+  return covers(grid, percent) ? valueInGrid(percent, grid, { statistics: source }) : null;
 }
 
 function isGrid(source: PercentileGrid | Statistics): source is PercentileGrid {
@@ -98,32 +87,34 @@ export function valueAtPercentile(
   { statistics, samples, bins }: ResultReadSource,
 ): PercentileRead {
   const grid = percentileGrid(statistics);
-  if (covers(grid, percent)) return { value: interpolated(grid, percent), source: 'grid' };
+  if (covers(grid, percent))
+    return { value: valueInGrid(percent, grid, { statistics, bins }), source: 'grid' };
   if (samples?.length)
     return { value: linearQuantile(Float64Array.from(samples).sort(), percent / 100), source: 'population' };
-  if (grid.length) return { value: null, ...outside(grid, percent < grid[0][0]) };
-  const { below = 0, above = 0 } = bins?.endless ?? {};
-  const [least, greatest] = [below, 1 - above].map((share) => Number((100 * share).toPrecision(3)));
-  if (below > 0 && percent <= least) return { value: null, source: 'outside', side: 'below', edge: least };
-  if (above > 0 && percent >= greatest)
-    return { value: null, source: 'outside', side: 'above', edge: greatest };
+  const endless = bins?.endless && endlessRead(bins.endless, percent);
+  if (grid.length) return { value: null, ...endless, ...outside(grid, percent < grid[0][0]) };
+  if (endless) return endless;
   return bins ? { value: binsQuantile(bins, percent), source: 'bins' } : { value: null, source: 'none' };
+}
+
+/** The reading of a percent at which the values are infinite. */
+function endlessRead({ below, above }: EndlessMass, percent: number): PercentileRead | undefined {
+  const [least, greatest] = [below, 1 - above].map((share) => Number((100 * share).toPrecision(3)));
+  const read = { value: null, source: 'outside', endless: true } as const;
+  if (below > 0 && percent <= least) return { ...read, side: 'below', edge: least };
+  return above > 0 && percent >= greatest ? { ...read, side: 'above', edge: greatest } : undefined;
 }
 
 export function percentileOfValue(
   value: number,
   { statistics, samples, bins }: ResultReadSource,
 ): PercentileRead {
-  // The probabilities of whole numbers are known one by one.
-  if (bins?.bins.every(({ whole }) => whole)) return { pct: binsPercentile(bins, value), source: 'bins' };
   const grid = percentileGrid(statistics);
-  if (grid.length && value >= grid[0][1] && value <= grid.at(-1)![1]) {
-    // All percents of a value that holds many of them are at or below it.
-    const at = grid.findLastIndex(([, each]) => each <= value);
-    const [p1, v1] = grid[at];
-    const [p2, v2] = grid[at + 1] ?? grid[at];
-    return { pct: v2 === v1 ? p1 : p1 + ((value - v1) / (v2 - v1)) * (p2 - p1), source: 'grid' };
-  }
+  const isInside = grid.length > 0 && value >= grid[0][1] && value <= grid.at(-1)![1];
+  // The probabilities of whole numbers are known one by one.
+  if (isWhole(bins) && !(isInside && statistics?.exactForm))
+    return { pct: binsPercentile(bins!, value), source: 'bins' };
+  if (isInside) return { pct: percentInGrid(value, grid, { statistics, bins }), source: 'grid' };
   if (samples?.length) {
     const below = samples.reduce((count, each) => (each <= value ? count + 1 : count), 0);
     return { pct: (100 * below) / samples.length, source: 'population' };

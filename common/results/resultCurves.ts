@@ -12,7 +12,12 @@ export function exactOrEngineCurve(
 ): Curve | null {
   if ((summaryStatistics?.exact || unverified) && summaryStatistics?.exactForm?.kind === 'mixture') {
     const ends = [summaryStatistics.percentiles?.['0.05'], summaryStatistics.percentiles?.['99.95']] as const;
-    const range = ends.every((end) => end !== undefined) ? (ends as readonly [number, number]) : undefined;
+    // Beside a single value that hardly ever fails to come, they would cut through the middle of all else.
+    const hasSingleValue = summaryStatistics.exactForm.components.some(({ family }) => family === 'Atom');
+    const range =
+      !hasSingleValue && ends.every((end) => end !== undefined)
+        ? (ends as readonly [number, number])
+        : undefined;
     const curve = mixtureDensityCurve(summaryStatistics.exactForm, 200, range);
     if (curve) return roundCurve(curve);
   }

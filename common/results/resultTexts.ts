@@ -22,9 +22,10 @@ function shortPercent(percent: number) {
   return percent.toFixed(percent < 10 ? 1 : 0);
 }
 
-/** The value, or "beyond P99.95" for a percentile that the result's grid does not reach. */
+/** The value, "∞" for what never happens, or "beyond P99.95" for a percentile that the result's grid does not reach. */
 export function quantileReadText(read: PercentileRead, format: NumberFormat): string {
   if (typeof read.value === 'number') return format(read.value);
+  if (read.endless) return read.side === 'below' ? '−∞' : '∞';
   return read.source === 'outside' ? `${read.side === 'below' ? 'below' : 'beyond'} P${read.edge}` : NOTHING;
 }
 
@@ -85,7 +86,7 @@ export function missingMomentText({ missing }: Pick<Statistic, 'missing'>, stati
 /** What stands in place of a result whose function had no value in any run. */
 export function noValueText(statistics: Statistics): string | undefined {
   return (statistics?.undefined ?? 0) >= 1
-    ? 'No value in any run: its function is undefined there.'
+    ? 'No value in any run: its function is undefined there, or it is a time that never comes.'
     : undefined;
 }
 

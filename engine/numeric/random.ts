@@ -43,6 +43,16 @@ export function randomStream(key: RandomKey): RandomStream {
   };
 }
 
+/** Uniform numbers by their places: two whole numbers find the same one again, in whatever order they are asked for. */
+export function placedNumbers(key: RandomKey): (seed: number, place: number) => number {
+  const [a, b] = startOf(key);
+  return (seed, place) => {
+    const high = mixed(mixed(a ^ seed) + Math.imul(place, 0x9e3779b9));
+    const low = mixed(high + b);
+    return ((high >>> 0) * 0x100000 + (low >>> 12) + 0.5) * 2 ** -52;
+  };
+}
+
 /** The standard normal quantile of each of the first `count` shares; `out` may be `shares`. */
 export function normalQuantiles(out: Float64Array, shares: Float64Array, count: number): void {
   for (let i = 0; i < count; i++) {

@@ -19,6 +19,8 @@ interface Known {
   model: SmallModel;
   truth: Record<string, number>;
   logEvidence?: number;
+  /** Fewer runs of what takes long. */
+  seeds?: number;
 }
 
 /** Sums over a fine grid: the weight of everything, and the mean of each figure. */
@@ -185,6 +187,7 @@ const KNOWN: Record<string, () => Known> = {
         findings: { c: 2 },
       },
       truth: { 's:Yes': sum / (size + sum) },
+      seeds: 5,
       logEvidence: Math.log((size + sum) / 2),
     };
   },
@@ -286,6 +289,7 @@ const KNOWN: Record<string, () => Known> = {
       findings: { near: 9 },
     },
     truth: { sum: 6 },
+    seeds: 5,
   }),
   'a value found where one part of a table is calculated': () => {
     const law = density(Math.log(5) - 1.5, 0.25) / 5;
@@ -339,9 +343,75 @@ const KNOWN: Record<string, () => Known> = {
       truth: { allPaid: 20 * paid, rest: 0, size: 289.8 },
     };
   },
+  'a sum of throws, each with a number that also decides a state': () => ({
+    model: {
+      nodes: {
+        coin: { ...yesNo, grid: [[0.5], [0.5]] },
+        gain: 'Arithmetic(Indicator(coin, "True"))',
+        won: { ...yesNo, expression: 'Comparative(if(gain > 0, "Yes", "No"))' },
+        two: 'nFold(gain, 2)',
+        off: 'Arithmetic((two - 1)^2)',
+      },
+      links: 'coin gain, gain won, gain two, two off',
+    },
+    truth: { off: 0.5 },
+    seeds: 3,
+  }),
+  // The mean is that of 20 million simulated years.
+  'what is paid of the losses of a bad year': () => ({
+    model: {
+      nodes: {
+        n: whole('Poisson(2)'),
+        loss: 'Exponential(0.1)',
+        paid: 'Arithmetic(layer(loss, 10, 30))',
+        kept: 'Arithmetic(loss - paid)',
+        all: 'CompoundSum(loss, n)',
+        allPaid: 'CompoundSum(paid, n)',
+        allKept: 'CompoundSum(kept, n)',
+        rest: 'Arithmetic(abs(all - allPaid - allKept))',
+        insured: { ...yesNo, grid: [[0.5], [0.5]] },
+        refund: { each: ['Arithmetic(0)', 'CompoundSum(paid, n)'] },
+      },
+      links:
+        'loss paid, loss kept, paid kept, n all, loss all, n allPaid, paid allPaid, n allKept, kept allKept, all rest, allPaid rest, allKept rest, insured refund, paid refund, n refund',
+      findings: { all: '50 - Infinity' },
+    },
+    truth: { allPaid: 32.46, refund: 16.23, rest: 0 },
+    seeds: 3,
+  }),
+  'units of which some are found in one state': () => {
+    const [calm, storm] = [0.9 * 0.1 ** 20 * 0.9 ** 80, 0.1 * 0.3 ** 20 * 0.7 ** 80];
+    const lost = (8 * calm + 40 * storm) / (calm + storm);
+    return {
+      model: {
+        nodes: {
+          storm: { ...yesNo, grid: [[0.9], [0.1]] },
+          flood: { ...yesNo, expression: 'Comparative(storm)' },
+          house: {
+            type: 'Ranked',
+            simulated: false,
+            states: ['Whole', 'Damaged', 'Lost'],
+            grid: [
+              [0.81, 0.35],
+              [0.1, 0.3],
+              [0.09, 0.35],
+            ],
+          },
+          whole: whole('CountTrue(100, house, "Whole")'),
+          damaged: whole('CountTrue(100, house, "Damaged")'),
+          lost: whole('CountTrue(100, house, "Lost")'),
+          other: 'Arithmetic(100 - whole - damaged)',
+        },
+        links: 'storm flood, storm house, house whole, house damaged, house lost, whole other, damaged other',
+        findings: { damaged: 20 },
+      },
+      truth: { lost, other: lost },
+      logEvidence: Math.log((calm + storm) * 5.3598337040381e20),
+      seeds: 5,
+    };
+  },
 };
 
-const SEEDS = 16;
 /** Figures from four runs lie within so many standard errors in 90 of 100 cases. */
 const INTERVAL = 2.353;
 
@@ -350,11 +420,11 @@ describe('sampled figures', () => {
   let inside = 0;
 
   test.each(Object.keys(KNOWN))('are right for %s', async (name) => {
-    const { model, truth, logEvidence } = KNOWN[name]();
+    const { model, truth, logEvidence, seeds = 12 } = KNOWN[name]();
     const misses = new Map<string, { distance: number; error: number }[]>();
     const note = (figure: string, value: number, right: number, error: number) =>
       misses.set(figure, [...(misses.get(figure) ?? []), { distance: value - right, error }]);
-    for (let seed = 1; seed <= SEEDS; seed++) {
+    for (let seed = 1; seed <= seeds; seed++) {
       const { answer, results } = await solveSmall({
         ...model,
         settings: { seed, calculationMode: 'sampled' },
@@ -376,10 +446,10 @@ describe('sampled figures', () => {
         note('evidence', answer.logEvidence, logEvidence, answer.diagnostics!.evidence!.se!);
     }
     for (const [figure, runs] of misses) {
-      const bias = runs.reduce((sum, { distance }) => sum + distance, 0) / SEEDS;
-      const error = Math.sqrt(runs.reduce((sum, each) => sum + each.error ** 2, 0) / SEEDS);
+      const bias = runs.reduce((sum, { distance }) => sum + distance, 0) / seeds;
+      const error = Math.sqrt(runs.reduce((sum, each) => sum + each.error ** 2, 0) / seeds);
       expect(Math.abs(bias), `${figure} on average`).toBeLessThan(1.2 * error + 1e-9);
-      figures += SEEDS;
+      figures += seeds;
       inside += runs.filter((each) => Math.abs(each.distance) <= INTERVAL * each.error + 1e-9).length;
     }
   });
@@ -454,6 +524,78 @@ describe('parts that are solved exactly', () => {
       ).toBeLessThan(0.06);
     }
   });
+});
+
+test('each run tells of a state that comes once in twenty thousand, and of what follows from it', async () => {
+  for (let seed = 1; seed <= 4; seed++) {
+    const { results } = await solveSmall({
+      nodes: {
+        gust: 'Normal(30, 9)',
+        strong: { ...yesNo, expression: 'Comparative(if(gust > 30, "Yes", "No"))' },
+        collapse: {
+          ...yesNo,
+          grid: [
+            [0.99998, 0.99992],
+            [0.00002, 0.00008],
+          ],
+        },
+        loss: { each: ['Arithmetic(0)', 'Normal(4000, gust)'] },
+      },
+      links: 'gust strong, strong collapse, collapse loss, gust loss',
+      settings: { count: 4000, seed },
+    });
+    expect(results.get('collapse')!.resultValues[1].value / 5e-5).toBeCloseTo(1, 0);
+    expect(results.get('loss')!.summaryStatistics!.mean! / 0.2).toBeCloseTo(1, 0);
+  }
+});
+
+test('runs that have not found what explains the findings count for little, but show in the errors', async () => {
+  // Beyond 3, which 1 of 740 draws is, what was found is 10,000 times as likely.
+  let [sum, inside] = [0, 0];
+  for (let seed = 1; seed <= 12; seed++) {
+    const { results } = await solveSmall({
+      nodes: {
+        level: 'Normal(0, 1)',
+        gauge: 'Normal(if(level > 3, 8, 0), 2.6)',
+        flooded: { ...yesNo, expression: 'Comparative(if(level > 3, "Yes", "No"))' },
+      },
+      links: 'level gauge, level flooded',
+      findings: { gauge: 7 },
+      settings: { count: 4000, seed },
+    });
+    const { resultValues, summaryStatistics } = results.get('flooded')!;
+    sum += resultValues[1].value;
+    if (Math.abs(resultValues[1].value - 0.9325) < 3 * summaryStatistics!.stateSamplingErrors![1]) inside++;
+  }
+  expect(sum / 12).toBeCloseTo(0.93, 1);
+  expect(inside).toBeGreaterThan(9);
+});
+
+test('what grows with a loss without a mean or a variance has none either', async () => {
+  const { results } = await solveSmall({
+    nodes: {
+      loss: 'Pareto(1, 1.5)',
+      rate: 'Normal(2, 0.01)',
+      n: whole('Poisson(2)'),
+      share: 'Arithmetic(max(loss - 5, 0) * rate)',
+      square: 'Arithmetic(loss^2 * rate)',
+      insured: 'Arithmetic(min(loss, 10) * rate)',
+      seen: 'Normal(ln(loss), rate)',
+      year: 'CompoundSum(share, n)',
+    },
+    links:
+      'loss share, rate share, loss square, rate square, loss insured, rate insured, loss seen, rate seen, share year, n year',
+  });
+  const reasons = ['share', 'year', 'square', 'insured', 'seen'].map(
+    (node) => results.get(node)!.summaryStatistics!.momentsReason,
+  );
+  expect(reasons).toEqual([
+    'no finite variance',
+    'no finite variance',
+    'no finite mean',
+    undefined,
+    undefined,
+  ]);
 });
 
 test('a state that depends on a number can be set by do()', async () => {

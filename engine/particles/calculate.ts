@@ -8,6 +8,7 @@ import type {
   VariableAnswer,
 } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
+import { LEAST_OUTSIDE } from '../expressions/outsideStates';
 import { requireMemory } from '../work/memory';
 import { samplingWithTables } from './calculatedParents';
 import { exactIslands } from './islands';
@@ -67,12 +68,17 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
   );
   if (sampled.logEvidence === -Infinity) return impossible(false);
   const tempered = temperedFigures(sampled);
-  const infinite = missingMoments(sampling, answers);
+  const infinite = missingMoments(sampling, answers, sampled.draws);
   return {
     variables: variables.map(({ index }): VariableAnswer => {
-      const { decision: _, ...built } = sampled.built.get(index) ?? {};
+      const { decision: _, outsideStates = 0, ...built } = sampled.built.get(index) ?? {};
       const routing = { kind: fedKind(feeds.get(index)) ?? 'sampled', ...built };
-      const statistics = { ...tempered.get(index), ...infinite.get(index) };
+      const isCut = outsideStates >= LEAST_OUTSIDE && !isFound(known[index]);
+      const statistics = {
+        ...tempered.get(index),
+        ...infinite.get(index),
+        ...(isCut && { outsideStates }),
+      };
       return answers[index] ?? { marginal: { kind: 'draws' }, routing, statistics };
     }),
     logEvidence: sampled.logEvidence + (islands?.logEvidence ?? 0),

@@ -50,7 +50,7 @@ function withTables(sampling: Sampling, readers: readonly Variable[]): Calculati
   );
   for (const { index, parents } of variables)
     for (const parent of new Set(parents)) variables[parent].children.push(index);
-  return { ...group, variables };
+  return { ...group, variables, asWritten: group };
 }
 
 function tabledOutcome(sampling: Sampling, variable: Variable): Variable | undefined {

@@ -1,9 +1,9 @@
 import type { MixtureComponent } from '../../common/document/resultTypes';
 import { mixtureLaw } from '../../common/laws/exactMixture';
 import { standardNormalCdf, standardNormalQuantile } from '../../common/laws/standardNormal';
+import { exactDistribution } from '../../common/results/exactForm';
 import type { Marginal } from '../document/groupAnswer';
-import type { VariableColumns } from '../expressions/variableColumns';
-import { exactDistribution } from '../results/exactForm';
+import { gridColumns, type VariableColumns } from '../expressions/variableColumns';
 
 /** What an earlier group passes on, as a variable without parents. Not for draws. */
 export function fedColumns(marginal: Exclude<Marginal, { kind: 'draws' }>): VariableColumns {
@@ -13,10 +13,7 @@ export function fedColumns(marginal: Exclude<Marginal, { kind: 'draws' }>): Vari
         Number(x === marginal.value),
       );
     case 'states':
-      return piecesColumns(
-        Array.from(marginal.shares, (share, state) => ({ share, quantile: () => state })),
-        (state) => marginal.shares[state] ?? 0,
-      );
+      return gridColumns(marginal.shares, { labels: Array.from(marginal.shares, String) }, []);
     case 'bins': {
       const { lower, upper, shares } = marginal;
       const width = (i: number) => upper[i] - lower[i];

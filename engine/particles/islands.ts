@@ -1,3 +1,4 @@
+import { staysEven } from '../document/drawSources';
 import type {
   GroupAnswer,
   GroupTask,
@@ -95,6 +96,7 @@ export function exactIslands(
   function drawDiscrete(size: number, replicates?: number): ReturnType<typeof drawWithRareStates> {
     if (!answer?.drawJointly) return { columns: [] };
     if (replicates === undefined) return answer.drawJointly(size);
+    if (staysEven(task.group.model, task.address.place)) return answer.drawJointly(size * replicates);
     const { variables } = sampling.group;
     const read = members.filter(([index]) => variables[index].children.some((child) => !clean[child]));
     const places = read.map(([, place]) => place);

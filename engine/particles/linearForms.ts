@@ -144,8 +144,10 @@ export function linearNode(
     : undefined;
 }
 
-/** More components than a reader can draw are joined with their neighbours. */
-const MOST_COMPONENTS = 64;
+/** From here on, laws that lie so close that one looks like both are joined. */
+const MANY_COMPONENTS = 64;
+/** In standard deviations. Laws further apart, and points, stay: one in their place would lie where nothing can. */
+const WIDEST_GAP = 0.5;
 
 /** A mixture of normal laws; equal ones count once. */
 export function normalMixture(
@@ -170,8 +172,13 @@ export function normalMixture(
     (a, b) =>
       Math.abs(a.mean - b.mean) <= 1e-12 * scale && Math.abs(a.variance - b.variance) <= 1e-12 * scale,
   );
-  for (let gap = 0.01; parts.length > MOST_COMPONENTS; gap *= 1.5) {
-    join((a, b) => b.mean - a.mean <= gap * Math.sqrt(Math.min(a.variance, b.variance)) || gap > 1e6);
+  for (let gap = 0.01; parts.length > MANY_COMPONENTS && gap <= WIDEST_GAP; gap *= 1.5) {
+    join(
+      (a, b) =>
+        a.variance > 0 &&
+        b.variance > 0 &&
+        b.mean - a.mean <= gap * Math.sqrt(Math.min(a.variance, b.variance)),
+    );
   }
   return parts.map(({ mean, variance, weight }) =>
     variance > 0

@@ -28,22 +28,21 @@ export function moverOf(
   around: Surroundings,
   random: RandomStream,
 ): Mover {
-  const { draws, coordinates, cells } = population;
+  const { draws, coordinates, seeds, cells } = population;
   const { count } = draws;
   const proposed = emptyPopulation(steps, count, around);
   draws.weighing = proposed.draws.weighing = true;
   const moveSites = siteMoves(steps, population, proposed, random);
   const chances = new Float64Array(count);
   const noise = new Float64Array(count);
-  const apart = steps.some((step) => step.apart);
   const fed = steps.find((step) => step.apart === 'fed');
   let stride = 0.9;
-  let sweep = 0;
+  /** How many of the seeds change at a time, and how many did before. */
+  let changing = seeds.length;
+  let changed = 0;
 
   /** Calculates what was proposed and keeps it where it is likely enough; gives the share kept. */
   const decide = (target: Target, moved: Uint8Array, bonus?: Float64Array) => {
-    // Builders draw numbers of their own, other ones each time.
-    proposed.draws.key = { ...around.key, replicate: (around.key.replicate ?? 0) + 1000 * ++sweep };
     calculate(proposed, steps);
     const [before, after] = [target(draws), target(proposed.draws)];
     const accepted = new Uint8Array(count);
@@ -64,6 +63,7 @@ export function moverOf(
   return (target, atEnd = false) => {
     const moved = new Uint8Array(count);
     const start = coordinates.map((column) => column.slice());
+    const firstSeeds = seeds.map((column) => column.slice());
     const shape = coordinates.length ? shapeOf(coordinates, draws.stop) : undefined;
     for (let i = 0; i < MOST_SWEEPS; i++) {
       draws.stop.check();
@@ -76,33 +76,58 @@ export function moverOf(
         });
         shape.unwhiten(next, proposed.coordinates);
         proposed.draws.rows.set(draws.rows);
+        copy(seeds, proposed.seeds);
         const before = heights(coordinates, whitened);
         const bonus = heights(proposed.coordinates, next).map((after, draw) => after - before[draw]);
         const rate = decide(target, moved, bonus);
         stride = Math.min(1, Math.max(0.02, stride * Math.exp((rate - 0.3) / 2)));
         moveSites(target, moved);
       }
-      if (apart) {
-        proposed.coordinates.forEach((column, k) => {
-          column.set(coordinates[k]);
-        });
-        proposed.draws.rows.set(draws.rows);
-        if (fed) {
-          // Any draw of the earlier groups is as likely as another. Each run has its own part of them: from the same few
-          // all would come out alike, and their differences tell the errors.
-          const { key, replicates = 1 } = around;
-          const among = around.sampling.feeds.get(fed.variable.index)!.draws!.length / replicates;
-          random.fillUniform(noise);
-          for (let draw = 0; draw < count; draw++)
-            proposed.draws.rows[draw] = Math.floor(((key.replicate ?? 0) + noise[draw]) * among);
-        }
+      if (fed || seeds.length) copy(coordinates, proposed.coordinates);
+      if (fed) {
+        copy(seeds, proposed.seeds);
+        // Any draw of the earlier groups is as likely as another. Each run has its own part of them: from the same few
+        // all would come out alike, and their differences tell the errors.
+        const { key, replicates = 1 } = around;
+        const among = around.sampling.feeds.get(fed.variable.index)!.draws!.length / replicates;
+        random.fillUniform(noise);
+        for (let draw = 0; draw < count; draw++)
+          proposed.draws.rows[draw] = Math.floor(((key.replicate ?? 0) + noise[draw]) * among);
         decide(target, moved);
       }
+      if (seeds.length) {
+        proposed.draws.rows.set(draws.rows);
+        copy(seeds, proposed.seeds);
+        for (let k = 0; k < changing; k++) {
+          random.fillUniform(noise);
+          const column = proposed.seeds[changed++ % seeds.length];
+          for (let draw = 0; draw < count; draw++) column[draw] = Math.floor(noise[draw] * 2 ** 32);
+        }
+        const rate = decide(target, moved);
+        if (rate > 0.5) changing = Math.min(seeds.length, 2 * changing);
+        else if (rate < 0.2) changing = Math.max(1, changing / 2);
+      }
       const enough = atEnd ? REMEMBERED.atEnd : REMEMBERED.onTheWay;
-      if ((!apart || shareOf(moved) > MOVED) && remembered(start, coordinates) < enough) break;
+      if (fed && shareOf(moved) <= MOVED) continue;
+      if (remembered(start, coordinates) < enough && shareKept(firstSeeds, seeds) < enough) break;
     }
     return shareOf(moved);
   };
+}
+
+function copy(from: Float64Array[], to: Float64Array[]) {
+  from.forEach((column, k) => {
+    to[k].set(column);
+  });
+}
+
+/** The share of the seeds that are still the same. */
+function shareKept(before: Float64Array[], now: Float64Array[]): number {
+  let kept = 0;
+  now.forEach((column, k) => {
+    for (let i = 0; i < column.length; i++) if (column[i] === before[k][i]) kept++;
+  });
+  return kept / (now.length * now[0]?.length || 1);
 }
 
 function shareOf(moved: Uint8Array) {

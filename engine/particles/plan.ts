@@ -1,5 +1,6 @@
 import type { Variable } from '../document/networkModel';
 import { isBuilt } from '../document/nodeExpression';
+import { drawsAlike } from '../expressions/lawSource';
 import type { RandomKey } from '../numeric/random';
 import { neverStop } from '../work/stop';
 import { type Conjugate, conjugateOf, conjugateStep } from './conjugate';
@@ -55,6 +56,7 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
   // Variables that stand in one law are drawn together; what is known for certain joins nothing.
   const parts = joinedParts(variables.length);
   const fed: number[] = [];
+  const sameEvents = new Map<number, number>();
   for (const index of above) {
     if (given.has(index)) continue;
     const members = [index, ...parentsOf(index)].filter(
@@ -62,6 +64,11 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
     );
     for (const each of members) parts.join(each, members[0]);
     if (sampling.feeds.get(index)?.draws) fed.push(index);
+    if (isBuilt(variables[index].node.table) && members.length) {
+      const alike = drawsAlike(group, variables[index]);
+      sameEvents.set(alike, sameEvents.get(alike) ?? members[0]);
+      parts.join(sameEvents.get(alike)!, members[0]);
+    }
   }
   // What earlier groups have drawn belongs together draw by draw.
   for (const each of fed) parts.join(each, fed[0]);
@@ -172,6 +179,7 @@ export function emptyDraws(count: number, key: RandomKey, stop: Draws['stop'], f
     rows: Float64Array.from({ length: count }, (_, i) => first + i),
     built: new Map(),
     key,
+    seeds: new Map(),
     stop,
   };
 }

@@ -1,3 +1,4 @@
+import { drawsAlike } from '../expressions/lawSource';
 import type { ParentColumns } from '../expressions/variableColumns';
 import type { RandomKey } from '../numeric/random';
 import { fillByWeight } from '../results/equalWeights';
@@ -13,6 +14,8 @@ export interface Population {
   noise: Float64Array[][];
   /** All noise that the weights depend on. */
   coordinates: Float64Array[];
+  /** Of which builders draw their numbers; none without any. */
+  seeds: Float64Array[];
   /** Every column of which each draw has a cell of its own. */
   cells: Float64Array[];
 }
@@ -29,6 +32,9 @@ export interface Surroundings {
   replicates?: number;
 }
 
+/** Events take these in turn, so that some can change while the others stay. */
+const SEEDS = 8;
+
 /** Room for draws of a block; its noise is still 0. */
 export function emptyPopulation(
   steps: Step[],
@@ -41,6 +47,9 @@ export function emptyPopulation(
   steps.forEach(({ variable }, i) => {
     draws.columns[variable.index] = own[i];
   });
+  const built = steps.filter(({ apart }) => apart === 'built');
+  const seeds = Array.from({ length: built.length && SEEDS }, () => new Float64Array(count));
+  draws.seeds = new Map(built.map(({ variable }) => [drawsAlike(sampling.group, variable), seeds]));
   const noise = steps.map(({ noises }) => Array.from({ length: noises }, () => new Float64Array(count)));
   const coordinates = noise.filter((_, i) => !isLoose(steps, i)).flat();
   const columns = own.flatMap(({ states, numbers }) =>
@@ -50,7 +59,8 @@ export function emptyPopulation(
     draws,
     noise,
     coordinates,
-    cells: [...columns, ...noise.flat(), draws.weight, draws.outside, draws.rows],
+    seeds,
+    cells: [...columns, ...noise.flat(), ...seeds, draws.weight, draws.outside, draws.rows],
   };
 }
 
@@ -61,7 +71,8 @@ export function isLoose(steps: Step[], position: number): boolean {
 }
 
 /** Fills the noise anew; `batch` tells one filling from another. */
-export function renewNoise({ noise, draws }: Population, steps: Step[], batch: number): void {
+export function renewNoise({ noise, seeds, draws }: Population, steps: Step[], batch: number): void {
+  for (const column of seeds) for (let i = 0; i < draws.count; i++) column[i] = batch * draws.count + i;
   steps.forEach((step, i) => {
     fillNoise(noise[i], step, draws.key, batch);
   });

@@ -1,71 +1,141 @@
-import { variableColumns } from '../expressions/variableColumns';
-import { NOTHING_OUTSIDE } from '../expressions/variableScope';
-import { type Sampling, valuesOf } from './sampling';
-import type { Step } from './steps';
+import { gridColumns, type ParentColumns, type VariableColumns } from '../expressions/variableColumns';
+import { type Draws, type Sampling, valuesOf } from './sampling';
+import { type Step, stepOf } from './steps';
 
 /** With fewer of them among the first draws, some runs would have none. */
 const ENOUGH = 10;
-/** The share of the first draws that the rare states of all variables get together. */
+/** The share of the draws that the rare states of all variables get together. */
 const SHARE = 0.2;
+/** So few draws of a state say next to nothing of what follows from it. */
+const ENOUGH_TO_TELL = 30;
+/** Less where nothing has to be explained, as all other figures pay for it. */
+const SHARE_TO_TELL = 0.05;
+
+type Table = NonNullable<VariableColumns['table']>;
 
 /**
  * The steps of draws that findings will weigh, with rare states drawn more often and weighed the less: where only a rare
  * event explains what was found, no way leads there from draws in which it never happened.
  */
 export function withRareStatesRaised(sampling: Sampling, steps: Step[], count: number): Step[] {
-  const rare = steps.map((step) => rareCells(sampling, step, ENOUGH / count));
-  const raised = SHARE / rare.reduce((sum, { states }) => sum + states, 0);
-  return steps.map((step, i) => (rare[i].states ? raisedStep(sampling, step, rare[i].cells, raised) : step));
+  const limit = ENOUGH / count;
+  const raised = SHARE / rareStateCount(sampling, steps, limit);
+  return steps.map((step) => {
+    const table = tableOf(sampling, step);
+    if (!table || !hasRare(table.cells, limit)) return step;
+    const least = table.cells.map((share) => (share < limit ? raised : 0));
+    return raisedStep(sampling, step, table, least);
+  });
 }
 
-/** The cells of a typed table that hold rare states, and how many states these are. */
-function rareCells(sampling: Sampling, step: Step, limit: number): { cells: Set<number>; states: number } {
-  const { node, index, copies } = step.variable;
-  const { value, weights, ranges, set } = sampling.known[index];
-  const known = value !== undefined || set !== undefined || weights || ranges;
-  const cells = new Set<number>();
-  if (known || copies || step.apart || step.noises !== 1 || sampling.feeds.has(index))
-    return { cells, states: 0 };
-  const count = node.states?.labels.length ?? 0;
-  const states = new Set<number>();
-  if (node.table.kind === 'grid')
-    node.table.cells.forEach((share, cell) => {
-      if (!(share > 0 && share < limit)) return;
-      cells.add(cell);
-      states.add(cell % count);
+/**
+ * The same where no finding follows: nothing would be known of an event that none of the draws shows. Raised is what would
+ * come too rarely with the parents as they were drawn. `count`: the draws of all runs.
+ */
+export function withRareStatesShown(sampling: Sampling, steps: Step[], count: number): Step[] {
+  const limit = ENOUGH_TO_TELL / count;
+  const raised = SHARE_TO_TELL / rareStateCount(sampling, steps, limit);
+  return steps.map((step) => {
+    const table = tableOf(sampling, step);
+    if (!table || !hasRare(table.cells, limit)) return step;
+    return {
+      ...step,
+      run(draws, noise) {
+        const least = leastShares(table, step, draws, { limit, raised });
+        raisedStep(sampling, step, table, least).run(draws, noise);
+      },
+    };
+  });
+}
+
+/** Cells that make up less of a state are not looked after, and columns with fewer of the draws cost next to nothing. */
+const SMALL = 0.05;
+
+/** For cells that are a good part of their state's probability, but would get too few draws: what they get instead. */
+function leastShares(
+  { cells, columnOf }: Table,
+  { variable }: Step,
+  draws: Draws,
+  { limit, raised }: { limit: number; raised: number },
+): Float64Array {
+  const { count, weight } = draws;
+  const totals = new Float64Array(variable.node.states!.labels.length);
+  const [times, weights] = [0, 0].map(() => new Float64Array(cells.length / totals.length));
+  const highest = weight.reduce((a, b) => Math.max(a, b), -Infinity);
+  columnOf(parentsIn(variable, draws), count)
+    .subarray(0, count)
+    .forEach((column, i) => {
+      if (column < 0) return;
+      times[column]++;
+      weights[column] += Math.exp(weight[i] - highest);
     });
-  return { cells, states: states.size };
+  const columnAt = (cell: number) => Math.floor(cell / totals.length);
+  cells.forEach((share, cell) => {
+    totals[cell % totals.length] += share * weights[columnAt(cell)];
+  });
+  return cells.map((share, cell) => {
+    const column = columnAt(cell);
+    const isPart = share * weights[column] > SMALL * totals[cell % totals.length];
+    const enough = (limit * count) / times[column];
+    if (!isPart || share >= enough) return 0;
+    return times[column] < SMALL * count ? Math.min(0.5, enough) : raised;
+  });
 }
 
-function raisedStep({ group, setting, law }: Sampling, step: Step, rare: Set<number>, raised: number): Step {
+function hasRare(shares: Float64Array, limit: number): boolean {
+  return shares.some((share) => share > 0 && share < limit);
+}
+
+/** The table of a variable of which nothing is known. The tails of a law on the number line are rare events to nobody. */
+function tableOf(sampling: Sampling, { variable, free }: Step): Table | undefined {
+  const { states, table } = variable.node;
+  const isTold = table.kind === 'grid' || !states?.lower;
+  return free && states && isTold && !variable.copies ? sampling.law(variable).table : undefined;
+}
+
+function rareStateCount(sampling: Sampling, steps: Step[], limit: number): number {
+  return steps.reduce((sum, step) => {
+    const table = tableOf(sampling, step);
+    if (!table) return sum;
+    const rare = new Uint8Array(step.variable.node.states!.labels.length);
+    table.cells.forEach((share, cell) => {
+      if (share > 0 && share < limit) rare[cell % rare.length] = 1;
+    });
+    return sum + rare.reduce((count, each) => count + each, 0);
+  }, 0);
+}
+
+function parentsIn({ parents }: Step['variable'], { columns }: Draws): ParentColumns[] {
+  return parents.map((parent) => columns[parent]);
+}
+
+/** `least`: the probability that each cell gets, unless it is impossible. */
+function raisedStep(sampling: Sampling, step: Step, { cells, columnOf }: Table, least: Float64Array): Step {
   const { variable } = step;
-  const { node } = variable;
-  if (node.table.kind !== 'grid') return step;
-  const { cells } = node.table;
-  const more = cells.map((share, cell) => (rare.has(cell) ? Math.max(share, raised) : share));
-  // Where many states are rare, some come often enough as it is.
+  const { node, parents } = variable;
+  const states = node.states!.labels.length;
+  const more = cells.map((share, cell) => (share > 0 ? Math.max(share, least[cell]) : 0));
   if (more.every((share, cell) => share === cells[cell])) return step;
-  const count = node.states!.labels.length;
-  for (let start = 0; start < more.length; start += count) {
-    const column = more.subarray(start, start + count);
+  for (let start = 0; start < more.length; start += states) {
+    const column = more.subarray(start, start + states);
     const sum = column.reduce((total, share) => total + share, 0);
-    if (sum > 0) for (let state = 0; state < count; state++) column[state] /= sum;
+    if (sum > 0) for (let state = 0; state < states; state++) column[state] /= sum;
   }
-  const table = { ...node.table, cells: more };
-  const often = variableColumns(group, { ...variable, node: { ...node, table } }, setting, NOTHING_OUTSIDE);
-  const own = law(variable);
+  const less = cells.map((share, cell) => Math.log(share / more[cell]));
+  const read = node.table.kind === 'grid' ? parents.slice(0, node.parents.length) : parents;
+  const sources = read.map((parent) => sampling.group.variables[parent].node);
+  const often = gridColumns(more, node.states!, sources);
+  const drawn = stepOf({ ...sampling, law: () => often }, variable);
   return {
-    ...step,
+    ...drawn,
     weighsNoise: true,
     keeping: undefined,
-    run(draws, [noise]) {
-      const out = valuesOf(draws.columns[variable.index]);
-      const parents = variable.parents.map((parent) => draws.columns[parent]);
-      often.draw(out, noise, parents, draws.count);
-      const less = new Float64Array(draws.count);
-      often.addLogLikelihood(less, out, parents, draws.count);
-      own.addLogLikelihood(draws.weight, out, parents, draws.count);
-      for (let i = 0; i < draws.count; i++) draws.weight[i] -= less[i];
+    run(draws, noise) {
+      drawn.run(draws, noise);
+      const values = valuesOf(draws.columns[variable.index]);
+      const columns = columnOf(parentsIn(variable, draws), draws.count);
+      for (let i = 0; i < draws.count; i++)
+        if (columns[i] >= 0) draws.weight[i] += less[columns[i] * states + values[i]];
     },
   };
 }

@@ -1,3 +1,4 @@
+import { staysEven } from '../document/drawSources';
 import type { RandomKey } from '../numeric/random';
 import { randomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
@@ -11,7 +12,7 @@ import {
   resample,
   type Surroundings,
 } from './population';
-import { withRareStatesRaised } from './raisedStates';
+import { withRareStatesRaised, withRareStatesShown } from './raisedStates';
 import { columnsFor, type Draws, type Sampling, valuesOf } from './sampling';
 import type { Step } from './steps';
 import { logLikelihoods, MOST_LEADING, temper } from './temper';
@@ -33,6 +34,8 @@ interface ReplicateRequest {
   /** Logarithms of the draws' weights, in the same way. */
   weights: Float64Array;
   given: ReadonlySet<number>;
+  /** Nobody asks for the weights: all draws weigh alike. */
+  even?: boolean;
   stop: Stop;
 }
 
@@ -77,7 +80,7 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
   const weights = request.weights.subarray(first, first + size).fill(0);
   const populations: Population[] = [];
   const blocks = plan.blocks.map((plain, i) => {
-    const steps = withRareStatesRaised(sampling, plain, Math.min(size, MOST_LEADING));
+    const steps = request.even ? plain : withRareStatesRaised(sampling, plain, Math.min(size, MOST_LEADING));
     const { population, ...report } = HANDLERS[request.handling[i]](steps, size, around, weights);
     populations.push(population);
     if (steps.some(({ apart }) => apart === 'fed')) draws.rows = population.draws.rows;
@@ -85,14 +88,22 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
       slice(variable.index).set(valuesOf(population.draws.columns[variable.index]));
     return report;
   });
+  // What was found of events also tells of totals that follow.
+  draws.seeds = new Map(populations.flatMap((population) => [...population.draws.seeds]));
   draws.columns = shared.slice();
   plan.blocks.forEach((steps, i) => {
     for (const { variable } of steps)
       draws.columns[variable.index] = populations[i].draws.columns[variable.index];
   });
 
+  // What is drawn from here on adds to what findings weigh.
+  draws.weight = weights;
   const noise = [new Float64Array(size), new Float64Array(size)];
-  for (const step of plan.rest) {
+  const rest =
+    request.even || staysEven(group.model, key.group ?? 0)
+      ? plan.rest
+      : withRareStatesShown(sampling, plan.rest, request.weights.length);
+  for (const step of rest) {
     stop.check();
     const { variable } = step;
     draws.columns[variable.index] ??= columnsFor(group, variable, slice(variable.index));

@@ -109,7 +109,9 @@ export async function sampleGroup(
 }
 
 /** Runs whose evidence differs by more than chance: some have not found what explains the findings. */
-const APART = 3;
+const APART = 1;
+/** A run that found nothing counts for next to nothing, but still shows how much rests on the others. */
+const LEAST = -30;
 
 /** Draws led to findings weigh alike within a run. Where runs came out at different places, each counts by its evidence. */
 function weighRuns(weights: Float64Array, reports: BlockReport[][]) {
@@ -118,7 +120,8 @@ function weighRuns(weights: Float64Array, reports: BlockReport[][]) {
   if (highest === -Infinity || evidences.every((each) => highest - each < APART)) return;
   const size = weights.length / reports.length;
   evidences.forEach((each, run) => {
-    for (let i = run * size; i < (run + 1) * size; i++) weights[i] += each - highest;
+    const less = each === -Infinity ? each : Math.max(LEAST, each - highest);
+    for (let i = run * size; i < (run + 1) * size; i++) weights[i] += less;
   });
 }
 
@@ -142,6 +145,7 @@ export function drawGroup(
     columns,
     weights,
     given: given.variables,
+    even: true,
     stop,
   });
   return { count, columns, replicates: 1 };

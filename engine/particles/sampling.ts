@@ -43,6 +43,8 @@ export interface Draws {
   built: Map<number, BuilderRouting>;
   /** For builders, which draw numbers of their own. Without `node` and `purpose`. */
   key: RandomKey;
+  /** The seeds of these numbers, by the first variable that draws the same. */
+  seeds: ReadonlyMap<number, readonly Float64Array[]>;
   stop: Stop;
 }
 

@@ -26,8 +26,6 @@ export function siteMoves(
 ): (target: Target, moved: Uint8Array) => void {
   const { draws, noise, coordinates } = population;
   const { count, stop } = draws;
-  // What is built draws other numbers each time.
-  const canBeWeighedAnew = steps.every(({ apart }) => apart !== 'built');
   const sites = coordinates.length > 1 ? sitesOf(steps) : [];
   const stale = new Set<number>();
   const shares = new Float64Array(count);
@@ -100,7 +98,7 @@ export function siteMoves(
       site.stride = Math.min(1, Math.max(0.01, site.stride * Math.exp((accepted / count - 0.4) / 2)));
     }
     for (const position of [...stale]) refresh(position);
-    if (isCoarse && canBeWeighedAnew) calculate(population, steps);
+    if (isCoarse) calculate(population, steps);
   };
 }
 
@@ -154,7 +152,7 @@ function sitesOf(steps: Step[]): Site[] {
   });
 }
 
-/** Nothing where something below draws numbers of its own, which cannot be followed. */
+/** Nothing where something below is apart: it takes long, or other draws. */
 function siteOf(steps: Step[], own: number, keeping: boolean): Site | undefined {
   const changed = new Set([steps[own].variable.index]);
   const site: Site = { follows: [own], keeps: [], stride: 0.9 };

@@ -3,7 +3,8 @@ import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { ModelTable, Variable } from '../document/networkModel';
 import { isBuilt } from '../document/nodeExpression';
 import { drawBuilder } from '../exact/builderColumns';
-import type { DrawnGroup } from '../expressions/freshDraws';
+import type { DrawnGroup, FedLaw } from '../expressions/freshDraws';
+import { drawsAlike } from '../expressions/lawSource';
 import { numbersInside } from '../expressions/stateNumbers';
 import { type ParentColumns, variableColumns, weighNearness } from '../expressions/variableColumns';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
@@ -20,7 +21,9 @@ export interface Step {
   noises: number;
   /** What must be drawn before. */
   reads: readonly number[];
-  /** For a variable of which nothing is known: it can keep its value while others move. */
+  /** Nothing is known of the variable, and it is drawn from a law of its own. */
+  free?: boolean;
+  /** A free variable can keep its value while others move. */
   keeping?(): Keeping | undefined;
   /** Its noise decides how likely the findings are, not only what it reads. */
   weighsNoise?: boolean;
@@ -61,6 +64,7 @@ export function stepOf(
     reads: variable.parents,
     apart: fill?.apart,
     weighsNoise: fill?.weighsNoise,
+    free: fill?.free,
     keeping: fill?.free ? once(() => keepingOf(sampling, variable)) : undefined,
     run(draws, noise) {
       const columns = draws.columns[variable.index];
@@ -88,7 +92,6 @@ interface Filling {
   noises: 0 | 1;
   apart?: Step['apart'];
   weighsNoise?: boolean;
-  /** Nothing is known of the variable, and it has a law. */
   free?: boolean;
   run: Fill;
 }
@@ -256,14 +259,19 @@ type Expressions = Extract<ModelTable, { kind: 'expressions' }>;
 function builtFilling(sampling: Sampling, variable: Variable): Filling {
   const { group, setting, feeds } = sampling;
   const { expressions, partitions } = variable.node.table as Expressions;
-  const fed = new Set(feeds.keys());
+  const fed = new Map(
+    [...feeds].map(([index, { draws, marginal }]): [number, FedLaw] => [
+      index,
+      draws ? { draws } : { law: fedColumns(marginal as Parameters<typeof fedColumns>[0]) },
+    ]),
+  );
   const sizes = partitions.map(
     (position) => group.variables[variable.parents[position]].node.states?.labels.length ?? 1,
   );
   const fillers = expressions.map((expression): Fill => {
     if (expression.kind === 'builder') {
       return (out, draws) => {
-        const { columns, count, key, stop } = draws;
+        const { columns, count, key, seeds, stop } = draws;
         const drawn: DrawnGroup = {
           group,
           setting,
@@ -272,6 +280,7 @@ function builtFilling(sampling: Sampling, variable: Variable): Filling {
           count,
           fed,
           key,
+          seeds: seeds.get(drawsAlike(group, variable)),
           stop,
         };
         const routing = drawBuilder(out, drawn, variable, expression);

@@ -1,7 +1,7 @@
 import type { NodeConfiguration } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
 import { type Distribution, storedDistribution } from '../../common/results/distribution';
-import { exactDistribution } from './exactForm';
+import { exactDistribution } from '../../common/results/exactForm';
 import { drawsDistribution, type SortedDraws } from './sortedDraws';
 
 /** A calculated node on the number line, as exactly as its case knows it; nothing for states that are names. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { exactDistribution } from '../../common/results/exactForm';
 import { compared, greatestOf, logAgreement, nearness } from './compared';
-import { exactDistribution } from './exactForm';
 
 const law = (family: string, ...params: number[]) =>
   exactDistribution({ kind: 'mixture', components: [{ family, params, weight: 1 }] });

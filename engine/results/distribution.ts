@@ -1,6 +1,8 @@
 import { type Distribution, rangesDistribution } from '../../common/results/distribution';
 import type { NodeStates } from '../document/networkModel';
 import { closedRange } from '../expressions/stateNumbers';
+import { densityCurve } from './drawnDensity';
+import { smoothShape } from './sortedDraws';
 
 /** Probabilities of states on the number line, with what is known of their contents. */
 export function statesDistribution(
@@ -14,12 +16,13 @@ export function statesDistribution(
       ? rangesInside(inside, shares[state], whole)
       : [[...closedRange(states, state), shares[state]]];
   });
-  return rangesDistribution({
+  const law = rangesDistribution({
     lower: ranges.map(([from]) => from),
     upper: ranges.map(([, to]) => to),
     shares: ranges.map(([, , share]) => share),
     whole,
   });
+  return states.inside?.some(Boolean) ? withSmoothShape(law, whole) : law;
 }
 
 /**
@@ -36,4 +39,26 @@ function rangesInside(inside: Float64Array, share: number, whole: boolean): numb
     const reach = whole || count > 1 || !gaps.length ? 0 : Math.min(...gaps) / 2;
     return [number - reach, number + reach, (share * count) / inside.length];
   });
+}
+
+/** A single value with so much of the probability is the most frequent one, however close others lie. */
+const STANDS_OUT = 0.1;
+/** The numbers inside of states tell as much as so many draws, or more. */
+const WORTH = 1000;
+
+/** How close two of the numbers lie is chance, so the density is taken from many of them together. */
+function withSmoothShape(law: Distribution, whole: boolean): Distribution {
+  if (law.mass(law.mode) >= STANDS_OUT) return law;
+  const { mode, entropy } = smoothShape(law.quantile);
+  if (whole) return { ...law, mode: Math.round(mode) };
+  let density: ((x: number) => number) | undefined;
+  return {
+    ...law,
+    mode,
+    entropy,
+    logDensity(x) {
+      density ??= densityCurve({ ...law, source: 'drawn', effective: WORTH });
+      return Math.log(density(x));
+    },
+  };
 }

@@ -112,7 +112,9 @@ function ranges(draws: SortedDraws, effective: number): ResultValue[] {
   const inside = (x: number) => Math.min(greatest, Math.max(least, x));
   let [from, to] = [inside(drawsQuantile(draws, 0.005)), inside(drawsQuantile(draws, 0.995))];
   if (!(to > from)) [from, to] = [least, greatest];
-  const even = Array.from({ length: count + 1 }, (_, i) => from + (i * (to - from)) / count);
+  // The whole width may be too large for a number.
+  const width = to / count - from / count;
+  const even = [...Array.from({ length: count }, (_, i) => from + i * width), to];
 
   const points = repeatedValues(draws);
   const edges = [

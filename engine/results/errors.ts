@@ -1,6 +1,9 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
+import type { Distribution } from '../../common/results/distribution';
 import type { JointDraws } from '../document/groupAnswer';
-import { drawsQuantile, mergedRuns, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
+import type { ModelNode } from '../document/networkModel';
+import { statesDistribution } from './distribution';
+import { drawsQuantile, mergedRuns, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
 
 /** χ² with one degree of freedom reaches this in 95 of 100 cases: the bound for a state that no draw reached. */
@@ -15,13 +18,29 @@ export function replicatesOf({ count, replicates, weights }: JointDraws): [from:
     : pieces;
 }
 
-/** The standard error of a figure from its values in independent runs; NaN from fewer than two. */
-export function standardError(values: readonly number[]): number {
-  const known = values.filter((value) => !Number.isNaN(value));
-  if (known.length < 2) return Number.NaN;
-  const mean = known.reduce((sum, value) => sum + value, 0) / known.length;
-  const squares = known.reduce((sum, value) => sum + (value - mean) ** 2, 0);
-  return Math.sqrt(squares / (known.length - 1) / known.length);
+/**
+ * The standard error of a figure from its values in independent runs, which may weigh differently; NaN from fewer than
+ * two. It is how far the figure moves when one of them is left out: far where it rests on that one alone.
+ */
+export function standardError(values: readonly number[], weights?: readonly number[]): number {
+  const first = values.find((value) => !Number.isNaN(value)) ?? 0;
+  // Reckoned from one of them, so that equal values leave no rounding error.
+  const known = values.flatMap((value, i) =>
+    Number.isNaN(value) ? [] : { value: value - first, weight: weights?.[i] ?? 1 },
+  );
+  const count = known.length;
+  if (count < 2) return Number.NaN;
+  const mean = weightedMean(known);
+  const squares = known.reduce(
+    (sum, run) => sum + (weightedMean(known.filter((each) => each !== run)) - mean) ** 2,
+    0,
+  );
+  return Math.sqrt((squares * (count - 1)) / count);
+}
+
+function weightedMean(values: readonly { value: number; weight: number }[]) {
+  const total = values.reduce((sum, { weight }) => sum + weight, 0);
+  return values.reduce((sum, { value, weight }) => sum + weight * value, 0) / total;
 }
 
 /** A node's draws in ascending order, all together and run by run. */
@@ -38,27 +57,31 @@ export function sortedRuns(
   return { all: size * runs.length === column.length ? mergedRuns(runs) : sortDraws(column), runs };
 }
 
+/** What one of several independent runs tells of a numeric node. */
+export interface RunLaw extends Pick<Distribution, 'mean' | 'quantile'> {
+  /** What its draws weigh together. */
+  weight: number;
+}
+
+export function drawnRunLaw(run: SortedDraws, whole: boolean): RunLaw {
+  const [mean] = moments(run);
+  return { mean, weight: run.weight ?? 1, quantile: (share) => drawsQuantile(run, share, whole) };
+}
+
 /** Errors of the mean and the percentiles of a sampled node, from those of its runs. */
-export function samplingErrors(runs: SortedDraws[], whole: boolean): SummaryStatistics {
-  const means = runs.map(({ values, upTo }) => {
-    let sum = 0;
-    let weight = 0;
-    for (let i = 0; i < values.length; i++) {
-      if (!Number.isFinite(values[i])) continue;
-      const share = upTo ? upTo[i] - (i ? upTo[i - 1] : 0) : 1;
-      sum += share * values[i];
-      weight += share;
-    }
-    return sum / weight;
-  });
-  const error = standardError(means);
+export function samplingErrors(runs: readonly RunLaw[]): SummaryStatistics {
+  const weights = runs.map(({ weight }) => weight);
+  const errorOf = (figure: (run: RunLaw) => number) => standardError(runs.map(figure), weights);
+  const error = errorOf(({ mean }) => mean);
   return {
     ...(Number.isFinite(error) && { particleSamplingError: error }),
-    percentileSamplingErrors: percentileFigures((share) =>
-      standardError(runs.map((run) => drawsQuantile(run, share, whole))),
-    ),
+    ...(runs.length < 2 && UNKNOWN_ERROR),
+    percentileSamplingErrors: percentileFigures((share) => errorOf(({ quantile }) => quantile(share))),
   };
 }
+
+/** A single run tells nothing of how far others would come out: perhaps as far as the figure is large. */
+const UNKNOWN_ERROR: SummaryStatistics = { particleRelativeError: 1 };
 
 /** The probability of each state among draws of state positions. */
 export function drawnShares(column: Float64Array, states: number, weights?: Float64Array): Float64Array {
@@ -87,6 +110,35 @@ export function statelessShare(column: Float64Array, weights?: Float64Array): nu
   return missing / sum;
 }
 
+/** What one of several independent runs tells of a node with states. */
+export interface RunShares {
+  shares: Float64Array;
+  /** What its draws weigh together. */
+  weight: number;
+}
+
+export function runShares(draws: JointDraws, column: Float64Array, states: number): RunShares[] {
+  return replicatesOf(draws).map(([from, to]) => {
+    const weights = draws.weights?.subarray(from, to);
+    return {
+      shares: drawnShares(column.subarray(from, to), states, weights),
+      weight: weights?.reduce((a, b) => a + b, 0) ?? 1,
+    };
+  });
+}
+
+/** The same of a node whose states are ranges of numbers, as of any numeric node. */
+export function stateRunLaws({ type, states }: ModelNode, runs: readonly RunShares[]): RunLaw[] {
+  const whole = type === 'IntegerInterval';
+  return runs.map(({ shares, weight }) => ({ ...statesDistribution(states!, shares, whole), weight }));
+}
+
+export function runLaws(node: ModelNode, draws: JointDraws, column: Float64Array): RunLaw[] {
+  return node.states
+    ? stateRunLaws(node, runShares(draws, column, node.states.labels.length))
+    : sortedRuns(draws, column).runs.map((run) => drawnRunLaw(run, node.type === 'IntegerInterval'));
+}
+
 /** Errors of the states' probabilities; `possible` tells the states that the model doesn't rule out. */
 export function stateErrors(
   draws: JointDraws,
@@ -95,12 +147,11 @@ export function stateErrors(
   labels: string[],
   possible: (state: number) => boolean,
 ): SummaryStatistics {
-  const runs = replicatesOf(draws).map(([from, to]) =>
-    drawnShares(column.subarray(from, to), shares.length, draws.weights?.subarray(from, to)),
-  );
+  const runs = runShares(draws, column, shares.length);
+  const weights = runs.map(({ weight }) => weight);
   const unreached = shares.findIndex((share, state) => share === 0 && possible(state));
   return {
-    ...relativeStateErrors(shares, (state) => runs.map((run) => run[state])),
+    ...relativeStateErrors(shares, (state) => runs.map((run) => run.shares[state]), weights),
     ...(unreached >= 0 && {
       unresolvedState: {
         state: labels[unreached],
@@ -115,11 +166,15 @@ export function stateErrors(
 export function relativeStateErrors(
   shares: Float64Array,
   runsOf: (state: number) => number[],
+  weights?: readonly number[],
 ): SummaryStatistics {
-  const errors = Array.from(shares, (_, state) => standardError(runsOf(state)) || 0);
+  if (runsOf(0).length < 2) return UNKNOWN_ERROR;
+  const errors = Array.from(shares, (_, state) => standardError(runsOf(state), weights) || 0);
   const relative = errors.map((error, state) => {
-    const share = shares[state];
-    return share > 0 && share < 1 ? error / Math.max(share, Math.sqrt(share * (1 - share))) : 0;
+    if (!(shares[state] > 0 && shares[state] < 1)) return 0;
+    // Where it may as well be far greater, next to nothing is no measure.
+    const share = Math.max(shares[state], Math.min(error, 0.5));
+    return error / Math.max(share, Math.sqrt(share * (1 - share)));
   });
   return { stateSamplingErrors: errors, particleRelativeError: Math.max(...relative) };
 }

@@ -5,6 +5,7 @@ import { lawOf, lawParameters, parameterCounts } from '../../common/laws/lawTabl
 import { windowOf } from '../../common/laws/truncation';
 import { askedFigures } from '../../common/results/askedFigures';
 import { type Distribution, storedDistribution } from '../../common/results/distribution';
+import { exactDistribution } from '../../common/results/exactForm';
 import type {
   EvaluatedCurve,
   EvaluationRequests,
@@ -13,7 +14,6 @@ import type {
 import { numberList } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import { densityCurve } from './drawnDensity';
-import { exactDistribution } from './exactForm';
 
 export interface LawSpec {
   family: string;

@@ -5,6 +5,7 @@ import type {
   SummaryStatistics,
 } from '../../common/document/resultTypes';
 import { type Distribution, rangesDistribution } from '../../common/results/distribution';
+import { exactDistribution } from '../../common/results/exactForm';
 import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
@@ -15,15 +16,16 @@ import type { TaskContext } from '../work/taskContext';
 import { statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
 import {
+  drawnRunLaw,
   drawnShares,
   effectiveSize,
+  runLaws,
   samplingErrors,
   sortedRuns,
   stateErrors,
   statelessShare,
   unreachedBound,
 } from './errors';
-import { exactDistribution } from './exactForm';
 import { drawsDistribution, infiniteShare, type SortedDraws, sortDraws } from './sortedDraws';
 import { numericStatistics } from './statistics';
 
@@ -137,20 +139,20 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
   const missing =
     marginal.kind === 'draws' ? statelessShare(answer.draws!.columns[index], answer.draws!.weights) : 0;
   const guessed = numeric ? guessedShare(node.states!, shares) : 0;
+  const isSure = !guessed && !answer.variables[index].statistics?.outsideStates;
   return {
     resultValues: labels.map((label, state) => ({
       label,
       value: shares[state],
-      ...(numeric &&
-        isEndless(node.states!, state) &&
-        node.states!.inside?.[state] && { within: closedRange(node.states!, state) }),
+      ...(numeric && node.states!.inside?.[state] && { within: closedRange(node.states!, state) }),
     })),
     summaryStatistics: {
       ...(missing > 0 && { undefined: missing }),
       ...(guessed > 0 && { guessedWidth: guessed }),
       ...(numeric &&
         numericStatistics(statesDistribution(node.states!, shares, node.type === 'IntegerInterval'), !dd)),
-      ...(sampled || (!dd && !guessed && { exact: true })),
+      ...(numeric && sampled && samplingErrors(runLaws(node, answer.draws!, answer.draws!.columns[index]))),
+      ...(sampled || (!dd && isSure && { exact: true })),
       ...(impossible.length && { impossibleStates: impossible }),
     },
   };
@@ -206,17 +208,19 @@ function drawnResult(answer: Told, index: number, whole: boolean): Figures {
     summaryStatistics: {
       effective,
       ...numericStatistics(drawsDistribution(sorted, whole), true),
-      ...samplingErrors(runs, whole),
+      ...(unseenValues(sorted, draws.count) ?? samplingErrors(runs.map((run) => drawnRunLaw(run, whole)))),
       ...(valueless > 0 && { undefined: valueless }),
-      ...unseenValues(sorted, draws.count),
     },
   };
 }
 
-/** Draws that are all alike say nothing of the values that come more rarely than once in so many. */
-function unseenValues({ values, missing }: SortedDraws, particles: number): SummaryStatistics {
+/**
+ * Draws that are all alike say nothing of the values that come more rarely than once in so many, nor how sure their own
+ * value is: it may be a figure taken from other draws.
+ */
+function unseenValues({ values, missing }: SortedDraws, particles: number): SummaryStatistics | undefined {
   const [least, greatest] = [values[0], values[values.length - 1]];
-  if (missing || least !== greatest || !Number.isFinite(least)) return {};
+  if (missing || least !== greatest || !Number.isFinite(least)) return undefined;
   return { unresolvedState: { state: 'another value', particles, bound: unreachedBound(particles) } };
 }
 
@@ -305,7 +309,10 @@ function wholeRanges({ cdf }: Distribution, first: number, last: number): Result
 }
 
 /** What the figures of a variable on the number line, or of states that are numbers, are read from. */
-export function distributionOf({ node, index }: Variable, answer: GroupAnswer): Distribution | undefined {
+export function distributionOf(
+  { node, index }: Pick<Variable, 'node' | 'index'>,
+  answer: Told,
+): Distribution | undefined {
   const whole = node.type === 'IntegerInterval';
   const { marginal }: VariableAnswer = answer.variables[index];
   if (node.states) {

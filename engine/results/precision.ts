@@ -1,5 +1,9 @@
 import type { SharpenRequest } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import type { GroupAnswer } from '../document/groupAnswer';
+import type { Variable } from '../document/networkModel';
+import { runLaws, standardError } from './errors';
+import { distributionOf } from './nodeResult';
 
 /** Student's t for 90 % intervals, by the number of replicates. */
 const FACTORS = [Number.NaN, Number.NaN, 6.314, 2.92, 2.353, 2.132, 2.015, 1.943, 1.895, 1.86, 1.833];
@@ -15,8 +19,7 @@ export function intervalFactor(replicates: number): number {
  */
 export function relativeError({ summaryStatistics = {} }: NodeResult): number | undefined {
   const { mean, standardDeviation, particleSamplingError, particleRelativeError } = summaryStatistics;
-  if (particleRelativeError !== undefined) return particleRelativeError;
-  if (!particleSamplingError) return undefined;
+  if (particleSamplingError === undefined) return particleRelativeError;
   const scale = Math.max(Math.abs(mean ?? 0), standardDeviation ?? 0);
   return scale > 1e-9 ? particleSamplingError / scale : undefined;
 }
@@ -27,16 +30,21 @@ export function highShare(values: readonly number[], share: number): number {
   return sorted[Math.min(sorted.length - 1, Math.max(0, Math.ceil(share * sorted.length) - 1))] ?? 0;
 }
 
-/** One figure of a result with its half-width, both in its own units; nothing when the node has no such figure. */
+/**
+ * One figure of a result with its half-width, both in its own units; nothing when the node has no such figure. A figure
+ * without a half-width is exact, or nobody knows how precise it is.
+ */
 export function sharpenedFigure(
   { resultValues, summaryStatistics = {} }: NodeResult,
   { statistic, percentile, state }: SharpenRequest,
   factor: number,
-): { value: number; halfWidth: number } | undefined {
+): { value: number; halfWidth?: number } | undefined {
   const { mean, percentiles, particleSamplingError, percentileSamplingErrors, stateSamplingErrors } =
     summaryStatistics;
-  const figure = (value: number | null | undefined, error = 0) =>
-    typeof value === 'number' ? { value, halfWidth: factor * error } : undefined;
+  const figure = (value: number | null | undefined, error?: number) =>
+    typeof value === 'number'
+      ? { value, ...(error !== undefined && { halfWidth: factor * error }) }
+      : undefined;
   switch (statistic) {
     case 'mean':
       return figure(mean, particleSamplingError);
@@ -47,4 +55,35 @@ export function sharpenedFigure(
       return figure(resultValues[position]?.value, stateSamplingErrors?.[position]);
     }
   }
+}
+
+/** The result with a percentile that results don't tell by themselves. */
+export function withPercentile(
+  result: NodeResult,
+  percent: number,
+  variable: Variable,
+  answer: GroupAnswer,
+): NodeResult {
+  const { summaryStatistics = {} } = result;
+  const { percentiles, percentileSamplingErrors } = summaryStatistics;
+  const key = String(percent);
+  const value = distributionOf(variable, answer)?.quantile(percent / 100);
+  if (!percentiles || key in percentiles || value === undefined || !Number.isFinite(value)) return result;
+  const { index, node } = variable;
+  const isDrawn = answer.variables[index].marginal.kind === 'draws';
+  const runs = isDrawn ? runLaws(node, answer.draws!, answer.draws!.columns[index]) : [];
+  const error = standardError(
+    runs.map(({ quantile }) => quantile(percent / 100)),
+    runs.map(({ weight }) => weight),
+  );
+  return {
+    ...result,
+    summaryStatistics: {
+      ...summaryStatistics,
+      percentiles: { ...percentiles, [key]: value },
+      ...(Number.isFinite(error) && {
+        percentileSamplingErrors: { ...percentileSamplingErrors, [key]: error },
+      }),
+    },
+  };
 }

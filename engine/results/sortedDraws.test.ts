@@ -61,6 +61,7 @@ describe('sampled results', () => {
     ['a lump at 0', numbers(3000, (_, normal) => Math.max(0, normal))],
     ['one far away', numbers(3000, (uniform) => (uniform > 0.9995 ? 1e9 : uniform))],
     ['sometimes never', numbers(3000, (uniform) => (uniform > 0.7 ? Infinity : uniform))],
+    ['too large for a number', numbers(3000, (uniform) => Math.exp(800 * uniform))],
     ['nearly constant', numbers(3000, (uniform, normal) => (uniform > 0.998 ? normal : 5))],
   ])('ranges of %s follow one another and hold every draw', (_, column) => {
     const values = told(column);
@@ -72,6 +73,7 @@ describe('sampled results', () => {
     }
     expect(values.reduce((sum, { value }) => sum + value, 0)).toBeCloseTo(1, 9);
     expect(values.length).toBeLessThan(70);
+    expect(new Set(values.map(({ label }) => label)).size).toBe(values.length);
   });
 
   test.each([1000, 5000])('whole numbers of which chance decides %i draws keep their shape', (count) => {

@@ -11,6 +11,8 @@ export interface SortedDraws {
   places?: Uint32Array;
   /** Share of the weight that had no value. */
   missing: number;
+  /** Of one run among others: what its draws weigh together. */
+  weight?: number;
 }
 
 export function sortDraws(column: Float64Array, weights?: Float64Array): SortedDraws {
@@ -68,7 +70,7 @@ export function runsOf(
   }
   return runs.filter(Boolean).map(({ values: own, upTo: shares, count, sum }) => {
     for (let i = 0; i < count; i++) shares[i] /= sum;
-    return { values: own.subarray(0, count), upTo: shares.subarray(0, count), missing: 0 };
+    return { values: own.subarray(0, count), upTo: shares.subarray(0, count), missing: 0, weight: sum };
   });
 }
 
@@ -200,7 +202,7 @@ export function infiniteShare(draws: SortedDraws): number {
 }
 
 /** "Never" (an infinite value) counts in the percentiles and is left out of the moments. */
-function moments(draws: SortedDraws): [mean: number, variance: number] {
+export function moments(draws: SortedDraws): [mean: number, variance: number] {
   const { values, upTo } = draws;
   let weight = 0;
   let mean = 0;
@@ -247,7 +249,7 @@ function wholeMode(
 }
 
 /** The entropy is that of fifty even shares. */
-function smoothShape(quantile: (share: number) => number) {
+export function smoothShape(quantile: (share: number) => number) {
   const at = evenQuantiles(quantile);
   const entropy = at.slice(1).reduce((sum, end, i) => {
     const width = end - at[i];

@@ -38,6 +38,12 @@ test('what is stored of draws answers as their law does, also for single values 
   expect(count.mass(7)).toBeCloseTo(0.25, 1);
 });
 
+test('a range of whole numbers holds no others, also in its tail', () => {
+  const result = { resultValues: [{ label: '4 - 6', value: 1 }] };
+  const { tailMean } = storedDistribution(result, { type: 'IntegerInterval', states: ['4 - 6'] })!;
+  expect([0, 0.5, 0.8].map(tailMean)).toEqual([5, 17 / 3, 6].map((mean) => expect.closeTo(mean, 9)));
+});
+
 test('a chance has the error of its draws, and one that no draw shows a bound', () => {
   const law = stored((uniform) => uniform(), 'ContinuousInterval');
   const [half, never] = askedFigures(law, { exceed: [0.5, 2] }).exceed!;

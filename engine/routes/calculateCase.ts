@@ -29,9 +29,11 @@ import { networkContrasts } from '../causal/networkContrasts';
 import { engineModelOf } from '../document/engineModel';
 import { readCase } from '../document/findings';
 import type { SolverContext } from '../document/groupAnswer';
-import type { EngineModel } from '../document/networkModel';
+import { type EngineModel, nodeKey } from '../document/networkModel';
 import { isStandIn } from '../dynamic/standIns';
+import { withDrawnOutside } from '../expressions/drawnOutside';
 import { spreadNodeResults } from '../results/nodeResult';
+import { withPercentile } from '../results/precision';
 import { Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
 import { jsonBytes } from '../work/writtenList';
@@ -100,6 +102,7 @@ export async function calculateOn(
       break;
     }
     const found = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);
+    tellSharpenedPercentile(model, found, run.solved);
     results = found.map((each) => widenedResult(each, lasting.get(`${each.network}|${each.node}`)));
     const replicates = Math.max(
       1,
@@ -149,6 +152,24 @@ export async function calculateOn(
   };
 }
 
+/** Results hold some percentiles; a run that sharpens another one adds it. */
+function tellSharpenedPercentile(
+  { settings, networks }: EngineModel,
+  results: NodeResult[],
+  solved: SolvedGroups,
+) {
+  const { sharpen } = settings.particle;
+  if (sharpen?.statistic !== 'percentile' || sharpen.percentile === undefined) return;
+  const at = results.findIndex(({ network, node }) => network === sharpen.network && node === sharpen.node);
+  const home = networks.find(({ id }) => id === sharpen.network);
+  const node = home?.nodes[home.positions.get(sharpen.node) ?? -1];
+  if (at < 0 || !node) return;
+  for (const { task, answer } of solved.values()) {
+    const variable = task.group.variables[task.group.positions.get(nodeKey(node)) ?? -1];
+    if (variable) results[at] = withPercentile(results[at], sharpen.percentile, variable, answer);
+  }
+}
+
 async function resultsOf(
   model: EngineModel,
   { places, told }: Plan,
@@ -164,7 +185,7 @@ async function resultsOf(
     const asked = task.group.group.networks.some((network) => told.has(networks[network].id));
     const work = workOf(model, [place]);
     if (asked && answer.variables.length) {
-      const all = await spreadNodeResults(task, answer, context, work);
+      const all = await spreadNodeResults(task, withDrawnOutside(task, answer), context, work);
       results.push(...all.filter(({ network }) => told.has(network!)));
     } else context.run.done(work);
   }

@@ -128,6 +128,35 @@ const EXACT_PLANS: Record<string, { route: string; plan: DbnStepPlan }> = {
       inputLaws: { u: [0, 1, 2, 3].map((mean) => ({ family: 'Normal', params: [mean, 0.5] })) },
     },
   },
+  'numbers and states that have nothing to do with one another': {
+    route: 'kalman',
+    plan: {
+      nodes: [
+        { id: 'x', role: 'dynamic', expression: 'Normal(0.7*Previous(x), 1)', initial: 'Normal(3, 1)' },
+        { id: 'y', role: 'dynamic', expression: 'Normal(x, 0.5)' },
+        {
+          id: 'z',
+          role: 'dynamic',
+          ...TWO,
+          parents: ['Previous(z)'],
+          probabilities: [
+            [0.9, 0.4],
+            [0.1, 0.6],
+          ],
+          initial: [[0.6], [0.4]],
+        },
+      ],
+      table: {
+        columns: ['y', 'z'],
+        rows: [
+          [2.5, null],
+          [null, 'yes'],
+          [1, null],
+        ],
+      },
+      horizon: 1,
+    },
+  },
   'numbers under a fixed node with states': {
     route: 'kalman mixture',
     plan: {
@@ -327,6 +356,22 @@ test('what it read as draws makes its figures as unsure as these few draws are, 
     expect(precise.diagnostics.precision.precision).toBe('not reached');
     expect(precise.diagnostics.precision.particles).toBeLessThan(5000);
   }
+});
+
+test('what follows from a learned value is as unsure as the few values that stand for it', async () => {
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'm', role: 'static', expression: 'Normal(0, 1)' },
+      { id: 'x', role: 'dynamic', expression: 'Normal(m, 1)' },
+      { id: 'y', role: 'dynamic', expression: 'LogNormal(m / 2, 0.0001)' },
+    ],
+    table: { columns: ['x'], rows: [[1]] },
+    horizon: 1,
+  };
+  const { results } = await engine.ask('dbn/calculate', { step, options: { particles: 16_000 } });
+  const { meanSe, sd } = results.nodes.y;
+  const values = results.diagnostics.parameterDraws;
+  expect(Math.abs(meanSe[0] / (sd[0] / Math.sqrt(values)) - 1)).toBeLessThan(0.2);
 });
 
 test('hands the laws of its last run to ordinary networks', async () => {

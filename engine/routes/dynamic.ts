@@ -9,8 +9,8 @@ import type { CaseAnswer, CaseRequest } from '../dynamic/calculateCase';
 import { calculateStep, type StepOptions } from '../dynamic/calculateStep';
 import { calculateShared, type SharedRequest } from '../dynamic/commonSources';
 import { rolledUp } from '../dynamic/rollUp';
+import { stepRoutes } from '../dynamic/separateParts';
 import { standInsOf } from '../dynamic/standIns';
-import { stepRoute } from '../dynamic/stepRoute';
 import { writtenOut } from '../dynamic/unroll';
 import { answerView, type StepView } from '../dynamic/views';
 import { Refusal } from '../work/refusal';
@@ -29,7 +29,7 @@ interface StepRequest {
 export function classify({ step, calculationMode }: StepRequest) {
   return {
     results: {
-      ...stepRoute(givenStep(step), calculationMode).kind,
+      ...stepRoutes(givenStep(step), calculationMode).kind,
       regimeMixture: 'the engine does not take it as a regime mixture',
       ...(calculationMode && { calculationMode }),
     },

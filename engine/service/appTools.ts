@@ -1,6 +1,6 @@
 import { normalize } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { missingWindowText } from '../../common/bridge/missingWindow';
+import { missingWindowText, noWindowText } from '../../common/bridge/missingWindow';
 import { SidecarError } from '../../common/protocol/errorCodes';
 import type { Peer } from './peer';
 
@@ -162,7 +162,7 @@ export function createAppTools(answerMs = ANSWER_MS): AppTools {
  */
 function windowFor(offers: Map<Peer, Offer>, tool: string, args: Record<string, unknown>): Peer {
   const able = [...offers].filter(([, { tools }]) => tools.some(({ name }) => name === tool));
-  if (able.length === 0) throw new SidecarError(`No open window offers ${tool}.`);
+  if (able.length === 0) throw new SidecarError(noWindowText(tool));
 
   const { window, model_file: file } = args;
   if (window !== undefined) {

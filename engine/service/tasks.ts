@@ -12,6 +12,7 @@ export const TASKS = {
   calculateCase: async () => (await import('../routes/calculateCase')).calculateCase,
   particleReplicate: async () => (await import('../particles/replicates')).particleReplicate,
   sweepInputs: async () => (await import('../analyses/sweep')).sweepInputs,
+  targetsGiven: async () => (await import('../analyses/ownStates')).targetsGiven,
   dependencyColumns: async () => (await import('../analyses/dependencyPairs')).dependencyColumns,
   dependencyPairs: async () => (await import('../analyses/dependencyPairs')).dependencyPairs,
   learnedDraws: async () => (await import('../learning/solveFromSpec')).learnedDraws,

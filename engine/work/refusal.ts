@@ -12,3 +12,15 @@ export class Refusal extends Error {
     this.members = members;
   }
 }
+
+/** An answer that can be done without. */
+export async function unlessRefused<Answer>(
+  answer: () => Answer | Promise<Answer>,
+): Promise<Answer | undefined> {
+  try {
+    return await answer();
+  } catch (error) {
+    if (error instanceof Refusal) return undefined;
+    throw error;
+  }
+}

@@ -1,7 +1,7 @@
-import type { ExactForm, MixtureComponent } from '../../common/document/resultTypes';
-import { exactMixtureCdf, mixtureLaw } from '../../common/laws/exactMixture';
-import { lawOf, lawParameters } from '../../common/laws/lawTable';
-import { shareMoments } from '../../common/laws/shareMoments';
+import type { ExactForm, MixtureComponent } from '../document/resultTypes';
+import { exactMixtureCdf, mixtureLaw } from '../laws/exactMixture';
+import { lawOf, lawParameters } from '../laws/lawTable';
+import { shareMoments } from '../laws/shareMoments';
 import {
   massBetween,
   truncatedLogDensity,
@@ -9,8 +9,8 @@ import {
   truncatedQuantile,
   truncatedVariance,
   windowOf,
-} from '../../common/laws/truncation';
-import { type Distribution, rangesDistribution } from '../../common/results/distribution';
+} from '../laws/truncation';
+import { type Distribution, rangesDistribution } from './distribution';
 
 /** What the figures of an exact result are read from. Throws for parameters that make no law. */
 export function exactDistribution(form: ExactForm): Distribution {
