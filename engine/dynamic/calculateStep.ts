@@ -9,9 +9,10 @@ import { POSTERIOR_POINTS } from './learnFixed';
 import type { Calculation } from './likelihoods';
 import { mostParticles, particleRun } from './particleRun';
 import { type LawRequest, lawsOfPaths } from './passedLaws';
+import { stepRoutes } from './separateParts';
 import type { Paths } from './series';
 import type { StepModel } from './stepModel';
-import { type StepRoute, stepRoute } from './stepRoute';
+import type { StepRoute } from './stepRoute';
 
 /** What a caller may ask of a run. */
 export interface StepOptions extends LawRequest {
@@ -37,13 +38,22 @@ export async function calculateStep(
   calculation: Calculation,
 ): Promise<DbnResult> {
   const started = performance.now();
-  const route = stepRoute(plan, mode);
-  const { model, kind } = route;
+  const { model, kind, parts } = stepRoutes(plan, mode);
   const asked = options.endLaws?.length || options.paths?.length || options.stepLaws?.length;
   const wanted = Math.min(options.pathDraws ?? PATH_DRAWS, mostParticles(model));
   const draws = asked ? Math.max(1, Math.floor(wanted)) : 0;
-  const run = kind.class === 'E' ? sampledRun : exactRun;
-  const { members, paths, precision, exact = kind.exact } = await run(route, options, draws, calculation);
+  const answers: RouteAnswer[] = [];
+  for (const [place, route] of parts.entries()) {
+    const run = route.kind.class === 'E' ? sampledRun : exactRun;
+    // Parts that have nothing to do with one another have random numbers of their own.
+    const seed = (options.seed ?? SEED) + 1_000_003 * place;
+    answers.push(await run(route, { ...options, seed }, draws, calculation));
+  }
+  const { members, paths, points, precision, width } = joined(model, parts, answers);
+  const exact =
+    width === undefined || kind.class === 'E'
+      ? kind.exact
+      : `${kind.exact}; sampled figures to ±${Number((100 * width).toPrecision(2))}% (90%)`;
   const { nodes = {}, diagnostics } = members;
   const forecasts = forecastsOf(model, nodes);
   const elapsedMs = performance.now() - started;
@@ -54,16 +64,56 @@ export async function calculateStep(
     steps: model.steps,
     ...members,
     ...(Object.keys(forecasts).length && { forecasts }),
-    ...lawsOfPaths(model, firstDraws(paths, draws), options),
+    ...lawsOfPaths(model, { paths: firstDraws(paths, draws), points }, options),
     ...(options.downstream && { downstream: declinedHandover(options.downstream) }),
     diagnostics: { ...diagnostics, ...(precision && { precision: { ...precision, elapsedMs } }) },
   };
 }
 
 interface RouteAnswer extends RunAnswer {
-  precision?: object;
-  /** How exact the figures came out, where the route alone does not say it. */
-  exact?: string;
+  precision?: { precision: string; relCi: number } & Record<string, unknown>;
+  /** Nine in ten of the sampled figures are as near as this share of their size. */
+  width?: number;
+}
+
+/** The answers of separate parts as one. */
+function joined(model: StepModel, parts: StepRoute[], answers: RouteAnswer[]): RouteAnswer {
+  if (answers.length === 1) return answers[0];
+  const all = answers.map(({ members }) => members);
+  const found = parts.filter((part) =>
+    part.model.changing.some(({ observed }) => !observed.every(Number.isNaN)),
+  );
+  const together = <T extends object>(of: (members: RunAnswer['members']) => T | undefined) =>
+    Object.assign({}, ...all.map(of)) as T;
+  const warnings = all.flatMap((members) => members.warnings ?? []);
+  const precisions = answers.flatMap(({ precision }) => precision ?? []);
+  const widths = answers.flatMap(({ width }) => width ?? []);
+  const columns = new Map(
+    parts.flatMap((part, i) =>
+      part.model.changing.map(({ id }, node) => [id, answers[i].paths[node]] as const),
+    ),
+  );
+  return {
+    members: {
+      ...together((members) => members),
+      nodes: together(({ nodes }) => nodes),
+      parameters: together(({ parameters }) => parameters),
+      diagnostics: together((members) => members.diagnostics),
+      logEvidence: all.reduce((sum, { logEvidence = 0 }) => sum + logEvidence, 0),
+      ...(warnings.length && { warnings }),
+      // It tells of all findings of a step.
+      nis: found.length === 1 ? together(({ nis }) => nis) : undefined,
+    },
+    paths: firstDraws(
+      model.changing.map(({ id }) => columns.get(id)!),
+      Math.min(...answers.map(({ paths }) => paths[0][0].length)),
+    ),
+    points: new Map(answers.flatMap(({ points }) => [...points])),
+    precision: precisions.sort(
+      (a, b) => Number(a.precision === 'met') - Number(b.precision === 'met') || b.relCi - a.relCi,
+    )[0],
+    ...(widths.length && { width: Math.max(...widths) }),
+  };
 }
 
 /** An exact route, and draws for the nodes that only follow from those it takes. */
@@ -96,7 +146,7 @@ async function exactRun(
     };
   if (!followed) return { ...answer, precision: reachedBy(pointWidth) };
 
-  const origins = core.parameters.originsOf?.(answer.points);
+  const origins = [core.parameters.originsOf?.(answer.points), answer.origins].filter((each) => !!each);
   const { nodes, errors, paths } = follow(model, core.model, { ...answer, origins }, key, calculation.run);
   const width = intervalFactor(GROUPS) * highShare(knownErrors(errors), 0.9);
   return {
@@ -106,7 +156,8 @@ async function exactRun(
       diagnostics: { ...members.diagnostics, trajectories: counts.pathCount },
     },
     paths,
-    exact: `${core.kind.exact}; sampled figures to ±${Number((100 * width).toPrecision(2))}% (90%)`,
+    points: answer.points,
+    width,
     precision: reachedBy(Math.max(pointWidth, width)),
   };
 }
@@ -123,12 +174,17 @@ async function sampledRun(
   calculation: Calculation,
 ): Promise<RouteAnswer> {
   const runWith = (count: number) => particleRun(model, parameters, count, { seed }, calculation);
-  if (!precision) return runWith(particles);
+  const widthOf = ({ replicates, errors }: Awaited<ReturnType<typeof runWith>>) =>
+    intervalFactor(replicates) * highShare(knownErrors(errors), 0.9);
+  if (!precision) {
+    const answer = await runWith(particles);
+    return { ...answer, width: widthOf(answer) };
+  }
   const { target, maxParticles, start, mustMeet = [] } = precision;
   for (let count = Math.min(start || PARTICLES, maxParticles); ; ) {
     const answer = await runWith(count);
     const factor = intervalFactor(answer.replicates);
-    const relCi = factor * highShare(knownErrors(answer.errors), 0.9);
+    const relCi = widthOf(answer);
     const required = mustMeet
       .flatMap(({ node, steps }) => {
         const errors = answer.errors[model.changing.findIndex(({ id }) => id === node)];
@@ -146,6 +202,7 @@ async function sampledRun(
       const missed = !met && relCi <= target;
       return {
         ...answer,
+        width: relCi,
         precision: {
           precision: met ? 'met' : 'not reached',
           relCi,

@@ -113,10 +113,18 @@ async function sharedAt(request: SharedRequest, outer: number, calculation: Calc
     const { oneWay, id, paths } = chain.request;
     const own = oneWay ? weighed([sources.logs, chain.logs]) : joint;
     const lineage = oneWay ? inRandomOrder(resampled(own.weights, start), key) : chosen;
-    const drawn = wholeRuns(chain, lineage, key, calculation.run);
-    const places = new Map(chain.model.changing.map((node, place) => [node.id, place]));
-    const read = paths.filter((node) => places.has(node));
-    const valuesAt = (node: string) => drawn[places.get(node)!];
+    const points = pointsAt(chain.points, lineage);
+    const drawn = wholeRuns(chain, points, outer, key, calculation.run);
+    // What is fixed for the run has one value in each.
+    const fixed = chain.model.slices[0].fixed.map(({ node: { id: name, states } }) => ({
+      id: name,
+      states,
+      values: [valuesOf(points.get(name)!)] as ArrayLike<number>[],
+    }));
+    const changing = chain.model.changing.map((node, place) => ({ ...node, values: drawn[place] }));
+    const all = new Map([...fixed, ...changing].map((node) => [node.id, node]));
+    const read = paths.filter((node) => all.has(node));
+    const valuesAt = (node: string) => all.get(node)!.values;
     return [
       id,
       {
@@ -127,10 +135,7 @@ async function sharedAt(request: SharedRequest, outer: number, calculation: Calc
           ]),
         ),
         nodes: Object.fromEntries(
-          read.map((node) => [
-            node,
-            errorsOf(chain.model.changing[places.get(node)!].states?.labels, valuesAt(node), own.ess),
-          ]),
+          read.map((node) => [node, errorsOf(all.get(node)!.states?.labels, valuesAt(node), own.ess)]),
         ),
         logEvidence: weighed([sources.logs, chain.logs]).logMean - weighed([sources.logs]).logMean,
         ...(oneWay && { oneWay, ess: own.ess, lineage: Array.from(lineage) }),
@@ -153,10 +158,9 @@ async function sharedAt(request: SharedRequest, outer: number, calculation: Calc
 }
 
 /** A whole run of the network at each of the draws. */
-function wholeRuns({ model, core, points }: Chain, lineage: Int32Array, key: RandomKey, run: Run): Paths {
-  const own = pointsAt(points, lineage);
-  const paths = pathsAt(core.model, core.kind.route, own, lineage.length, key, run);
-  return core.model === model ? paths : follow(model, core.model, { paths, points: own }, key, run).paths;
+function wholeRuns({ model, core }: Chain, points: Points, count: number, key: RandomKey, run: Run): Paths {
+  const paths = pathsAt(core.model, core.kind.route, points, count, key, run);
+  return core.model === model ? paths : follow(model, core.model, { paths, points }, key, run).paths;
 }
 
 interface Sources {

@@ -6,6 +6,7 @@ import { valuesOf } from '../particles/sampling';
 import type { Run } from '../work/taskContext';
 import type { StepClass } from './classify';
 import { type DiscreteAnswer, discreteSolver } from './discreteSteps';
+import type { Origins } from './givenDraws';
 import { type FixedPosterior, fixedAnswers, learnFixed, pointErrors, weightyPoints } from './learnFixed';
 import { type Calculation, likelihoodsOf, pointsAt } from './likelihoods';
 import { type LinearAnswer, type LinearSeries, linearSteps, type NormalSeries } from './linearSteps';
@@ -20,6 +21,8 @@ export interface RunAnswer {
   members: Partial<DbnResult>;
   /** As many as were asked for, in random order. */
   paths: Paths;
+  /** The nodes fixed for the run, by path. */
+  points: Points;
 }
 
 /** How many whole runs are drawn, and how many points stand for a posterior that cannot be listed. */
@@ -29,10 +32,10 @@ interface ExactCounts {
 }
 
 interface ExactAnswer extends RunAnswer {
-  /** The nodes fixed for the run, by path. */
-  points: Points;
   /** How many points stand for the posterior of what is fixed for the run, where it was sampled. */
   parameterDraws?: number;
+  /** Which of these points each path belongs to; absent where they are all that is possible. */
+  origins?: Origins;
 }
 
 const PATHS = 1004;
@@ -145,7 +148,7 @@ export async function discreteRun(
       diagnostics: { parameterDraws: posterior.weights.length },
     },
     parameterDraws: posterior.weights.length,
-    ...mixedPaths(collected, posterior.points, model, key),
+    ...mixedPaths(collected, posterior, model, key),
   };
 }
 
@@ -230,7 +233,7 @@ export async function linearRun(
       ...(kind.exactGiven && { diagnostics: { parameterDraws: posterior.weights.length } }),
     },
     ...(kind.exactGiven && { parameterDraws: posterior.weights.length }),
-    ...mixedPaths(collected, posterior.points, model, key),
+    ...mixedPaths(collected, posterior, model, key),
   };
 }
 
@@ -271,10 +274,10 @@ interface PointPaths {
 /** The draws of all points as one list, in random order: whoever reads the first few reads a fair sample. */
 function mixedPaths(
   collected: PointPaths[],
-  points: Points,
+  { points, weights, complete }: FixedPosterior,
   { changing, steps }: StepModel,
   key: RandomKey,
-): Pick<ExactAnswer, 'paths' | 'points'> {
+): Pick<ExactAnswer, 'paths' | 'points' | 'origins'> {
   const lengthOf = ({ paths }: PointPaths) => paths[0][0].length;
   const count = collected.reduce((sum, each) => sum + lengthOf(each), 0);
   const source = randomStream({ ...key, purpose: PATHS + 1 });
@@ -298,6 +301,7 @@ function mixedPaths(
       Array.from({ length: steps }, (__, step) => mixed(({ paths }) => paths[node][step])),
     ),
     points: pointsAt(points, lineage),
+    ...(!complete && { origins: { of: lineage, copies: new Int32Array(weights.length).fill(1) } }),
   };
 }
 

@@ -59,7 +59,7 @@ export const workOfFollowing = ({ steps }: StepModel) => 2 * steps;
 export function follow(
   model: StepModel,
   core: StepModel,
-  { paths, points, origins }: { paths: Paths; points: Points; origins?: Origins },
+  { paths, points, origins }: { paths: Paths; points: Points; origins?: readonly Origins[] },
   key: RandomKey,
   run: Run,
 ): { nodes: Record<string, DbnNodeSeries>; errors: Float64Array[]; paths: Paths } {

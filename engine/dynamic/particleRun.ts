@@ -123,7 +123,7 @@ function answerOf(
       together(replicates.map(({ fixed }) => fixed.get(id)!)),
     ]),
   );
-  const origins = parameters.originsOf?.(fixedPoints);
+  const origins = parameters.originsOf && [parameters.originsOf(fixedPoints)];
   const sampled = changing.map((node, at) => {
     run.stop.check();
     run.report({ phase: `figures of ${node.id}`, step: 0, steps: 0 });
@@ -164,7 +164,15 @@ function answerOf(
       },
     },
     paths: changing.map((_, node) =>
-      Array.from({ length: steps }, (__, step) => interleaved(replicates, step, node)),
+      Array.from({ length: steps }, (__, step) =>
+        interleaved(replicates, ({ values }) => values[step][node]),
+      ),
+    ),
+    points: new Map(
+      [...fixedPoints.keys()].map((id) => [
+        id,
+        { numbers: interleaved(replicates, ({ fixed: own }) => own.get(id)!) },
+      ]),
     ),
     replicates: replicates.length,
     particles,
@@ -203,8 +211,8 @@ function warningsOf(
 }
 
 /** One draw of each in turn, so that the first few are a fair sample. */
-function interleaved(all: Trajectories[], step: number, node: number): Float64Array {
-  const columns = all.map(({ values }) => valuesOf(values[step][node]));
+function interleaved(all: Trajectories[], columnsOf: (each: Trajectories) => ParentColumns): Float64Array {
+  const columns = all.map((each) => valuesOf(columnsOf(each)));
   const out = new Float64Array(columns.reduce((sum, { length }) => sum + length, 0));
   for (let i = 0, next = 0; next < out.length; i++) {
     for (const column of columns) if (i < column.length) out[next++] = column[i];

@@ -16,7 +16,7 @@ interface SampledSeries {
 interface SampledFrom {
   filteredAt?: (step: number) => Weighted;
   /** What all draws, one group after another, were made of. */
-  origins?: Origins;
+  origins?: readonly Origins[];
 }
 
 interface Weighted {
@@ -29,12 +29,14 @@ export function sampledSeries(
   node: ChangingNode,
   groups: Float64Array[][],
   curves: boolean,
-  { filteredAt, origins }: SampledFrom = {},
+  { filteredAt, origins = [] }: SampledFrom = {},
 ): SampledSeries {
   const errors = new Float64Array(groups.length).fill(Number.NaN);
   const lasting = new Float64Array(errors);
-  const lastingIn = (columns: Float64Array[]) =>
-    origins ? Math.sqrt(varianceFromOrigins(concatenated(columns), origins)) : 0;
+  const lastingIn = (columns: Float64Array[]) => {
+    const all = concatenated(origins.length ? columns : []);
+    return Math.sqrt(origins.reduce((sum, each) => sum + varianceFromOrigins(all, each), 0));
+  };
   const isOpen = (step: number) => Number.isNaN(node.observed[step]);
   if (node.states) {
     const count = node.states.labels.length;

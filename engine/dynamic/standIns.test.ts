@@ -45,5 +45,5 @@ test('only distributions that are read together need the draws of a run', () => 
   const priors = (...links: Partial<NetworkLink>[]) => standInsOf(readersOf(...links)).particlePriors.length;
   expect(priors({ type: 'Mean' }, { type: 'Variance', step: 1 })).toBe(0);
   expect(priors({}, { type: 'Variance', step: 1 })).toBe(0);
-  expect(priors({}, { step: 1 })).toBe(2);
+  expect(priors({}, { step: 1 })).toBe(1);
 });

@@ -1,6 +1,7 @@
-import { isStatisticLink } from '../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink, Node } from '../../common/document/documentTypes';
+import { dynamicLinkNames } from '../../common/document/linkedValueNames';
 import type { DbnForecast, DbnNodeSeries, DbnParameter, DbnResult } from '../../common/document/resultTypes';
+import { drawsOfRun, linksReadTogether, valueRead } from '../../common/document/valuesReadTogether';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import { texts } from '../document/foreignRecords';
 import { nodeWith } from './ordinaryNodes';
@@ -24,8 +25,8 @@ export function isStandIn(networkId: string): boolean {
 }
 
 /**
- * Replaces every dynamic network by what others read of its last run: for each step that is read an ordinary network,
- * whose nodes have the laws of that step. Links then come from there as they came from the dynamic network.
+ * Replaces every dynamic network by what others read of its last run: an ordinary network with all that is read together,
+ * and for each step that is read by itself another one. Links then come from there as they came from the dynamic network.
  */
 export function standInsOf(model: Model, networkIds?: string[]): StandIns {
   const dynamic = new Map(
@@ -35,6 +36,10 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
   const dbns = new Set<string>();
   const blocked = new Set<string>();
   const helpers = new Map<string, Helper>();
+  const readTogether = [...linksReadTogether(model)].filter(
+    ({ targetNetwork }) => !dynamic.has(targetNetwork),
+  );
+  const together = new Set(readTogether.map(valueRead));
   const links = (model.links ?? []).flatMap((link): NetworkLink[] => {
     const source = dynamic.get(link.sourceNetwork);
     if (dynamic.has(link.targetNetwork)) return [];
@@ -49,20 +54,22 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
     }
     const { step: at, ...plain } = link;
     const step = typeof at === 'number' && at >= 1 ? at : undefined;
-    const id = `${source.id}${step === undefined ? '' : `__${step}`}${HELPER}`;
-    const helper = helpers.get(id) ?? { id, source, result, step, nodes: new Map() };
-    const served =
-      helper.nodes.get(link.sourceNode) ?? servedNode(helper, link.sourceNode, isAlone(model, dynamic, link));
+    const value = valueRead(link);
+    const alone = !together.has(value);
+    const id = `${source.id}${alone && step !== undefined ? `__${step}` : ''}${HELPER}`;
+    const helper = helpers.get(id) ?? { id, source, result, nodes: new Map() };
+    const served = helper.nodes.get(value) ?? servedNode(helper, link.sourceNode, step, alone);
     const place = `“${target.name || target.id}” reads “${nameOf(source, link.sourceNode)}” of “${source.name || source.id}”`;
     const when = step === undefined ? 'at the end of its run' : `at step ${step}`;
     if (!served) {
       notes.push(`${place} ${when}, but its last run holds no figures of it: the node keeps its own table.`);
       return [];
     }
-    helper.nodes.set(link.sourceNode, served);
+    if (!helper.nodes.has(value)) takePlace(helper, served, model, link);
+    helper.nodes.set(value, served);
     helpers.set(id, helper);
     notes.push(`${place} ${when}: ${served.how}.`);
-    return [{ ...plain, sourceNetwork: id }];
+    return [{ ...plain, sourceNetwork: id, sourceNode: served.node.id }];
   });
 
   const made = [...helpers.values()];
@@ -97,36 +104,44 @@ interface Helper {
   id: string;
   source: Network;
   result: DbnResult;
-  /** From 1; absent = the last. */
-  step?: number;
+  /** By the value that is read. */
   nodes: Map<string, Served>;
 }
 
 interface Served {
   node: Node;
   /** Joint with those of all other nodes of the run. */
-  draws?: number[];
+  draws?: (number | string)[];
   /** The run's own error of their mean, in standard deviations; without draws, of what the table says. */
   error?: number;
   how: string;
 }
 
-/** Nothing that reads the value has to stay joint with another value of the run. */
-function isAlone({ links = [] }: Model, dynamic: ReadonlyMap<string, Network>, link: NetworkLink) {
-  // A statistic is one number, whatever else is read.
-  const drawn = links.filter(
-    (each) =>
-      each.sourceNetwork === link.sourceNetwork && !dynamic.has(each.targetNetwork) && !isStatisticLink(each),
-  );
-  const isSame = ({ sourceNode, step }: NetworkLink) => sourceNode === link.sourceNode && step === link.step;
-  return drawn.every(isSame) || !drawn.some(isSame);
+/** A node that is read at several steps needs an id for each. Formulas that know it by its own go on doing so. */
+function takePlace({ source, nodes }: Helper, { node }: Served, model: Model, link: NetworkLink) {
+  const own = node.id;
+  const taken = new Set([...nodes.values()].map((each) => each.node.id));
+  if (!taken.has(own)) return;
+  for (const { id } of source.nodes) taken.add(id);
+  node.id = `${own}__${link.step ?? 'end'}`;
+  while (taken.has(node.id)) node.id += '_';
+  const [byName, byId = byName] = dynamicLinkNames(model, link);
+  const target = model.networks.find(({ id }) => id === link.targetNetwork)?.nodes;
+  const formulas = target?.find(({ id }) => id === link.targetNode)?.configuration.table?.expressions ?? [];
+  if (!formulas.some((text) => text.includes(byName)) && formulas.some((text) => text.includes(byId)))
+    node.name = own;
 }
 
 function nameOf({ nodes }: Network, id: string) {
   return nodes.find((node) => node.id === id)?.name || id;
 }
 
-function servedNode({ source, result, step }: Helper, id: string, alone: boolean): Served | undefined {
+function servedNode(
+  { source, result }: Helper,
+  id: string,
+  step: number | undefined,
+  alone: boolean,
+): Served | undefined {
   const own = source.nodes.find((node) => node.id === id);
   if (!own) return undefined;
   const { type, states } = own.configuration;
@@ -141,27 +156,41 @@ function servedNode({ source, result, step }: Helper, id: string, alone: boolean
     if (!shares) return undefined;
     // A node's states may have been put in another order since.
     const byLabel = new Map(series.states?.map((label, state) => [label, shares[state]]));
-    const probabilities = texts(states).map((label) => [byLabel.get(label) ?? 0]);
+    const labels = texts(states);
+    const probabilities = labels.map((label) => [byLabel.get(label) ?? 0]);
     if (!probabilities.some(([share]) => share > 0)) return undefined;
-    return {
-      node: named({ type: 'Manual', probabilities }),
-      error: relativeErrorOf(shares, series.probabilitiesSe?.[at]),
-      how: 'by the probability of each state',
-    };
+    const node = named({ type: 'Manual', probabilities });
+    const error = relativeErrorOf(shares, series.probabilitiesSe?.[at]);
+    if (alone || shares.some((share) => share >= 1))
+      return { node, error, how: 'by the probability of each state' };
+    const draws = drawsOfRun(result, id, step)?.().map(String);
+    return draws?.length && draws.every((label) => labels.includes(label))
+      ? { node, draws, error, how: drawnFrom(draws) }
+      : { node, error: 1, how: `by the probability of each state${APART}` };
   }
-  const figures = series ? figuresAt(series, at) : (result.parameters?.[id] ?? result.forecasts?.[id]);
+  const figures: DbnParameter | DbnForecast | undefined = series
+    ? figuresAt(series, at)
+    : (result.parameters?.[id] ?? result.forecasts?.[id]);
   const law = figures && lawOfFigures(figures, result);
   if (!law) return undefined;
   const node = named({ type: 'Expression', expressions: [law] });
   node.configuration = { ...node.configuration, states: [], simulated: true };
   if (law.startsWith('Arithmetic')) return { node, how: 'as the one value that it has there' };
+  const isNormal = law.startsWith('Normal');
   // A law that is known as it is needs no draws, which would bring their error along.
-  const draws = series && !(alone && law.startsWith('Normal')) ? drawsOf(result, id, step) : undefined;
-  if (!draws) return { node, how: law.startsWith('Normal') ? 'by its normal law' : 'by its percentiles' };
+  const draws = alone && isNormal ? undefined : numbersOf(drawsOfRun(result, id, step)?.());
+  const how = isNormal ? 'by its normal law' : 'by its percentiles';
+  if (!draws) return alone ? { node, how } : { node, error: 1, how: how + APART };
   const { sd = 0 } = figures!;
-  const error = sd > 0 ? (series!.meanSe?.[at] ?? series!.mcSe?.[at] ?? 0) / sd : 0;
-  return { node, draws, error, how: `from ${draws.length} draws of the run` };
+  const ownError = (figures as DbnParameter).particleSamplingError ?? 0;
+  const error = sd > 0 ? (series?.meanSe?.[at] ?? series?.mcSe?.[at] ?? ownError) / sd : 0;
+  return { node, draws, error, how: drawnFrom(draws) };
 }
+
+/** Said where values of one run are passed as if they had nothing to do with one another. */
+const APART = ', apart from what else is read, as the run holds no draws of it';
+
+const drawnFrom = ({ length }: unknown[]) => `from ${length} draws of the run`;
 
 /** The error of a run's probabilities, in standard deviations of one draw. */
 function relativeErrorOf(shares: number[], errors: readonly (number | null)[] = []) {
@@ -202,42 +231,29 @@ function lawOfFigures(
   return `Histogram(${[...edges, 0.05, 0.2, 0.25, 0.25, 0.2, 0.05].join(', ')})`;
 }
 
-/** A node's draws at a step, in an order that all draws of the run share. */
-function drawsOf(result: DbnResult, id: string, step: number | undefined): number[] | undefined {
-  const laws = [
-    ...(result.stepLaws ?? []).filter((law) => law.step === step),
-    ...(step === undefined && result.endLaws ? [result.endLaws] : []),
-  ];
-  for (const { particles } of laws) {
-    const place = particles?.nodes.indexOf(id) ?? -1;
-    if (place < 0 || particles!.weights?.some((weight) => weight !== particles!.weights[0])) continue;
-    return numbersOf(particles!.values.map((row) => row[place]));
-  }
-  const rows = result.paths?.values?.[id];
-  return rows && numbersOf(rows.map((row) => row[(step ?? row.length) - 1]));
-}
-
-function numbersOf(values: unknown[]): number[] | undefined {
+function numbersOf(values: unknown[] = []): number[] | undefined {
   const numbers = values.map(Number);
   return numbers.length && numbers.every(Number.isFinite) ? numbers : undefined;
 }
 
 /** The draws of a helper's nodes, a row for each joint draw, and how good the tables of the others are. */
 function priorOf({ id, nodes, result }: Helper): ParticlePrior[] {
-  const estimated = [...nodes].flatMap(([node, { draws, error }]): ParticlePrior[] =>
+  const served = [...nodes.values()];
+  const estimated = served.flatMap(({ node, draws, error }): ParticlePrior[] =>
     error && !draws
-      ? [{ network: id, nodes: [node], values: [], independent: Math.max(1, Math.round(error ** -2)) }]
+      ? [{ network: id, nodes: [node.id], values: [], independent: Math.max(1, Math.round(error ** -2)) }]
       : [],
   );
-  const drawn = [...nodes].flatMap(([node, { draws, error = 0 }]) => (draws ? [{ node, draws, error }] : []));
+  const drawn = served.flatMap(({ node, draws, error = 0 }) => (draws ? [{ node, draws, error }] : []));
   if (!drawn.length) return estimated;
   const count = Math.min(...drawn.map(({ draws }) => draws.length));
   const values = Array.from({ length: count }, (_, draw) => drawn.map(({ draws }) => draws[draw]));
   // As far as these are not all draws of the run, they vary about those, which vary themselves.
-  const distinct = new Set(values.map((draw) => draw.join())).size;
+  const isContinuous = drawn.some(({ node }) => node.configuration.type === 'ContinuousInterval');
+  const distinct = isContinuous ? new Set(values.map((draw) => draw.join())).size : count;
   const { trajectories = Infinity } = result.diagnostics ?? {};
   const error = Math.max(...drawn.map((each) => each.error));
   const variance = Math.max(1 / distinct, 1 / distinct - 1 / trajectories + error ** 2);
   const independent = Math.max(1, Math.round(1 / variance));
-  return [{ network: id, nodes: drawn.map(({ node }) => node), values, independent }, ...estimated];
+  return [{ network: id, nodes: drawn.map(({ node }) => node.id), values, independent }, ...estimated];
 }

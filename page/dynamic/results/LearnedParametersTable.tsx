@@ -1,4 +1,5 @@
 import { mergeClasses } from '@fluentui/react-components';
+import { Fragment } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
 import type { DbnParameter, DbnResult } from '../../../common/document/resultTypes';
 import {
@@ -67,9 +68,10 @@ export function LearnedParametersTable({ network, parameters }: LearnedParameter
             <tr>
               <th>Parameter</th>
               {COLUMNS.map(([title]) => (
-                <th key={title} align="right">
-                  {title}
-                </th>
+                <Fragment key={title}>
+                  <th align="right">{title}</th>
+                  {title === 'Mean' && <th />}
+                </Fragment>
               ))}
               <th>Prior</th>
             </tr>
@@ -78,15 +80,14 @@ export function LearnedParametersTable({ network, parameters }: LearnedParameter
             {rows.map(({ id, name, parameter }) => (
               <tr key={id}>
                 <td>{name}</td>
-                {COLUMNS.map(([title, read], i) => {
-                  const text = expressionFigureText(read(parameter), formats[i]);
-                  const error = title === 'Mean' ? meanError(parameter) : undefined;
-                  return (
-                    <td key={title} align="right">
-                      {withErrorSuffix(text, error)}
-                    </td>
-                  );
-                })}
+                {COLUMNS.map(([title, read], i) => (
+                  <Fragment key={title}>
+                    <td align="right">{expressionFigureText(read(parameter), formats[i])}</td>
+                    {title === 'Mean' && (
+                      <td style={{ paddingLeft: 0 }}>{withErrorSuffix('', meanError(parameter))}</td>
+                    )}
+                  </Fragment>
+                ))}
                 <td>
                   <MutedText>{priorText(parameter)}</MutedText>
                 </td>

@@ -20,7 +20,7 @@ import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { withoutDerivedCases } from '../../model/networks/ownedNetworks';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { foldedNetworksText, foldedRunLines, isFoldedRun, replacementTexts } from './rollUpTexts';
 
 const useStyles = makeStyles({
@@ -182,9 +182,9 @@ function FoldedRunView({ run, replaces }: { run: FoldedRun; replaces: boolean })
 
 function rollUp(run: FoldedRun, replaces: boolean) {
   if (refusedWhileCalculating()) return;
-  const { applyRollUp } = useModelStore.getState();
-  if (!applyRollUp(run, replaces)) return;
-  const { rollUpRemoved } = useModelStore.getState();
+  const id = useModelStore.getState().applyRollUp(run, replaces);
+  if (!id) return;
+  const { model, rollUpRemoved } = useModelStore.getState();
   const inStep = run.network.nodes.filter((node) => timeRoleOf(node) === 'dynamic').length;
   const were = run.replaces.length > 1 ? 'networks were' : 'network was';
   const removed =
@@ -192,7 +192,7 @@ function rollUp(run: FoldedRun, replaces: boolean) {
   notify({
     intent: 'success',
     timeout: 8000,
-    title: `Rolled up into “${run.network.name}”`,
+    title: `Rolled up into “${networkById(model, id)!.name}”`,
     body: [
       `${run.steps} steps, ${counted(inStep, 'node')} in the step.`,
       replaces && `The written-out ${were} replaced.`,

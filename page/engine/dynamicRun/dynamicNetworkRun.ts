@@ -1,20 +1,23 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { drawsOfRun, linksReadTogether } from '../../../common/document/valuesReadTogether';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { basisOf, hasSameBasis, isSampledBasis } from '../../model/basis/basis';
 import { entryOf } from '../../model/basis/entryOf';
+import { answerFor } from '../../model/basis/resultBases';
 import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dynamic/dbnResult';
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
 import { sourcesNeedingDraws } from '../../model/dynamic/stepPlanSources';
+import { withoutDrawsNoted } from '../../model/dynamic/valuesHeld';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/storeModelHelpers';
 import { calculatePerCase } from '../client/calculatePerCase';
 import { commonSourceIds, withOneWayHubNote } from '../commonSources/sharedHubs';
 import { type DbnHandover, dbnMarginalsHandover, withoutRedundantPaths } from '../dynamic/dbnHandover';
-import { fetchNodeValueSamples } from '../routes/analysisRoutes';
+import { fetchJointSamples } from '../routes/analysisRoutes';
 import { calculateDbn, calculateDbnCases, type DbnCalcOptions } from '../routes/dbnRoutes';
 import {
   type DbnRun,
@@ -142,19 +145,41 @@ export async function stepWithDraws(
       await Promise.all(
         sources.map(async ({ network, node }) => {
           const options = { max: PARAMETER_DRAWS, model };
-          return [keyOf(network, node), await fetchNodeValueSamples(node, network, caseId, options)] as const;
+          const drawn = isDynamicNetwork(networkById(model, network))
+            ? drawsOfSource(model, network, node, caseId)
+            : (await fetchJointSamples(node, network, caseId, options))?.samples;
+          return [keyOf(network, node), drawn] as const;
         }),
       ),
     );
   let draws = await fetchDraws();
   const missing = sources.filter(
-    ({ network, node }) => !draws.get(keyOf(network, node)) && isDrawn(model, caseId, network),
+    ({ network, node }) =>
+      !draws.get(keyOf(network, node)) &&
+      !isDynamicNetwork(networkById(model, network)) &&
+      (isDrawn(model, caseId, network) || isReadWithOthers(model, { network, node }, networkId)),
   );
   if (missing.length) {
     await drawAgain(model, caseId, [...new Set(missing.map(({ network }) => network))], signal);
     draws = await fetchDraws();
   }
   return plannedStepIn(model, networkId, caseId, (network, node) => draws.get(keyOf(network, node)) ?? null);
+}
+
+/** Values of one run of another dynamic network. */
+function drawsOfSource(model: Model, networkId: string, node: string, caseId: string) {
+  const answer = answerFor(networkById(model, networkId)!, caseId)?.result;
+  return (
+    answer && (drawsOfRun(answer, node)?.().slice(0, PARAMETER_DRAWS) as (number | string)[] | undefined)
+  );
+}
+
+/** An exact law then does not say all. */
+function isReadWithOthers(model: Model, { network, node }: { network: string; node: string }, by: string) {
+  return [...linksReadTogether(model)].some(
+    ({ sourceNetwork, sourceNode, targetNetwork }) =>
+      sourceNetwork === network && sourceNode === node && targetNetwork === by,
+  );
 }
 
 /** The network's results were drawn, not computed. */
@@ -219,7 +244,8 @@ async function finished(
     throwIfRunCancelled(run);
   }
   const result = withoutRedundantPaths(answer, options.stepLaws, !!handover);
-  return withOneWayHubNote(resultOfPlan(result, step), model, networkId);
+  const noted = withoutDrawsNoted(resultOfPlan(result, step), model, networkId);
+  return withOneWayHubNote(noted, model, networkId);
 }
 
 function isStillSo(model: Model, networkId: string, caseIds: string[]) {

@@ -28,5 +28,6 @@ function drawsOf(count: number, ...steps: number[]) {
 test('a run hands on as many draws as its readers have particles, as far as a file can hold them', () => {
   const ofEnd = [300, 8000, 1e6].map((count) => drawsOf(count));
   expect(ofEnd).toEqual([1000, 8000, 50_000]);
-  expect([drawsOf(8000, 12), drawsOf(8000, 12, 13)]).toEqual([8000, 1250]);
+  expect([drawsOf(8000, 12), drawsOf(8000, 12, 13)]).toEqual([8000, 8000]);
+  expect(drawsOf(8000, ...Array.from({ length: 40 }, (_, i) => i + 1))).toBe(1250);
 });

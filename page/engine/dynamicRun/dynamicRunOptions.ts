@@ -1,8 +1,9 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { particleCountOf, particleSeedOption } from '../../../common/document/particleSettings';
+import { linksReadTogether } from '../../../common/document/valuesReadTogether';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { KEPT_PATH_NUMBERS } from '../../model/dynamic/dbnResult';
-import { endLawOutputs, singleStepOutputs, stepLinkedOutputs } from '../dynamic/dbnHandover';
+import { endLawOutputs, outputsByStep, stepLinkedOutputs } from '../dynamic/dbnHandover';
 import { type DbnCalcOptions, mustMeetNodes } from '../routes/dbnRoutes';
 
 /** The fewest joint draws of its nodes that a dynamic network hands to the networks that read it. */
@@ -20,16 +21,26 @@ export function dynamicRunOptions(
   precision?: DbnPrecisionRequest,
 ): DbnCalcOptions {
   const changing = changingNodes(step);
+  for (const { id, perStepLink } of step.nodes) if (perStepLink) changing.add(id);
   const isChanging = (id: string) => changing.has(id);
-  const endLaws = endLawOutputs(model, networkId).filter(isChanging);
+  const together = [...linksReadTogether(model)].filter(({ sourceNetwork }) => sourceNetwork === networkId);
+  // What has one value for the whole run comes with its end, whatever step is read.
+  const withEnd = together.filter(({ sourceNode, step: at }) => at === undefined || !isChanging(sourceNode));
+  const ends = [
+    ...endLawOutputs(model, networkId).filter(isChanging),
+    ...withEnd.map(({ sourceNode }) => sourceNode),
+  ];
+  const endLaws = [...new Set(ends)];
   const paths = stepLinkedOutputs(model, networkId).filter(isChanging);
-  const stepLaws = singleStepOutputs(model, networkId)
+  const byStep = outputsByStep(model, networkId)
     .map((law) => ({ ...law, nodes: law.nodes.filter(isChanging) }))
     .filter(({ nodes }) => nodes.length);
+  const ofSteps = byStep.reduce((sum, { nodes }) => sum + nodes.length, 0);
+  const stepLaws = ofSteps * FEWEST_DRAWS <= KEPT_PATH_NUMBERS ? byStep : [];
   const settings = model.settings?.particle;
   const ofPaths = paths.length * (step.table.rows.length + (step.horizon ?? 0));
-  // Where one step is read, the whole paths are dropped.
-  const kept = endLaws.length + (stepLaws.length ? paths.length : ofPaths);
+  // Where few steps are read, the whole paths are dropped.
+  const kept = endLaws.length + (stepLaws.length ? ofSteps : ofPaths);
   // Readers are no more precise than these, so that they get as many as they have particles.
   const particles = precision?.maxParticles ?? particleCountOf(settings);
   const draws = Math.min(particles, KEPT_PATH_NUMBERS / kept, MOST_NUMBERS / (kept + ofPaths));
@@ -48,8 +59,13 @@ export function dynamicRunOptions(
 }
 
 /** The nodes that have a value of their own at every step. */
-export function changingNodes({ nodes }: DbnStepPlan): ReadonlySet<string> {
+export function changingNodes({ nodes }: DbnStepPlan): Set<string> {
   return new Set(nodes.filter(({ role = 'dynamic' }) => role === 'dynamic').map(({ id }) => id));
+}
+
+/** Those that have one value for the whole run. */
+export function fixedNodes({ nodes }: DbnStepPlan): string[] {
+  return nodes.filter(({ role }) => role === 'static' || role === 'link').map(({ id }) => id);
 }
 
 function withMustMeet(precision: DbnPrecisionRequest, model: Model, networkId: string, step: DbnStepPlan) {

@@ -80,7 +80,9 @@ export async function answerUnrolledViews(
     const isAsked = isDynamicNetwork(network) && !network.unrolledFrom && (!only || only.has(id));
     if (!isAsked || !unrolledViewsOf(model, id).length) continue;
     const { step } = plannedStepNow(id);
-    if (step && !step.nodes.some(({ role }) => role === 'link')) await answerViews(network, step);
+    // What comes from other networks is known to the view by its own links.
+    if (step && !step.nodes.some(({ role, fromPrior }) => role === 'link' || fromPrior))
+      await answerViews(network, step);
   }
   return report;
 

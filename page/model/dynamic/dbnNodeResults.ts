@@ -183,6 +183,17 @@ export function observedAtStep(
   return result?.nodes?.[nodeId]?.observed?.[step] ?? null;
 }
 
+/** The time table gives the node's value at the step, from 0, so that there is nothing to calculate. */
+export function isGivenAtStep(
+  { nodes }: Network,
+  nodeId: string,
+  result: DbnResult | null | undefined,
+  step: number,
+): boolean {
+  const { timeRole } = nodes.find(({ id }) => id === nodeId) ?? {};
+  return timeRole === 'input' || observedAtStep(result, nodeId, step) !== null;
+}
+
 /** The number that an input node is set to at a step, from 0: by the time table, then by the forecast's values. */
 export function inputValueAtStep(
   model: Model,

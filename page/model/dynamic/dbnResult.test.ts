@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import { drawsOfRun } from '../../../common/document/valuesReadTogether';
 import { nodeResultAtStep, resultPercentiles } from './dbnNodeResults';
 import { dropLargeDbnPathLaws, howCalculatedLabel, normaliseDbnResult } from './dbnResult';
 import { dbnResultCsv } from './dbnResultCsv';
@@ -176,4 +177,18 @@ it('saves no sampled paths that would blow up the file', () => {
   expect(dropLargeDbnPathLaws(small)).toBe(small);
   const { result } = dropLargeDbnPathLaws(withLaw(200)).networks[0].dbnResult!;
   expect(result).toEqual({ steps: 3, paths: { draws: 5, lawDropped: true } });
+});
+
+it('saves of long paths what other networks read', () => {
+  const values = { x: Array.from({ length: 1000 }, (_, i) => Array.from({ length: 60 }, (__, t) => i + t)) };
+  const result: DbnResult = { steps: 60, nodes: { x: { mean: [] } }, paths: { draws: 1000, values } };
+  const link = { sourceNetwork: network.id, sourceNode: 'x', targetNetwork: 'other', targetNode: 'a' };
+  const { networks } = dropLargeDbnPathLaws({
+    networks: [{ ...network, dbnResult: { result, key: 'k', at: 1 } }],
+    links: [link, { ...link, targetNode: 'b', step: 3 }],
+    dataSets: [],
+  });
+  const saved = networks[0].dbnResult!.result;
+  expect(saved.paths!.values).toBeUndefined();
+  expect([undefined, 3, 4].map((step) => drawsOfRun(saved, 'x', step)?.()[7])).toEqual([66, 9, undefined]);
 });

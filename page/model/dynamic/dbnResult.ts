@@ -1,5 +1,5 @@
-import type { Model, Network } from '../../../common/document/documentTypes';
-import type { DbnPaths } from '../../../common/document/dynamicRunTypes';
+import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
+import type { DbnPaths, DbnStepLaw } from '../../../common/document/dynamicRunTypes';
 import type {
   DbnForecast,
   DbnNodeSeries,
@@ -7,6 +7,8 @@ import type {
   DbnResult,
   DbnResultEntry,
 } from '../../../common/document/resultTypes';
+import { drawsOfRun, valueRead } from '../../../common/document/valuesReadTogether';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { timeTableOf } from '../document/timeTable';
 
@@ -228,13 +230,19 @@ export function withoutSubgraph({ subgraph, observations, ...kept }: DbnResult):
 /** A stored answer keeps at most so many numbers of its sampled paths. */
 export const KEPT_PATH_NUMBERS = 50_000;
 
-/** The model for saving, without sampled paths that would blow up the file. */
+/** With fewer draws than these a reader had better have the network calculated again. */
+const FEWEST_KEPT_DRAWS = 200;
+
+/** The model for saving, without sampled paths that would blow up the file: what other networks read of them stays. */
 export function dropLargeDbnPathLaws(model: Model): Model {
   const networks = model.networks.map((network) => {
     const { dbnResult, dbnCaseResults } = network;
-    const kept = dbnResult && withoutLargePaths(dbnResult);
+    const read = (model.links ?? []).filter(
+      ({ sourceNetwork, step }) => sourceNetwork === network.id && step !== 0,
+    );
+    const kept = dbnResult && withoutLargePaths(dbnResult, read);
     const cases = Object.entries(dbnCaseResults ?? {});
-    const keptCases = cases.map(([id, entry]) => [id, withoutLargePaths(entry)] as const);
+    const keptCases = cases.map(([id, entry]) => [id, withoutLargePaths(entry, read)] as const);
     const casesChanged = keptCases.some(([, entry], i) => entry !== cases[i][1]);
     if (kept === dbnResult && !casesChanged) return network;
     return {
@@ -246,11 +254,37 @@ export function dropLargeDbnPathLaws(model: Model): Model {
   return networks.some((network, i) => network !== model.networks[i]) ? { ...model, networks } : model;
 }
 
-function withoutLargePaths(entry: DbnResultEntry): DbnResultEntry {
+function withoutLargePaths(entry: DbnResultEntry, read: readonly NetworkLink[]): DbnResultEntry {
   const paths = entry.result?.paths;
   if (!paths || pathNumbers(paths) <= KEPT_PATH_NUMBERS) return entry;
   const { law, values, ...rest } = paths;
-  return { ...entry, result: { ...entry.result, paths: { ...rest, lawDropped: true } } };
+  const laws = values && lawsRead(entry.result, read);
+  return { ...entry, result: { ...entry.result, ...laws, paths: { ...rest, lawDropped: true } } };
+}
+
+/** The first draws, which are a fair sample of all, at the steps that are read. */
+function lawsRead(result: DbnResult, links: readonly NetworkLink[]): Pick<DbnResult, 'endLaws' | 'stepLaws'> {
+  const read = new Map(
+    links.flatMap((link) => {
+      const { sourceNode: node, step } = link;
+      const draws = drawsOfRun(result, node, step);
+      return draws ? [[valueRead(link), { node, step, draws }] as const] : [];
+    }),
+  );
+  const count = Math.floor(KEPT_PATH_NUMBERS / read.size);
+  if (!read.size || count < FEWEST_KEPT_DRAWS) return {};
+  const steps = groupedBy([...read.values()], ({ step }) => String(step));
+  const laws = [...steps.values()].map((own): DbnStepLaw => {
+    const columns = own.map(({ draws }) => draws().slice(0, count) as (number | string)[]);
+    const nodes = own.map(({ node }) => node);
+    const values = columns[0].map((_, draw) => columns.map((column) => column[draw]));
+    return { step: own[0].step, nodes, form: 'particles', particles: { nodes, values, weights: [] } };
+  });
+  const atEnd = laws.find(({ step }) => step === undefined);
+  return {
+    ...(atEnd && { endLaws: atEnd }),
+    stepLaws: laws.filter((law) => law !== atEnd),
+  };
 }
 
 function pathNumbers({ law, values = {} }: DbnPaths) {

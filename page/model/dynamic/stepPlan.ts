@@ -274,13 +274,15 @@ function seriesProblems({ nodes }: Network, planned: StepNode[], draws: PlannedN
   );
 }
 
-/** One row of values per draw; as many draws as every node has. */
+/** One row of values per draw; as many draws as every node has, without those in which one has no value. */
 function particlePrior(draws: PlannedNodes['draws']): StepParticlePrior {
   const columns = [...draws.values()];
   const count = Math.min(...columns.map(({ length }) => length));
   return {
     names: [...draws.keys()],
-    draws: Array.from({ length: count }, (_, i) => columns.map((column) => column[i])),
+    draws: Array.from({ length: count }, (_, i) => columns.map((column) => column[i])).filter((draw) =>
+      draw.every(Number.isFinite),
+    ),
   };
 }
 

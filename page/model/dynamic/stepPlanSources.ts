@@ -1,6 +1,7 @@
 import type { Model, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { linksReadTogether } from '../../../common/document/valuesReadTogether';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import type { LawBins, StepNode } from '../../../common/routes/dynamicTypes';
 import { isStepLink } from '../links/stepLinks';
@@ -16,15 +17,16 @@ import {
 } from './sourceLaws';
 import { nameOfNode, type Planned, statesOf, stepNumberText } from './stepPlanNodes';
 
-/** Particle draws of a node of another network. */
-type DrawSource = (networkId: string, nodeId: string) => readonly number[] | null | undefined;
+/** Particle draws of a node of another network, in the order that all its nodes share; states by their labels. */
+type DrawSource = (networkId: string, nodeId: string) => Draws | null | undefined;
+type Draws = readonly (number | string | null)[];
 
 /** "preview": a source's mean stands for its draws. */
 export type PlanDraws = DrawSource | 'preview';
 
 export interface LinkedNode {
   node: StepNode;
-  /** The draws that feed it. */
+  /** The draws that feed it; a state by its place. */
   draws?: readonly number[];
 }
 
@@ -34,7 +36,8 @@ export function sourcesNeedingDraws(model: Model, networkId: string): { network:
     if (link.targetNetwork !== networkId || isStepLink(link)) return [];
     const target = nodeOf(model, networkId, link.targetNode);
     const source = nodeOf(model, link.sourceNetwork, link.sourceNode);
-    const drawn = target && !isDiscreteNode(target) && !target.perStepLink && source && !startsSeries(source);
+    const isDrawn = target && (!isDiscreteNode(target) || linksReadTogether(model).has(link));
+    const drawn = isDrawn && !target.perStepLink && source && !startsSeries(source);
     return drawn ? [[`${link.sourceNetwork} ${link.sourceNode}`, link] as const] : [];
   });
   return [...new Map(sources).values()].map(({ sourceNetwork, sourceNode }) => ({
@@ -61,21 +64,32 @@ export function linkedStepNode(
 
   const result = sourceResult(model, link, resultOf);
   const uncalculated = { problem: calculateFirst(model, node, link.sourceNetwork) };
+  // Laws don't tell how values go together that come from one place. A preview has no draws to tell it either.
+  const joint = draws !== 'preview' && linksReadTogether(model).has(link) ? draws : undefined;
   if (isDiscreteNode(node)) {
-    const shares = stateProbabilities(result, node.configuration.states ?? []);
+    const states = node.configuration.states ?? [];
+    const shares = stateProbabilities(result, states);
     if (!shares) return uncalculated;
+    const places = joint?.(link.sourceNetwork, link.sourceNode)?.map((label) =>
+      states.indexOf(String(label)),
+    );
+    if (places?.length && !places.includes(-1))
+      return { value: { node: { id, role: 'static', fromPrior: true, ...statesOf(node) }, draws: places } };
     const probabilities = shares.map((share) => [share]);
     return { value: { node: { id, role: 'link', ...statesOf(node), probabilities } } };
   }
 
   const mixture = exactNormalMixture(result);
-  if (mixture) {
-    const { mean, variance, law } = mixture;
+  const ofMixture = () => {
+    const { mean, variance, law } = mixture!;
     const linked = normalNode(id, String(mean), variance === 0 ? '0' : String(variance));
     return { value: { node: { ...linked, ...(law && linked.role === 'link' && { law }) } } };
-  }
+  };
+  if (mixture && !(joint && mixture.variance > 0)) return ofMixture();
   const drawn = source && draws && drawsOf(link, result, draws);
-  if (drawn?.length) return { value: { node: { id, role: 'static', fromPrior: true }, draws: drawn } };
+  if (drawn?.some(Number.isFinite))
+    return { value: { node: { id, role: 'static', fromPrior: true }, draws: drawn } };
+  if (mixture) return ofMixture();
 
   const expression = lawExpression(result);
   if (expression) return { value: { node: { id, role: 'link', expression } } };
@@ -108,7 +122,10 @@ function normalNode(id: string, mean: string, variance: string): StepNode {
 }
 
 function drawsOf(link: NetworkLink, result: NodeResult | null | undefined, draws: PlanDraws) {
-  if (draws !== 'preview') return draws(link.sourceNetwork, link.sourceNode);
+  if (draws !== 'preview')
+    return draws(link.sourceNetwork, link.sourceNode)?.map((value) =>
+      value === null ? Number.NaN : Number(value),
+    );
   const mean = result?.summaryStatistics?.mean;
   return Number.isFinite(mean) ? [mean!] : [];
 }
