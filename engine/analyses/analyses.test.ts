@@ -166,6 +166,24 @@ describe('discrete networks', () => {
   });
 });
 
+test('linked copies of a node are one input, that of the target’s network, and none of their own', async () => {
+  // The second one has the same states in another order.
+  const copy = network('copy', [labelled('a', ['yes', 'no'], column([0.5, 0.5])), numeric('fee', '5')]);
+  const joined = {
+    ...{ ...model, id: 'joined', networks: [tree, copy] },
+    links: [{ sourceNetwork: 'tree', sourceNode: 'a', targetNetwork: 'copy', targetNode: 'a' }],
+  };
+  const ask = await calculated(joined);
+  const sensitivityNodes = ['tree', 'copy'].map((id) => ({ node: 'a', network: id }));
+  const told = async (target: object) => {
+    const config = { engine: 'tpx', ...target, sensitivityNodes };
+    const { mutualInformation } = await ask('sensitivity', config);
+    return mutualInformation.map((row: { sensitivityNetwork: string }) => row.sensitivityNetwork);
+  };
+  expect(await told({ targetNode: 'b', targetNetwork: 'tree' })).toEqual(['tree']);
+  expect(await told({ targetNode: 'a', targetNetwork: 'copy' })).toEqual([]);
+});
+
 test('an input that was observed moves nothing, whichever engine is asked', async () => {
   const observations = [finding('x', 10)];
   const config = { network: 'normal', targetNode: 'y', sensitivityNodes: ['x', 'w'] };
@@ -308,6 +326,16 @@ describe('what draws show agrees with what is computed', () => {
     const [few] = (await (await calculated(sampled, [], brought))('risk', { nodes: named('x') })).nodes;
     expect(few.varSe['90'] / (400 * Math.sqrt((0.1 * 0.9) / 400))).toBeCloseTo(1, 0);
     expect(few.cvarSe['90'] / Math.sqrt((40 ** 2 / 12 + 0.9 * 20 ** 2) / 40)).toBeCloseTo(1, 0);
+
+    // One of 1,000 lies beyond the last level, where others would have reached much farther.
+    const heavy = Array.from({ length: 1000 }, (_, i) => [((i + 0.5) / 1000) ** (-1 / 2.5)]);
+    const steep = { particlePrior: [{ network: 'normal', nodes: ['x'], values: heavy }] };
+    const [far] = (await (await calculated(sampled, [], steep))('risk', { nodes: named('x') })).nodes;
+    const [errors, means] = [far.cvarSe, far.cvar].map((each) =>
+      ['99', '99.5', '99.9'].map((at) => each[at]),
+    );
+    expect(errors).toEqual([...errors].sort((a, b) => a - b));
+    expect(errors[2] / means[2]).toBeGreaterThan(0.3);
   });
 
   test('the mean over a grid of two drivers', async () => {

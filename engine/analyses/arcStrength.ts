@@ -2,16 +2,16 @@ import type { ArcStrength } from '../../common/document/resultTypes';
 import type { CalculatedCase } from '../calculation/calculatedCase';
 import {
   type DrawnNode,
-  drawsOf,
   type HeldDraws,
   heldAddress,
   heldNetwork,
+  numberedDraws,
 } from '../calculation/populations';
 import type { ModelNetwork, ModelNode } from '../document/networkModel';
 import { type Information, tableInformation } from '../numeric/information';
 import { effectiveSize } from '../results/errors';
-import type { TaskContext } from '../work/taskContext';
-import { categoriesOf, countedTable } from './columns';
+import type { RouteContext } from '../work/routeContext';
+import { categoriesOf, countedTable, drawnOnLine } from './columns';
 import { type ExactJoints, exactJoints } from './exactJoints';
 import { normalTable } from './normalPairs';
 
@@ -19,7 +19,10 @@ import { normalTable } from './normalPairs';
 const BINS = 20;
 
 /** How much each parent tells of its child, for every link inside the calculated networks. */
-export async function arcStrengths(calculated: CalculatedCase, context: TaskContext): Promise<ArcStrength[]> {
+export async function arcStrengths(
+  calculated: CalculatedCase,
+  context: RouteContext,
+): Promise<ArcStrength[]> {
   const { model, modelId, id, networks } = calculated;
   const rows: ArcStrength[] = [];
   const exact = new Map<string, ExactJoints>();
@@ -42,7 +45,7 @@ async function networkArcs(
   { modelId, id, sample }: CalculatedCase,
   network: ModelNetwork,
   exact: ExactJoints,
-  context: TaskContext,
+  context: RouteContext,
 ): Promise<ArcStrength[]> {
   const arcs = network.nodes.flatMap((child) =>
     [...new Set(child.parents)].map((parent): Arc => ({ parent: network.nodes[parent], child })),
@@ -55,7 +58,8 @@ async function networkArcs(
     const children = own.map(({ child }) => ({ model: child }));
     const tables = parent.states ? exact.tables({ model: parent }, children) : [];
     own.forEach((arc, i) => {
-      const strength = exactStrength(arc, tables[i], exact);
+      const table = exact.moves({ model: parent }, children[i]) ? undefined : tables[i];
+      const strength = exactStrength(arc, table, exact);
       if (strength) found.set(arc, strength);
     });
   }
@@ -66,7 +70,7 @@ async function networkArcs(
       const refused = `“${network.name}” was not calculated with particles.`;
       return arcs.map((arc) => ({ ...told(arc), refused }));
     }
-    const sampled = sampledStrengths(await drawsOf(context, modelId, id, network.id), context);
+    const sampled = sampledStrengths(await numberedDraws(context, modelId, id, network.id), context);
     const isExact = ({ id: node }: ModelNode) => known.results.get(node)?.summaryStatistics?.exact;
     for (const arc of arcs) {
       if (found.has(arc)) continue;
@@ -98,11 +102,12 @@ function exactStrength(
   return { ...strengthOf(tableInformation(normalTable(correlation, BINS), BINS)), exact: true };
 }
 
-function sampledStrengths({ count, weights, nodes }: HeldDraws, { stop }: TaskContext) {
+function sampledStrengths({ count, weights, nodes }: HeldDraws, { stop }: RouteContext) {
   const block = { count, weights, key: '', effective: effectiveSize({ count, weights }) };
   const cut = new Map<ModelNode, ReturnType<typeof categoriesOf>>();
   const partsOf = (node: ModelNode, drawn: DrawnNode) => {
-    if (!cut.has(node)) cut.set(node, categoriesOf({ drawn, type: node.type, block }, { bins: BINS }));
+    const onLine = { drawn: drawnOnLine({ drawn }), type: node.type, block };
+    if (!cut.has(node)) cut.set(node, categoriesOf(onLine, { bins: BINS }));
     return cut.get(node)!;
   };
   return ({ parent, child }: Arc): Strength => {

@@ -21,7 +21,7 @@ export function scaleOf(node: ReadNode): 'continuous' | 'ranked' | 'labelled' {
 
 /** The number of each draw; nothing for a node with names. Draws in a range lie anywhere inside of it. */
 export function numbersOf({ model, drawn }: ReadNode): Float64Array | undefined {
-  if (!drawn.states) return drawn.column;
+  if (drawn.numbers || !drawn.states) return drawn.numbers ?? drawn.column;
   const numbers = stateNumbers(model);
   if (!numbers) return undefined;
   const { length } = drawn.column;
@@ -34,6 +34,11 @@ export function numbersOf({ model, drawn }: ReadNode): Float64Array | undefined 
   randomStream({ seed: model.network, node: model.index, purpose: PLACES }).fillUniform(place);
   numbersInside(out, drawn.column, place, model, length);
   return out;
+}
+
+/** The draws by their numbers, also of a node that has states, where these are known. */
+export function drawnOnLine({ drawn }: Pick<ReadNode, 'drawn'>): ReadNode['drawn'] {
+  return drawn.numbers ? { column: drawn.numbers, type: drawn.type } : drawn;
 }
 
 /** Draws in the order of their numbers, those without a value left out. */

@@ -11,13 +11,14 @@ import {
 } from '../calculation/calculatedCase';
 import { related } from '../calculation/feeds';
 import { stateNumbers } from '../expressions/stateNumbers';
-import { normalInformation, tableInformation } from '../numeric/information';
+import { entropy, normalInformation, tableInformation } from '../numeric/information';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
-import { numbersOf, scaleOf } from './columns';
+import { drawnOnLine, numbersOf, scaleOf } from './columns';
 import { type Correlations, informationFigures, type PairFigures } from './dependencyPairs';
 import { type ExactJoints, exactJoints } from './exactJoints';
 import { isExact } from './nodeLaw';
+import { informationWith, type OwnStates, ownStates, withoutStates } from './ownStates';
 
 interface Cell extends Partial<PairFigures> {
   /** Positions in the report's nodes. */
@@ -101,7 +102,8 @@ function addExact(nodes: ReadNode[], cells: Cell[], exact: ExactJoints, { stop }
     const others = own.map(({ b }) => nodes[b]);
     const tables = exact.tables(nodes[a], others);
     own.forEach((cell, i) => {
-      Object.assign(cell, exactFigures(nodes[a], others[i], tables[i], exact));
+      const table = exact.moves(nodes[a], others[i]) ? undefined : tables[i];
+      Object.assign(cell, exactFigures(nodes[a], others[i], table, exact));
     });
   }
 }
@@ -179,9 +181,17 @@ async function addSampled(nodes: ReadNode[], cells: Cell[], block: Block, contex
   if (!cells.length) return;
   const { address: _, ...plain } = block;
   const used = [...new Set(cells.flatMap(({ a, b }) => [a, b]))];
+  const partnersOf = (place: number) =>
+    cells.flatMap(({ a, b }) => (a === place ? nodes[b] : b === place ? nodes[a] : []));
+  const states = await ownStates(
+    used.map((place) => ({ input: nodes[place], targets: partnersOf(place) })),
+    context,
+  );
   const inputs = used.map((place) => {
     const node = nodes[place];
-    return [{ node: { drawn: node.drawn, type: node.type, block: plain }, numbers: numbersOf(node) }];
+    const [own] = states.get(node)?.values() ?? [];
+    const drawn = drawnOnLine(own ? withoutStates(node, own) : node);
+    return [{ node: { drawn, type: node.type, block: plain }, numbers: numbersOf(node) }];
   });
   const columns = (await spread(context, 'dependencyColumns', inputs)).flat();
   const positions = new Map(used.map((place, i) => [place, i]));
@@ -201,9 +211,25 @@ async function addSampled(nodes: ReadNode[], cells: Cell[], block: Block, contex
     }),
   );
   found.flat().forEach((figures, i) => {
-    const { pearson, pearsonExact } = cells[i];
-    Object.assign(cells[i], figures, pearsonExact ? { pearson } : errorOf(figures, block));
+    const { a, b, pearson, pearsonExact } = cells[i];
+    const told = withSeldomStates(nodes[a], nodes[b], figures, states);
+    Object.assign(cells[i], told, pearsonExact ? { pearson } : errorOf(figures, block));
   });
+}
+
+/** The figures of a pair with what its seldom states tell, which hardly a draw shows. */
+function withSeldomStates(a: ReadNode, b: ReadNode, figures: PairFigures, states: OwnStates): PairFigures {
+  const [input, other] = states.get(a)?.get(b) ? [a, b] : [b, a];
+  const own = states.get(input)?.get(other);
+  if (!own) return figures;
+  const entropies = [a, b].map(({ drawn, result }) =>
+    drawn.states && !drawn.numbers ? entropy(result.resultValues.map(({ value }) => value)) : Infinity,
+  );
+  const bits = informationWith(other, own, figures.mi);
+  return {
+    ...figures,
+    ...informationFigures({ bits, error: 0, entropies: [entropies[0], entropies[1]] }, false),
+  };
 }
 
 export function errorOf({ pearson }: Correlations, { effective }: Pick<Block, 'effective'>) {

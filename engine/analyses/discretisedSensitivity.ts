@@ -2,7 +2,9 @@ import type { Case, Model } from '../../common/document/documentTypes';
 import { rangesDistribution, storedDistribution } from '../../common/results/distribution';
 import type { NodeName, SensitivityConfig } from '../../common/routes/analysisRouteTypes';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
+import { contentsMover, variablesForLine } from '../calculation/movingContents';
 import type { Solved } from '../calculation/solveInStages';
+import { solveOnLine } from '../calculation/solveOnLine';
 import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces';
 import type { DiscretisedAnswer } from '../discretise/answer';
 import type { Axis } from '../discretise/bins';
@@ -17,6 +19,7 @@ import {
   nodeKey,
   type Variable,
 } from '../document/networkModel';
+import { stateHolding } from '../document/states';
 import { discreteSolver } from '../exact/discreteGroup';
 import { jointTables } from '../exact/pairs';
 import { tableInformation } from '../numeric/information';
@@ -25,6 +28,7 @@ import { nodeResults } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { categoryLabels, isNumeric } from './columns';
+import { lawsInStates, mostSolved } from './ownStates';
 import { namedInputs, stillInputs, wantedFigures } from './sensitivity';
 import { type SweptInput, sensitivityReport } from './sensitivityReport';
 import { figuresOf, placeOf, SWEPT_PARTS, type SweepPoint, tablePoints, type WantedFigures } from './sweep';
@@ -47,7 +51,8 @@ export async function discretisedSensitivity(
   const solved = await solvedNetwork({ token, document, model, data }, home, context);
 
   const wanted = wantedFigures(settings.reportSettings);
-  const swept = sweptInputs(solved, node, inputs, wanted, context);
+  const swept = sweptInputs(await solvedOnLine(solved, inputs, context), node, inputs, wanted, context);
+  await calculateStates(solved.task, node, inputs, swept, wanted, context);
   const result = nodeResults(solved.task, solved.answer).find(
     (each) => each.node === node.id && each.network === home.id,
   )!;
@@ -85,6 +90,42 @@ async function solvedNetwork(
   return solved.get(model.groups.findIndex(({ networks }) => networks.includes(index)))!;
 }
 
+/** Where inputs change what lies in states, these give way to bins; those of the inputs end where states do. */
+async function solvedOnLine(solved: Solved, inputs: ModelNode[], context: RouteContext): Promise<Solved> {
+  const { setting, group } = solved.task;
+  const onLine = variablesForLine(solved.task);
+  const findings = new Map(setting.findings);
+  for (const node of inputs) {
+    // That it lies in any of its states says nothing, but cuts the bins there.
+    if (onLine.includes(group.positions.get(nodeKey(node))!) && !findings.has(nodeKey(node)))
+      findings.set(nodeKey(node), { kind: 'likelihood', weights: node.states!.lower!.map(() => 1) });
+  }
+  return (await solveOnLine(solved.task, context, { setting: { ...setting, findings } })) ?? solved;
+}
+
+/** Where inputs change what lies in states, and these are few, each is told by a calculation of its own. */
+async function calculateStates(
+  task: GroupTask,
+  target: ModelNode,
+  inputs: ModelNode[],
+  swept: SweptInput[],
+  wanted: WantedFigures,
+  context: RouteContext,
+) {
+  const positionOf = (node: ModelNode) => task.group.positions.get(nodeKey(node))!;
+  const moves = contentsMover(task);
+  const moving = inputs.filter((input) => input.states && moves(positionOf(input), positionOf(target)));
+  const states = moving.reduce((sum, input) => sum + input.states!.labels.length, 0);
+  if (states > mostSolved(task)) return;
+  for (const input of moving) {
+    const laws = await lawsInStates(task, target, input, { ...context, workers: context });
+    for (const point of swept[inputs.indexOf(input)].points) {
+      const law = laws[input.states!.labels.indexOf(point.label)];
+      if (law) point.figures = 'mean' in law ? figuresOf(law, wanted) : Array.from(law);
+    }
+  }
+}
+
 function sweptInputs(
   { task, answer }: Solved,
   node: ModelNode,
@@ -104,13 +145,15 @@ function sweptInputs(
   return inputs.map((input, i): SweptInput => {
     const variable = variableOf(input);
     const size = tables[i].length / joints.sizeOf(target);
-    const { parts, of } = partsOf(variable, joints.axes?.[variable.index], tables[i], size, wanted);
+    const { parts, of } = partsOf(input, joints.axes?.[variable.index], tables[i], size, wanted);
+    const table = merged(tables[i], of, parts.length);
+    const { bits } = input.states ? tableInformation(table, parts.length) : tableInformation(tables[i], size);
     return {
       node: input.id,
       network: model.networks[input.network].id,
       name: input.name,
-      bits: tableInformation(tables[i], size).bits,
-      points: tablePoints(merged(tables[i], of, parts.length), parts, given),
+      bits,
+      points: tablePoints(table, parts, given),
     };
   });
 }
@@ -133,7 +176,9 @@ function jointsOf(task: GroupTask, answer: GroupAnswer | DiscretisedAnswer, cont
       tables: (variable: number, others: number[]) => joints(variable, others, stop),
     };
   }
-  const { solver, findings } = discreteSolver(task, context)!;
+  const discrete = discreteSolver(task, context);
+  if (!discrete) throw new Refusal('This network takes particles. Calculate the sensitivity with TRAVEX.');
+  const { solver, findings } = discrete;
   return {
     sizeOf: ({ node }: Variable) => node.states!.labels.length,
     tables: (variable: number, others: number[]) => jointTables(solver, findings, variable, others, stop),
@@ -160,7 +205,7 @@ function rangesOf({ lower, upper, whole }: Axis) {
 
 /** The parts in which an input is told, and the part of each of its bins; -1 for none. */
 function partsOf(
-  { node }: Variable,
+  node: ModelNode,
   axis: Axis | undefined,
   table: Float64Array,
   size: number,
@@ -168,7 +213,10 @@ function partsOf(
 ): { parts: Omit<SweepPoint, 'figures'>[]; of: number[] } {
   if (node.states || !axis) {
     const parts = node.states!.labels.map((label) => ({ label, x: placeOf({ label }) }));
-    return { parts, of: parts.map((_, state) => state) };
+    if (!axis?.free || !axis.lower) return { parts, of: parts.map((_, state) => state) };
+    const { lower, upper } = rangesOf(axis);
+    const middle = (bin: number) => (lower[bin] + upper[bin]) / 2;
+    return { parts, of: Array.from({ length: size }, (_, bin) => stateHolding(node.states!, middle(bin))) };
   }
   // An observed number has one bin, and no range of values.
   if (!axis.lower) return { parts: [{ label: node.name }], of: new Array(size).fill(0) };

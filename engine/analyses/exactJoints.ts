@@ -1,5 +1,6 @@
 import { activeTrails } from '../../common/document/activeTrails';
 import type { CalculatedCase } from '../calculation/calculatedCase';
+import { contentsMover } from '../calculation/movingContents';
 import type { GroupAddress, GroupTask } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import { type ModelNode, nodeKey } from '../document/networkModel';
@@ -11,7 +12,7 @@ import { exactVariables } from '../particles/islands';
 import type { LinearPart } from '../particles/linearParts';
 import { closedLaws, foundLaws } from '../particles/ownLaws';
 import { constantValue, isConstant, isFound, type Sampling, samplingOf } from '../particles/sampling';
-import { Refusal } from '../work/refusal';
+import { unlessRefused } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
 
 /** A node as far as exact laws need it. */
@@ -25,10 +26,14 @@ export interface ExactJoints {
   independent(a: Placed, b: Placed): boolean;
   /**
    * For a node with states its joint table with each of the others, its own states changing slowest; nothing where a
-   * table can't be had.
+   * table can't be had, or doesn't tell all that one of them changes in the other.
    */
   tables(node: Placed, others: readonly Placed[]): (Float64Array | undefined)[];
+  /** To know the first changes more in the second than the table of their states says. */
+  moves(found: Placed, node: Placed): boolean;
   linear(nodes: readonly Placed[]): LinearLaw | undefined;
+  /** Computed figures are wanted where there are any, not those of the draws. */
+  wanted: boolean;
 }
 
 /** The joint moments of nodes that are linear in one another. */
@@ -42,7 +47,9 @@ export interface LinearLaw {
 const NOTHING: ExactJoints = {
   independent: () => false,
   tables: (_, others) => others.map(() => undefined),
+  moves: () => false,
   linear: () => undefined,
+  wanted: false,
 };
 
 export async function exactJoints(
@@ -50,14 +57,17 @@ export async function exactJoints(
   address: GroupAddress | undefined,
   context: TaskContext,
 ): Promise<ExactJoints> {
-  if (!address) return NOTHING;
-  try {
-    return jointsOf(await groupTaskAt(address, context.documents), sample, context);
-  } catch (error) {
-    // Its document is gone, or its tables are too large: the draws are still there.
-    if (error instanceof Refusal) return NOTHING;
-    throw error;
-  }
+  const task = await calculatedTask(address, context);
+  // Where its tables are too large, the draws are still there.
+  return (task && (await unlessRefused(() => jointsOf(task, sample, context)))) ?? NOTHING;
+}
+
+/** What the draws of a case were calculated from; nothing when they were loaded, or when its document is gone. */
+export function calculatedTask(
+  address: GroupAddress | undefined,
+  { documents }: Pick<TaskContext, 'documents'>,
+): Promise<GroupTask | undefined> {
+  return unlessRefused(async () => address && groupTaskAt(address, documents));
 }
 
 function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): ExactJoints {
@@ -72,16 +82,23 @@ function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): Exact
     if (!trails.has(from)) trails.set(from, graph(from));
     return !trails.get(from)!.has(String(to));
   };
-  if (sample || model.settings.particle.calculationMode === 'sampled') return { ...NOTHING, independent };
+  const mover = contentsMover(task);
+  const moves: ExactJoints['moves'] = (found, node) => mover(placeOf(found), placeOf(node));
+  if (sample || model.settings.particle.calculationMode === 'sampled')
+    return { ...NOTHING, independent, moves };
 
   const { discrete, linear, sharesOf } = exactParts(task, sampling, context);
   const partOf = new Map(linear.flatMap((part) => part.members.map((index) => [index, part] as const)));
   const laws = new Map<LinearPart, ReturnType<typeof linearLaw>>();
   return {
     independent,
+    moves,
+    wanted: true,
     tables(node, others) {
       const own = discrete?.places.get(placeOf(node));
-      const places = others.map((other) => discrete?.places.get(placeOf(other)));
+      const places = others.map((other) =>
+        moves(other, node) ? undefined : discrete?.places.get(placeOf(other)),
+      );
       if (own === undefined || !discrete) return others.map(() => undefined);
       const known = places.filter((place) => place !== undefined && place !== own) as number[];
       const { solver, findings } = discrete;

@@ -43,10 +43,10 @@ export function pairInformation(a: InformedColumn, b: InformedColumn, block: Blo
   const counted = tableInformation(table, b.parts.length, block.effective);
   if (a.discrete === b.discrete) return counted;
   const [states, { sample }] = a.discrete ? [a, b] : [b, a];
-  const { values, positions } = sample!;
+  const stated = Array.from(sample!.positions.keys()).filter((i) => states.of[sample!.positions[i]] >= 0);
   const near = neighbourInformation(
-    values,
-    positions.map((position) => Math.max(0, states.of[position])),
+    Float64Array.from(stated, (i) => sample!.values[i]),
+    stated.map((i) => states.of[sample!.positions[i]]),
     states.parts.length,
   );
   // Neighbours show what ranges hide, but of fewer draws: where both agree, the counts are nearer to the truth.

@@ -68,6 +68,9 @@ const ACCIDENT = chance(isAccident);
 const accidentWhen = (i: number, is: boolean) =>
   chance((failed) => failed[i] === is && isAccident(failed)) / (is ? CHANCES[i] : 1 - CHANCES[i]);
 const bits = (p: number) => (p > 0 && p < 1 ? -p * Math.log2(p) - (1 - p) * Math.log2(1 - p) : 0);
+/** What a failure tells of the accident. */
+const toldBy = (i: number) =>
+  bits(ACCIDENT) - CHANCES[i] * bits(accidentWhen(i, true)) - (1 - CHANCES[i]) * bits(accidentWhen(i, false));
 
 const calculated = () =>
   engine.ask('calculate/stream', { model: plant, dataSets: plant.dataSets, particle: true });
@@ -97,12 +100,34 @@ test.each(['tpx', 'dd'])('%s ranks failures by what they tell, however rare they
     'f4',
     'f3',
   ]);
-  CHANCES.forEach((p, i) => {
+  CHANCES.forEach((_, i) => {
     const ofNode = ({ sensitivityNode }: { sensitivityNode: string }) => sensitivityNode === `f${i}`;
-    const told = bits(ACCIDENT) - p * bits(accidentWhen(i, true)) - (1 - p) * bits(accidentWhen(i, false));
-    expect(report.mutualInformation.find(ofNode).mi / told).toBeCloseTo(1, 5);
+    expect(report.mutualInformation.find(ofNode).mi / toldBy(i)).toBeCloseTo(1, 5);
     expect(bars.find(ofNode).valueMax).toBeCloseTo(accidentWhen(i, true), 9);
   });
+});
+
+test('a loss shows what each failure costs, also where no draw has it', async () => {
+  const { modelToken } = await calculated();
+  const config = {
+    ...{ dataSet: 'Case 1', engine: 'tpx', network: 'plant', targetNode: 'loss' },
+    sensitivityNodes: failures.map(({ id }) => id),
+  };
+  const { tornadoGraphs, mutualInformation, reportSummary } = await ask('tools/sensitivity', config, {
+    modelToken,
+  });
+  expect(reportSummary.driversNotCovered).toEqual([]);
+  for (const { sensitivityNode, valueMin, valueMax } of tornadoGraphs[0].graphBars) {
+    const i = Number(sensitivityNode.slice(1));
+    expect(valueMax).toBeCloseTo(1000 * accidentWhen(i, true), 6);
+    expect(valueMin).toBeCloseTo(1000 * accidentWhen(i, false), 6);
+  }
+  // The loss tells whether there was an accident.
+  for (const { sensitivityNode, mi } of mutualInformation.slice(0, 6))
+    expect(mi / toldBy(Number(sensitivityNode.slice(1)))).toBeCloseTo(1, 1);
+  const nodes = [{ node: 'f9' }, { node: 'loss' }];
+  const { cells } = await ask('tools/dependency', { dataSet: 'Case 1', nodes }, { modelToken });
+  expect(cells[0].mi / toldBy(9)).toBeCloseTo(1, 1);
 });
 
 test('the tail of a loss that hardly ever happens is that of its law', async () => {

@@ -1,4 +1,5 @@
 import type { Distribution } from '../../common/results/distribution';
+import { linearQuantile } from '../../common/results/percentileReading';
 import type { RiskConfig } from '../../common/routes/analysisRouteTypes';
 import {
   type AnalysisRequest,
@@ -7,7 +8,9 @@ import {
   readNodes,
   settingsOf,
 } from '../calculation/calculatedCase';
+import { DRAWS as CONTENT_DRAWS } from '../calculation/stateContents';
 import { texts } from '../document/foreignRecords';
+import { areUneven } from '../expressions/stateNumbers';
 import { randomStream } from '../numeric/random';
 import { drawShare, drawsQuantile, type SortedDraws, sortDraws } from '../results/sortedDraws';
 import type { RouteContext } from '../work/routeContext';
@@ -42,25 +45,44 @@ export async function riskReport(request: AnalysisRequest<RiskConfig>, context: 
 
 function riskOf(node: ReadNode, alphas: number[]) {
   const law = lawOfNode(node);
-  const exact = isExact(node);
+  const endIsDrawn = isExact(node) && hasDrawnEnd(node);
+  const exact = isExact(node) && !endIsDrawn;
   const { exactForm, distinctDraws = Infinity } = node.result.summaryStatistics ?? {};
-  const effective = exact ? Infinity : Math.min(node.block.effective, distinctDraws);
-  const atLevels = (figures: number[]) =>
-    Object.fromEntries(alphas.map((alpha, i) => [String(alpha), figures[i]]));
-  const errors = exact ? undefined : tailErrors(node, alphas, effective);
+  const effective = exact
+    ? Infinity
+    : endIsDrawn
+      ? CONTENT_DRAWS
+      : Math.min(node.block.effective, distinctDraws);
+  const atLevels = (figures: number[], levels = alphas) =>
+    Object.fromEntries(levels.map((level, i) => [String(level), figures[i]]));
+  const isFar = (level: number) => (1 - level / 100) * effective < ENOUGH_BEYOND;
+  const uncertain = endIsDrawn ? alphas.filter(isFar) : alphas;
+  const errors = exact ? undefined : tailErrors(node, uncertain, effective);
   return {
     node: node.node,
     network: node.network,
     name: node.name,
-    n: node.block.count,
+    // More particles tell no more of what was not drawn with them.
+    ...(!endIsDrawn && { n: node.block.count }),
     mean: law.mean,
     var: atLevels(alphas.map((alpha) => law.quantile(alpha / 100))),
     cvar: atLevels(alphas.map((alpha) => law.tailMean(alpha / 100))),
-    ...(errors && { varSe: atLevels(errors.quantile), cvarSe: atLevels(errors.tailMean) }),
+    ...(errors && {
+      varSe: atLevels(errors.quantile, uncertain),
+      cvarSe: atLevels(errors.tailMean, uncertain),
+    }),
     percentiles: percentilesOf(law, effective),
     exceedance: exceedanceOf(law, effective),
     ...(exact && { exact, ...(exactForm && { exactForm }) }),
   };
+}
+
+/** With so many draws beyond a level, they tell what lies in a state as well as its probability is known. */
+const ENOUGH_BEYOND = 100;
+
+/** The states' probabilities are exact, but a very wide state is known by what some draws put into it. */
+function hasDrawnEnd({ model: { states } }: ReadNode) {
+  return !!states?.inside?.some((numbers) => numbers && areUneven(numbers));
 }
 
 /** Beyond the whole per cents: told where enough draws lie outside. The ends, where finite, close the last tail. */
@@ -104,7 +126,8 @@ const TAILS = 104;
  * beyond which its greatest values lie are drawn, level by level, and the mean between two levels.
  */
 function tailErrors(node: ReadNode, alphas: number[], effective: number) {
-  const draws = sortDraws(numbersOf(node)!, node.block.weights);
+  const whole = node.type === 'IntegerInterval';
+  const draws = withFittedTail(sortDraws(numbersOf(node)!, node.block.weights), effective, whole);
   const size = Math.max(2, effective);
   const random = randomStream({ seed: node.model.network, node: node.model.index, purpose: TAILS });
   const momentsBeyond = tailMoments(draws);
@@ -128,11 +151,60 @@ function tailErrors(node: ReadNode, alphas: number[], effective: number) {
         beyond = next;
         taken = tail;
       }
-      quantiles[i].push(drawsQuantile(draws, 1 - beyond, node.type === 'IntegerInterval'));
+      quantiles[i].push(drawsQuantile(draws, 1 - beyond, whole));
       tailMeans[i].push(sum / tail);
     }
   }
   return { quantile: quantiles.map(deviation), tailMean: tailMeans.map(deviation) };
+}
+
+/** The greatest tenth tells how a tail goes on, or fewer draws where they are many. */
+const FITTED_SHARE = 0.1;
+const FITTED_DRAWS = { least: 20, most: 1000 };
+/** So finely, and so far beyond the last draw, the tail is told. */
+const FITTED_STEPS = 400;
+const BEYOND_LAST = 1e-3;
+
+/**
+ * The draws with their greatest ones replaced by the generalised Pareto law that fits them: other draws would have
+ * reached farther than these did.
+ */
+function withFittedTail(draws: SortedDraws, effective: number, whole: boolean): SortedDraws {
+  const { values } = draws;
+  const { least, most } = FITTED_DRAWS;
+  const wanted = Math.max(Math.min(FITTED_SHARE, most / effective), Math.min(0.5, least / effective));
+  let first = values.length;
+  let share = 0;
+  while (first > 1 && share < wanted) share += drawShare(draws, --first);
+  const start = values[first - 1];
+  // By moments that weigh the smaller ones more: a single far one then does not decide.
+  let mean = 0;
+  let weighed = 0;
+  let above = share;
+  for (let i = first; i < values.length; i++) {
+    const own = drawShare(draws, i);
+    const excess = (own / share) * (values[i] - start);
+    mean += excess;
+    weighed += (excess * (above - own / 2)) / share;
+    above -= own;
+  }
+  if (!(mean > 0 && mean < Infinity)) return draws;
+  const shape = Math.min(0.9, Math.max(-0.5, 2 - mean / (mean - 2 * weighed)));
+  const scale = mean * (1 - shape);
+  const reach = (part: number) =>
+    Math.abs(shape) < 1e-6 ? -scale * Math.log(part) : (scale / shape) * (part ** -shape - 1);
+  const smallest = BEYOND_LAST / (effective * share);
+  const parts = Array.from({ length: FITTED_STEPS + 1 }, (_, i) => smallest ** (i / FITTED_STEPS));
+  const fitted = new Float64Array(first + FITTED_STEPS);
+  const upTo = new Float64Array(fitted.length).fill(1);
+  fitted.set(values.subarray(0, first));
+  for (let i = 0; i < first; i++) upTo[i] = draws.upTo?.[i] ?? (i + 1) / values.length;
+  for (let i = 0; i < FITTED_STEPS; i++) {
+    const value = start + reach((parts[i] + parts[i + 1]) / 2);
+    fitted[first + i] = whole ? Math.round(value) : value;
+    if (i < FITTED_STEPS - 1) upTo[first + i] = 1 - share * parts[i + 1];
+  }
+  return { values: fitted, upTo, missing: draws.missing };
 }
 
 /** A number of the Gamma law with this shape, from a standard normal one. */
@@ -168,7 +240,12 @@ function tailMoments(draws: SortedDraws): (share: number) => [sum: number, squar
   };
 }
 
+/** The middle 90 % of a normal law reach so many standard deviations to each side. */
+const REACH = 1.645;
+
+/** From where the middle 90 % lie: a few far ones don't decide. */
 function deviation(values: number[]) {
-  const mean = values.reduce((sum, value) => sum + value, 0) / values.length;
-  return Math.sqrt(values.reduce((sum, value) => sum + (value - mean) ** 2, 0) / (values.length - 1));
+  const sorted = Float64Array.from(values).sort();
+  const [low, high] = [0.05, 0.95].map((share) => linearQuantile(sorted, share));
+  return (high - low) / (2 * REACH);
 }

@@ -11,14 +11,16 @@ import {
   settingsOf,
 } from '../calculation/calculatedCase';
 import { record, records, texts } from '../document/foreignRecords';
+import { nodeKey } from '../document/networkModel';
 import { normalInformation, tableInformation } from '../numeric/information';
 import { statesDistribution } from '../results/distribution';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
-import { categoryLabels, isNumeric, numbersOf } from './columns';
-import { type ExactJoints, exactJoints } from './exactJoints';
-import { lawOfNode } from './nodeLaw';
+import { categoryLabels, drawnOnLine, isNumeric, numbersOf } from './columns';
+import { calculatedTask, type ExactJoints, exactJoints } from './exactJoints';
+import { isExact, lawOfNode } from './nodeLaw';
 import { normalCuts, normalGiven, standardNormalMean } from './normalPairs';
+import { ownStates, withOwnStates, withoutStates } from './ownStates';
 import { informationRows, type SweptInput, sensitivityReport } from './sensitivityReport';
 import {
   figuresOf,
@@ -73,9 +75,8 @@ export async function particleSensitivity(
   const read = await readNodes(calculated, namedInputs(settings), context);
   const { networks } = calculated.model;
   if (read.networksNotCalculated.length) refuseUnread(read, calculated);
-  const inputs = read.nodes.filter(
-    ({ block, model }) => block.key === target.block.key && model !== target.model,
-  );
+  const together = read.nodes.filter(({ block }) => block.key === target.block.key);
+  const inputs = await distinctInputs(target, together, context);
   const outside = new Set(
     read.nodes.filter(({ block }) => block.key !== target.block.key).map((node) => node.network),
   );
@@ -99,11 +100,30 @@ export async function particleSensitivity(
   return { engine: 'tpx', ...report, reportSummary, ...(calculated.sample && FROM_EXACT_LAW) };
 }
 
-/** Inputs that cannot move anything. */
+/** Linked copies of a node are told once: by the one in the target's network, else by the first. */
+async function distinctInputs(target: ReadNode, nodes: ReadNode[], context: RouteContext) {
+  const task = await calculatedTask(target.block.address, context);
+  const keyOf = ({ model }: ReadNode) => {
+    const { variables, positions } = task?.group ?? {};
+    let variable = variables?.[positions!.get(nodeKey(model)) ?? -1];
+    while (variable?.copies) variable = variables![variable.parents[0]];
+    return variable?.index ?? nodeKey(model);
+  };
+  const told = new Map([[keyOf(target), target]]);
+  for (const node of [...nodes.filter(({ network }) => network === target.network), ...nodes])
+    if (!told.has(keyOf(node))) told.set(keyOf(node), node);
+  return nodes.filter((node) => told.get(keyOf(node)) === node);
+}
+
+/** Inputs of which nothing can be told. */
 export function stillInputs(swept: SweptInput[]) {
   return swept
     .filter(({ points }) => points.length < 2)
-    .map(({ node, name }) => ({ node, name, reason: 'it has no spread of values in this case' }));
+    .map(({ node, name, unseen }) => ({
+      node,
+      name,
+      reason: unseen ? 'too few particles show its other values' : 'it has no spread of values in this case',
+    }));
 }
 
 /** Draws that one task goes through. */
@@ -117,39 +137,74 @@ async function sweptInputs(
   context: RouteContext,
 ): Promise<SweptInput[]> {
   const computed = exactSweeps(target, inputs, exact, wanted);
-  const open = inputs.filter((_, i) => !computed[i]?.exact?.points);
-  const plain = ({ drawn, type, block: { address: _, ...block } }: ReadNode) => ({ drawn, type, block });
-  const size = Math.max(1, Math.floor(DRAWS_PER_TASK / target.block.count));
-  const common: Omit<SweepInput, 'inputs'> = {
-    target: plain(target),
-    numbers: isNumeric(target) ? numbersOf(target) : undefined,
-    wanted,
-  };
-  const tasks = Array.from({ length: Math.ceil(open.length / size) }, (_, i) => ({
-    ...common,
-    inputs: open.slice(i * size, (i + 1) * size).map(plain),
-  }));
-  const sampled = (await spread(context, 'sweepInputs', tasks)).flat();
-  const byNode = new Map(open.map((node, i) => [node, sampled[i]]));
+  const open = inputs.filter((_, i) => !computed[i] || (wanted && !computed[i].points));
+  const drawn = await drawnSweeps(target, open, exact, wanted, context);
   const still = wanted && marginalFigures(target, wanted);
   return inputs.map((input, i): SweptInput => {
     const { node, network, name } = input;
     const { exact: source, ...known } = computed[i] ?? {};
-    const drawn = byNode.get(input) ?? { bits: 0, points: [] };
-    // Where nothing moves, what the draws show would be chance.
-    const points =
+    const { bits, points, byState }: Sweep = drawn.get(input) ?? { bits: 0, points: [] };
+    const told =
+      // Where nothing moves, what the draws show would be chance.
       source?.source === 'independent'
-        ? drawn.points.map(({ errors: _, ...point }) => ({ ...point, figures: still! }))
-        : drawn.points;
+        ? points.map(({ errors: _, ...point }) => ({ ...point, figures: still! }))
+        : points;
     return {
       node,
       network,
       name,
-      bits: known.bits ?? drawn.bits,
-      points: known.points ?? points,
+      bits: known.bits ?? bits,
+      points: known.points ?? told,
       exact: source,
+      byState,
+      ...(varies(input) && { unseen: true }),
     };
   });
+}
+
+function varies(input: ReadNode): boolean {
+  if (input.model.states) return input.result.resultValues.filter(({ value }) => value > 0).length > 1;
+  const { lower, upper } = lawOfNode(input);
+  return upper > lower;
+}
+
+/** What the draws show of each input, and of some of its states a calculation of their own. */
+async function drawnSweeps(
+  target: ReadNode,
+  inputs: ReadNode[],
+  exact: ExactJoints,
+  wanted: WantedFigures | undefined,
+  context: RouteContext,
+): Promise<Map<ReadNode, Sweep>> {
+  const dependent = inputs.filter((input) => !exact.independent(target, input));
+  // Where the target's law is computed, so are its figures in each state: what rare events bring is in all of them.
+  const every = exact.wanted && isExact(target);
+  const states = await ownStates(
+    dependent.map((input) => ({ input, targets: [target], every })),
+    context,
+  );
+  const plain = ({ drawn, type, block: { address: _, ...block } }: ReadNode) => ({ drawn, type, block });
+  const size = Math.max(1, Math.floor(DRAWS_PER_TASK / target.block.count));
+  const common: Omit<SweepInput, 'inputs'> = {
+    target: plain({ ...target, drawn: drawnOnLine(target) }),
+    numbers: isNumeric(target) ? numbersOf(target) : undefined,
+    wanted,
+  };
+  const swept = inputs.map((input) => {
+    const own = states.get(input)?.get(target);
+    return plain(own ? withoutStates(input, own) : input);
+  });
+  const tasks = Array.from({ length: Math.ceil(inputs.length / size) }, (_, i) => ({
+    ...common,
+    inputs: swept.slice(i * size, (i + 1) * size),
+  }));
+  const sampled = (await spread(context, 'sweepInputs', tasks)).flat();
+  return new Map(
+    inputs.map((input, i) => {
+      const own = states.get(input)?.get(target);
+      return [input, own ? withOwnStates(target, input, sampled[i], own, wanted) : sampled[i]];
+    }),
+  );
 }
 
 type Computed = Partial<Sweep> & Pick<SweptInput, 'exact'>;
@@ -163,7 +218,12 @@ function exactSweeps(
 ): (Computed | undefined)[] {
   const tables = target.model.states ? exact.tables(target, inputs) : [];
   return inputs.map((input, i): Computed | undefined => {
-    if (exact.independent(target, input)) return { bits: 0, exact: { source: 'independent', points: false } };
+    if (exact.independent(target, input))
+      return {
+        bits: 0,
+        points: wanted && input.drawn.states && stillPoints(input, marginalFigures(target, wanted)),
+        exact: { source: 'independent', points: false },
+      };
     if (tables[i]) return tableSweep(target, input, tables[i], wanted);
     const law = exact.linear([input, target]);
     if (!law?.normal || !(law.covariance[0][0] > 0 && law.covariance[1][1] > 0)) return undefined;
@@ -215,6 +275,13 @@ function normalPoints(law: Parameters<typeof normalGiven>[0], wanted: WantedFigu
     mean: place(standardNormalMean(cuts[i], cuts[i + 1])),
     figures: figuresOf(normalGiven(law, cuts[i], cuts[i + 1]), wanted),
   }));
+}
+
+/** The states of an input that tells nothing. */
+function stillPoints({ result }: ReadNode, figures: number[]): SweepPoint[] {
+  return result.resultValues.flatMap(({ label, value }) =>
+    value > 0 ? { label, x: placeOf({ label }), figures } : [],
+  );
 }
 
 /** The target's figures as they are without knowing anything of an input. */

@@ -3,7 +3,7 @@ import type { NodeResult } from '../../common/document/resultTypes';
 import { chosenShare, type Sweep, type WantedFigures } from './sweep';
 
 /** Where exact figures come from. */
-type ExactSource = 'independent' | 'discreteJoint' | 'gaussian';
+type ExactSource = 'independent' | 'discreteJoint' | 'gaussian' | 'eachState';
 
 /** One input of a sensitivity analysis with what was found. */
 export interface SweptInput extends Sweep, Named {
@@ -14,6 +14,8 @@ export interface SweptInput extends Sweep, Named {
     regressionCoefficient?: number;
     correlation?: number;
   };
+  /** It has several possible values, whether the draws show them or not. */
+  unseen?: true;
 }
 
 interface Named extends NodeRef {
@@ -95,6 +97,7 @@ function barOf(input: SweptInput, figure: number) {
     inputMin: points[least].mean,
     inputMax: points[greatest].mean,
     ...(exact && { exact, exactSource, ...figures }),
+    ...(input.byState && { exact: true, exactSource: 'eachState' satisfies ExactSource }),
   };
 }
 
@@ -103,7 +106,7 @@ function curveOf(target: SensitivityTarget, input: SweptInput, { statistics, per
   return {
     ...named(input),
     targetName: target.name,
-    ...(input.exact?.points && { exact: true }),
+    ...((input.exact?.points || input.byState) && { exact: true }),
     numericX,
     percentiles: percents,
     points: input.points.map(({ x, label, figures }) => ({
@@ -127,7 +130,7 @@ function tableOf(target: SensitivityTarget, input: SweptInput, { statistics }: W
     title: `${target.quantile ? 'stats' : 'p'}(${target.name} | ${input.name})`,
     targetName: target.name,
     ...named(input),
-    ...(input.exact?.points && { exact: true }),
+    ...((input.exact?.points || input.byState) && { exact: true }),
     headerRow: [input.name, ...figures],
     rows: input.points.map((point) => [point.label, ...point.figures.slice(0, figures.length)]),
   };

@@ -21,6 +21,8 @@ export interface Sweep {
   bits: number;
   /** In the order of the input's values. Fewer than two: the input does not vary. */
   points: SweepPoint[];
+  /** Each point was computed by itself. */
+  byState?: true;
 }
 
 export interface SweepPoint {
@@ -71,7 +73,7 @@ export function figuresOf({ mean, variance, quantile }: Figures, wanted: WantedF
   ];
 }
 
-function errorsOf({ variance, quantile }: Figures, wanted: WantedFigures, draws: number): number[] {
+export function errorsOf({ variance, quantile }: Figures, wanted: WantedFigures, draws: number): number[] {
   return wanted.statistics.map((name) => {
     if (name === 'mean') return Math.sqrt(variance / draws);
     const share = name === 'median' ? 0.5 : chosenShare(name, wanted);
@@ -81,7 +83,7 @@ function errorsOf({ variance, quantile }: Figures, wanted: WantedFigures, draws:
   });
 }
 
-function shareError(share: number, draws: number) {
+export function shareError(share: number, draws: number) {
   return Math.sqrt((share * (1 - share)) / draws);
 }
 

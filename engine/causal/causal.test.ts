@@ -359,3 +359,43 @@ describe('counterfactuals', () => {
     expect(found.tianPearlBounds).toEqual({ lower: expect.closeTo(0.8, 9), upper: expect.closeTo(0.9, 9) });
   });
 });
+
+describe('an outcome whose states tell little of its values', () => {
+  const states = ['-Infinity - -1', '-1 - 1', '1 - Infinity'];
+  const ranged = (id: string, expression: string): Node => ({
+    id,
+    name: id,
+    configuration: { ...numeric(id, expression).configuration, simulated: false, states },
+  });
+  const coarse: Model = {
+    id: 'coarse',
+    networks: [
+      network(
+        'coarse',
+        [truth('a', 0.3), ranged('x', 'Normal(if(a == "True", 30, 60), 64)'), truth('b', 0.5)],
+        'ax xb',
+      ),
+    ],
+    dataSets: [],
+    settings: { particle: { count: 20_000 } },
+  };
+  coarse.networks[0].nodes[2].configuration.table = {
+    type: 'Expression',
+    expressions: ['if(x > 45, "True", "False")'],
+  };
+  const when = (state: string) => ({ interventions: [{ node: 'a', state }] });
+
+  test.each([
+    ['nothing', {}, 60, 30],
+    ['what follows from it', { b: 'True' }, 60.8, 30.8],
+  ])('is followed by its values when one knows %s', async (_, facts, high, low) => {
+    const about = { network: 'coarse', outcome: { node: 'x' }, ...given(facts) };
+    const config = { ...about, policies: [when('False'), when('True')] };
+    const { results } = await engine.ask('causal/effects', { model: coarse, particle: true, config });
+    const means = results.outcomeLaws.map(
+      ({ result }: { result: { summaryStatistics: { mean: number } } }) => result.summaryStatistics.mean,
+    );
+    expect(means).toEqual([expect.closeTo(high, 0), expect.closeTo(low, 0)]);
+    expect(results.outcomeLaws[1].result.resultValues[2]).toMatchObject({ label: states[2] });
+  });
+});

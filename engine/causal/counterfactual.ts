@@ -7,8 +7,8 @@ import type {
 } from '../../common/routes/causalRouteTypes';
 import { settingsOf } from '../calculation/calculatedCase';
 import type { JointDraws } from '../document/groupAnswer';
-import type { ModelNode } from '../document/networkModel';
-import { stateNamed } from '../document/states';
+import type { ModelNode, Variable } from '../document/networkModel';
+import { stateHolding, stateNamed } from '../document/states';
 import { stateNumbers } from '../expressions/stateNumbers';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
@@ -41,9 +41,9 @@ async function otherWorld(
   const forced = question.forced(interventions);
   if (!forced.size) throw new Refusal('Say what is forced in the other world.');
   const worlds = worldsOf(question, node, [forced], context);
-  const { background, variable, world } = await realWorld(question, node, context);
+  const { background, variable, world } = await realWorld(question, node, context, { forced: [forced] });
   const { draws } = background;
-  const number = numberIn(node, outcome?.event);
+  const number = numberIn(node, variable, { event: outcome?.event });
   const before = draws.columns[variable.index];
   const after = world(forced)[variable.index];
   return {
@@ -75,12 +75,14 @@ async function necessity(
   };
   const [withCause, without] = [at(treated), at(control)];
 
-  const { background, variable, positionOf, world } = await realWorld(question, node, context, [cause]);
+  const { background, variable, positionOf, world } = await realWorld(question, node, context, {
+    others: [cause],
+  });
   const { draws } = background;
   const place = positionOf(cause);
   if (place === undefined)
     throw new Refusal(`“${cause.name}” and “${node.name}” are calculated apart, so they share no noise.`);
-  const happens = numberIn(node, outcome?.event, true);
+  const happens = numberIn(node, variable, { event: outcome?.event, always: true });
   const causes = draws.columns[place];
   const real = draws.columns[variable.index].map(happens);
   const yes = world(withCause.forced)[variable.index].map(happens);
@@ -141,17 +143,27 @@ async function necessity(
   };
 }
 
-/** A value of a node as a number: of named states, or of any when an event is asked for, 1 for it and 0 for others. */
-function numberIn({ name, type, states }: ModelNode, event: string | undefined, always = false) {
+/**
+ * A value of a node as a number: of named states, or of any when an event is asked for, 1 for it and 0 for others. `drawn`: the
+ * variable as its draws are, which may be numbers where the node has states.
+ */
+function numberIn(
+  { name, type, states }: ModelNode,
+  { node: drawn }: Variable,
+  { event, always }: { event?: string; always?: boolean },
+) {
   if (!states) return (value: number) => value;
   const numbers = type === 'Ranked' || always ? undefined : stateNumbers({ type, states });
-  if (numbers && event === undefined) return (state: number) => numbers[state];
+  if (numbers && event === undefined)
+    return drawn.states ? (state: number) => numbers[state] : (value: number) => value;
   const wanted =
     event === undefined
       ? (states.trueState ?? states.labels.length - 1)
       : stateNamed({ type, states }, event);
   if (wanted < 0) throw new Refusal(`“${name}” has no state “${event}”.`);
-  return (state: number) => Number(state === wanted);
+  return drawn.states
+    ? (state: number) => Number(state === wanted)
+    : (value: number) => Number(stateHolding(states, value) === wanted);
 }
 
 const QUANTILES = [5, 25, 50, 75, 95];

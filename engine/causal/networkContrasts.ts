@@ -5,7 +5,7 @@ import { record, records } from '../document/foreignRecords';
 import type { ModelNetwork } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { contrastsOf } from './contrasts';
-import { isDrawn, type OutcomeLaw } from './outcomeLaw';
+import { isDrawn, type OutcomeLaw, variableAs } from './outcomeLaw';
 
 /** How the outcome differs between the worlds of a generated network; nothing for other networks. */
 export function networkContrasts(
@@ -17,7 +17,7 @@ export function networkContrasts(
   const lawOf = (id: string | undefined): OutcomeLaw | undefined => {
     const node = network.nodes[network.positions.get(String(id)) ?? -1];
     const variable = node && group.variables[group.positions.get(nodeKey(node)) ?? -1];
-    return variable && { variable: { ...variable, node }, answer };
+    return variable && { variable: variableAs(variable, node), answer };
   };
   const reference = lawOf(worlds.reference);
   if (!reference || !answer.variables.length) return undefined;

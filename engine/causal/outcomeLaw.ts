@@ -1,7 +1,9 @@
 import type { Distribution } from '../../common/results/distribution';
 import type { LawRecord } from '../../common/routes/causalRouteTypes';
+import { statesHolding } from '../calculation/populations';
+import { insideOf } from '../calculation/stateContents';
 import type { GroupAnswer, JointDraws, Marginal } from '../document/groupAnswer';
-import type { Variable } from '../document/networkModel';
+import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
 import { equalWeightIndex } from '../results/equalWeights';
 import { drawnShares, replicatesOf } from '../results/errors';
 import { distributionOf, sharesOf, variableResult } from '../results/nodeResult';
@@ -10,6 +12,13 @@ import { distributionOf, sharesOf, variableResult } from '../results/nodeResult'
 export interface OutcomeLaw {
   variable: Variable;
   answer: GroupAnswer;
+}
+
+/** The variable by one of its nodes: joined ones may call their states differently. What lies inside is the same. */
+export function variableAs(variable: Variable, node: ModelNode): Variable {
+  const { states } = variable.node;
+  const own = states && node.states && { ...node.states, inside: states.inside };
+  return { ...variable, node: { ...node, states: own } };
 }
 
 /** Enough for a smooth curve. */
@@ -39,6 +48,20 @@ export function drawnLaw(
       route: 'worlds on the same noise',
     },
   };
+}
+
+/** The law of a node with states whose numbers were drawn. */
+export function lawByStates(
+  variable: Variable,
+  states: NodeStates,
+  numbers: Float64Array,
+  { draws }: { draws: JointDraws },
+): OutcomeLaw {
+  const alike = equalWeightIndex(draws, 1, 0);
+  const drawn = alike ? Float64Array.from(alike, (draw) => numbers[draw]) : numbers;
+  const inside = insideOf({ states }, drawn);
+  const node = { ...variable.node, states: { ...states, inside } };
+  return drawnLaw({ ...variable, node }, statesHolding(states, numbers), { draws });
 }
 
 export function lawRecord({ variable, answer }: OutcomeLaw): LawRecord {

@@ -1,4 +1,5 @@
 import type { Solved } from '../calculation/solveInStages';
+import { solveOnLine } from '../calculation/solveOnLine';
 import { type CaseState, planOf, solvePlaces, workOf } from '../calculation/solvePlaces';
 import { readCase } from '../document/findings';
 import type { CaseSetting, EngineModel, ModelNode, Variable } from '../document/networkModel';
@@ -8,7 +9,7 @@ import { ancestorsOf } from '../particles/solving';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { type Background, backgroundOf } from './background';
-import { drawnLaw, type OutcomeLaw } from './outcomeLaw';
+import { drawnLaw, lawByStates, type OutcomeLaw, variableAs } from './outcomeLaw';
 import type { Question } from './question';
 
 type Forced = CaseSetting['interventions'];
@@ -35,9 +36,12 @@ export function worldsOf(question: Question, node: ModelNode, all: Forced[], con
   let real: Promise<RealWorld> | undefined;
   return {
     async law(forced) {
-      real ??= realWorld(question, node, context);
+      real ??= realWorld(question, node, context, { forced: all });
       const { background, variable, world } = await real;
-      return drawnLaw(variable, world(forced)[variable.index], background);
+      const column = world(forced)[variable.index];
+      return node.states && !variable.node.states
+        ? lawByStates(variable, node.states, column, background)
+        : drawnLaw(variable, column, background);
     },
   };
 }
@@ -63,9 +67,11 @@ export async function realWorld(
   question: Question,
   node: ModelNode,
   context: RouteContext,
-  others: readonly ModelNode[] = [],
+  { forced = [], others = [] }: { forced?: Forced[]; others?: readonly ModelNode[] } = {},
 ): Promise<RealWorld> {
-  const own = await solved(question, node, new Map(), context);
+  const stated = await solved(question, node, new Map(), context);
+  const kept = [...forced.flatMap((each) => [...each.keys()]), ...others.map(nodeKey)];
+  const own = (await solveOnLine(stated.task, context, { stated: kept })) ?? stated;
   const background = backgroundOf(own, [node, ...others], context);
   const { group } = own.task;
   return {
@@ -80,8 +86,7 @@ export async function realWorld(
 }
 
 function variableOf({ task: { group } }: Solved, node: ModelNode): Variable {
-  // Joined nodes may call their states differently.
-  return { ...group.variables[group.positions.get(nodeKey(node))!], node };
+  return variableAs(group.variables[group.positions.get(nodeKey(node))!], node);
 }
 
 /** Solves the node's group, with all that it reads, under do(). */

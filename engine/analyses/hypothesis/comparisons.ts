@@ -1,8 +1,8 @@
 import type { ExactForm, MixtureComponent } from '../../../common/document/resultTypes';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
+import { exactDistribution } from '../../../common/results/exactForm';
 import type { LargestChance, PairwiseComparison } from '../../../common/routes/hypothesisRouteTypes';
 import { areSmooth, compared, greatestOf, logAgreement, nearness } from '../../results/compared';
-import { exactDistribution } from '../../results/exactForm';
 import { type Odds, oddsFactor, oddsOf, pointFactor } from './bayesFactors';
 import { type Belief, beliefFrom, curveOf, type Parameter } from './parameter';
 

@@ -1,3 +1,4 @@
+import { exactDistribution } from '../../../common/results/exactForm';
 import { hasOwnLaw } from '../../causal/places';
 import type { EngineModel, ModelNode } from '../../document/networkModel';
 import { nodeKey } from '../../document/networkModel';
@@ -8,7 +9,6 @@ import { randomStream } from '../../numeric/random';
 import { closedLaws } from '../../particles/ownLaws';
 import { readsPlace, samplingOf } from '../../particles/sampling';
 import { ancestorsOf } from '../../particles/solving';
-import { exactDistribution } from '../../results/exactForm';
 import { type Belief, beliefFrom, EVEN_DRAWS } from './parameter';
 
 /** `purpose` of these random numbers. */

@@ -15,6 +15,7 @@ import { analysisCaseId, isAnalysisStale } from '../../model/store/analysisStale
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
+import { useFollowed } from '../blocks/useFollowed';
 import { isSameSet } from '../particles/useParticlePage';
 import { useParticleRead } from '../particles/useParticleRead';
 import { assessAnalysisStatus, describeParticleRecalc } from '../run/analysisRunStatus';
@@ -177,7 +178,10 @@ export function AcrossNetworksPage({ analysis }: { analysis: AcrossAnalysis }) {
 /** What is compared, as it is chosen on the page. It is stored with a result only. */
 function useChoice(settings: AcrossSettings, quantities: readonly SharedQuantity[]) {
   const [node, setNode] = useState(settings.nodes?.[0]?.node ?? quantities[0]?.node);
-  const [ticked, setTicked] = useState(settings.nodes?.map(({ network }) => network) ?? []);
+  const [ticked, setTicked] = useFollowed(
+    () => settings.nodes?.map(({ network }) => network) ?? [],
+    (ids, renames) => ids.map(renames.networkId),
+  );
   const [level, setLevel] = useState(settings.credibleLevel ?? 0.95);
   const [text, setMargin] = useState(String(settings.margin ?? ''));
   const quantity = quantities.find((each) => each.node === node);

@@ -17,6 +17,7 @@ export const acrossKind = defineAnalysis({
   newLabel: 'New comparison across networks',
   keywords: 'compare, networks, countries, plants, trials, which is larger, bayes factor',
   namesNetworks: true,
+  namesCase: true,
   subtitle(model, { settings, data }) {
     const [first] = nodeRefList(settings.nodes);
     return (data as AcrossReport | undefined)?.label ?? (first && nodeRefName(model, first));

@@ -17,3 +17,17 @@ test('results name their nodes as they are called now, and those that are gone a
   };
   expect(withCurrentNames(now, analysis).data).toEqual(named('Inundation', 'Old'));
 });
+
+test('a comparison speaks of its networks as they are called now', () => {
+  const [weather, road] = linkedModel().networks;
+  const data = (name: string) => ({
+    parameters: [{ node: weather.id, label: name }],
+    pairwise: [{ a: weather.id, b: road.id, labelA: name, labelB: road.name }],
+    summary: [{ level: 'finding', text: `**${name}** is larger.` }],
+  });
+  const analysis: Analysis = {
+    ...{ id: 'a', kind: 'acrossNetworks', title: 'A', settings: {}, scope: { networkId: '*' } },
+    data: data('Before'),
+  };
+  expect(withCurrentNames([weather, road], analysis).data).toEqual(data(weather.name));
+});

@@ -1,7 +1,8 @@
 import { useMemo } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Network } from '../../../common/document/documentTypes';
-import { changePlaces, isRecord, mapEntries } from '../../model/document/changePlaces';
+import type { AcrossReport } from '../../../common/routes/hypothesisRouteTypes';
+import { changeInSteps, changePlaces, isRecord, mapEntries } from '../../model/document/changePlaces';
 import { useModelStore } from '../../model/store/modelStore';
 
 /** Their results name nodes beside telling their ids. */
@@ -15,6 +16,8 @@ const NAMING_KINDS: ReadonlySet<string> = new Set([
 
 /** The analysis with its result's nodes under the names that they have now; those that are gone keep theirs. */
 export function withCurrentNames<A extends Analysis>(networks: readonly Network[], analysis: A): A {
+  const compared = comparedNames(networks, analysis);
+  if (compared) return changePlaces(analysis, ['data'], (data) => withCurrentLabels(data, compared));
   if (!NAMING_KINDS.has(analysis.kind)) return analysis;
   const { networkId } = analysis.scope;
   const { targetNode, targetNetwork = networkId } = analysis.settings;
@@ -38,6 +41,38 @@ export function withCurrentNames<A extends Analysis>(networks: readonly Network[
   };
   return changePlaces(analysis, ['data'], inValue);
 }
+
+/** What the quantities of a comparison are called by, where that is not a label of their own. */
+function comparedNames(networks: readonly Network[], { kind, scope, settings }: Analysis) {
+  if (kind === 'acrossNetworks') return networks;
+  const isOfNodes = kind === 'hypothesis' && isRecord(settings.set);
+  return isOfNodes ? (networks.find(({ id }) => id === scope.networkId)?.nodes ?? []) : undefined;
+}
+
+/** Comparisons repeat the labels of their quantities in pairs and sentences. */
+function withCurrentLabels(data: unknown, named: readonly { id: string; name: string }[]): unknown {
+  const { parameters = [], states } = (data ?? {}) as AcrossReport;
+  const now = new Map(
+    [...parameters, ...(states?.rows ?? [])].flatMap(({ node, label }) => {
+      const name = named.find(({ id }) => id === node)?.name;
+      return name && name !== label ? [[label, name] as const] : [];
+    }),
+  );
+  if (!now.size) return data;
+  const renamed = (label: unknown) => now.get(label as string) ?? label;
+  const inText = (text: unknown) =>
+    String(text).replace(/\*\*(.+?)\*\*/g, (_, label: string) => `**${renamed(label)}**`);
+  return changeInSteps(data, [
+    [LABEL_PLACES, renamed],
+    [['summary.*.text'], inText],
+  ]);
+}
+
+const LABEL_PLACES = [
+  ...['parameters', 'largest', 'thresholds', 'states.rows'].map((list) => `${list}.*.label`),
+  ...['pairwise', 'statePairs'].flatMap((list) => [`${list}.*.labelA`, `${list}.*.labelB`]),
+  ...['a', 'b'].map((end) => `classical.pairwise.*.${end}`),
+];
 
 export function useCurrentNames<A extends Analysis>(analysis: A): A {
   const networks = useModelStore((state) => state.model.networks);

@@ -33,11 +33,15 @@ export function chosenNodesText(
   model: Model,
   { settings, data }: { settings: { selNodes?: unknown }; data?: unknown },
 ): ShortText | undefined {
-  const { nodes } = (data ?? {}) as { nodes?: { name?: string; node?: string }[] };
-  const names =
-    nodes?.map(({ name, node = '' }) => name || node) ??
-    nodeRefList(settings.selNodes).map((each) => nodeRefName(model, each));
-  if (!names.length) return undefined;
+  const { nodes } = (data ?? {}) as { nodes?: (Partial<NodeRef> & { name?: string })[] };
+  const named =
+    nodes?.map(({ name, node = '', network }) => ({ name: name || node, network })) ??
+    nodeRefList(settings.selNodes).map((each) => ({ ...each, name: nodeRefName(model, each) }));
+  if (!named.length) return undefined;
+  const names = named.map(({ name, network }) => {
+    const isShared = named.some((each) => each.name === name && each.network !== network);
+    return isShared ? `${name} · ${networkById(model, network)?.name || network}` : name;
+  });
   const list = shortNameList(names);
   return { text: `${names.length} ${names.length > 1 ? 'nodes' : 'node'} · ${list}`, full: list };
 }

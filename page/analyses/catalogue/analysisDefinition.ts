@@ -57,6 +57,8 @@ export interface AnalysisDefinition<A extends Analysis = Analysis> {
   hint?(model: Model, analysis: A): string | undefined;
   /** It is about networks that the user chose, so its title names them and not "whole model". */
   namesNetworks?: boolean;
+  /** Its page has no field for the case, so the line below its title names it. */
+  namesCase?: boolean;
   /** The badge of its engine, where `engine` doesn't say it. */
   engineLabel?(analysis: A): string | undefined;
 

@@ -1,7 +1,9 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type { Model, Network } from '../../../common/document/documentTypes';
+import type { Model } from '../../../common/document/documentTypes';
 import { firstCase, learningNetworks } from '../../engine/constructs/learningNetworks';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { ownCases } from '../../model/networks/ownedNetworks';
+import { analysisCaseId } from '../../model/store/analysisStaleness';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { analysisEngineLabel, analysisScopeText } from '../list/analysisTexts';
 import { WHOLE_MODEL } from '../particles/particleScope';
@@ -46,12 +48,17 @@ export function analysesWithLearningNetworks(model: Model): Analysis[] {
 }
 
 /** "Risk · whole model · TRAVEX" */
-export function analysisTitleLine(analysis: Analysis, networks: readonly Network[]): string {
+export function analysisTitleLine(analysis: Analysis, model: Model): string {
+  const { networks } = model;
   const { kind, scope } = analysis;
   const ofNetwork = networks.find(({ id }) => id === scope.networkId)?.name || scope.networkId;
   const ofModel = analysisDefinition(kind)?.namesNetworks
     ? analysisScopeText(analysis, networks).text
     : 'whole model';
   const covered = scope.networkId === WHOLE_MODEL ? ofModel : ofNetwork;
-  return [analysisKindTitle(kind), covered, analysisEngineLabel(analysis)].filter(Boolean).join(' · ');
+  const namesCase = analysisDefinition(kind)?.namesCase && ownCases(model).length > 1;
+  const ofCase = namesCase && `case ${analysisCaseId(analysis) || firstCase(model)?.id}`;
+  return [analysisKindTitle(kind), covered, ofCase, analysisEngineLabel(analysis)]
+    .filter(Boolean)
+    .join(' · ');
 }

@@ -61,10 +61,12 @@ export function contrastLabel({ name, level }: Pick<Contrast, 'name' | 'level'>)
 
 /** How each part of a twin was calculated: "exact law for 3 nodes". */
 export function twinRoutingTexts(routing: Pick<RoutingRecord, 'components'> | undefined): string[] {
-  return (routing?.components ?? []).map(({ kind, nodes, note }) => {
-    const how = `${(kind && kindTexts(kind).short) || 'a route'} for ${counted(nodes.length, 'node')}`;
-    return note ? `${how} (${note})` : how;
-  });
+  const sizes = new Map<string, number>();
+  for (const { kind, nodes, note } of routing?.components ?? []) {
+    const how = `${(kind && kindTexts(kind).short) || 'a route'} for #${note ? ` (${note})` : ''}`;
+    sizes.set(how, (sizes.get(how) ?? 0) + nodes.length);
+  }
+  return [...sizes].map(([how, size]) => how.replace('#', counted(size, 'node')));
 }
 
 /** A figure in the digits of others of its size. */

@@ -23,6 +23,7 @@ export const comparisonKind = defineAnalysis({
   keywords:
     'compare models, compare networks, bayes factor, evidence, which model, competing explanations, averaging',
   namesNetworks: true,
+  namesCase: true,
   add() {
     const { model, activeNetworkId, showNotice } = useModelStore.getState();
     const networkIds = comparableNetworkIds(model, activeNetworkId);

@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { FitCheckReport, PairwiseDataReport } from '../../../common/routes/learningRouteTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
-import { plannedStepIn } from '../../engine/dynamicRun/dynamicStepKeys';
+import { stepWithDraws } from '../../engine/dynamicRun/dynamicNetworkRun';
 import { answerWithNames } from '../../engine/dynamicRun/refusalNames';
 import { dataFitConstruct, isDynamicFitNetwork } from '../../engine/figures/dataFitNetworks';
 import { runFitCheck } from '../../engine/routes/analysisRoutes';
@@ -35,7 +35,7 @@ export async function readDataFit(
   { networkId, caseId, before }: DataFitQuestion,
 ): Promise<DataFitData> {
   if (isDynamicFitNetwork(model, networkId)) {
-    const { step, problems } = plannedStepIn(model, networkId, caseId);
+    const { step, problems } = await stepWithDraws(networkId, caseId, model, signal);
     if (!step) throw new Error(`The network cannot be calculated yet: ${problems.join(' ')}`);
     const answer = await answerWithNames(
       networkById(model, networkId),

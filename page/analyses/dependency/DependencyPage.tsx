@@ -212,7 +212,8 @@ export function exactnessNote({ nodes, cells, reportSummary }: DependencyReport)
   const leftOut = reportSummary?.nodesNotCoveredDetail ?? [];
   const reasons = leftOut.map(({ node, name, reason }) => (name || node) + (reason ? ` (${reason})` : ''));
   return [
-    marginals && `${marginals} of the ${nodes.length} selected nodes have exact (closed-form) marginals.`,
+    marginals &&
+      `${marginals} of the ${nodes.length} selected nodes ${marginals === 1 ? 'has an exact (closed-form) marginal' : 'have exact (closed-form) marginals'}.`,
     exact &&
       `${exact} of ${together.length} pairs are exact (closed form, marked ▲)${
         independent

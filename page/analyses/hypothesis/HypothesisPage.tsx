@@ -121,7 +121,7 @@ function NetworkTests({ analysis, networkId, of }: NetworkTestsProps) {
   const read = useParticleRead({ caseId, source: 'Hypothesis tests', needsParticles: !isDynamic });
   useSavedSetPickup(model, [caseId], !isDynamic && read.caseReady && !read.calcedDD);
   const data = (analysis.data ?? {}) as HypothesisData;
-  const { question, change } = useHypothesisQuestion(settings, data);
+  const { question, change } = useHypothesisQuestion(settings, data, analysis.scope.networkId);
   const [hasClassical, setClassical] = useState(true);
 
   const hasReport = !!data.parameters?.length;

@@ -14,6 +14,7 @@ export const hypothesisKind = defineAnalysis({
   section: 'Learning networks',
   keywords:
     'hypothesis, test, groups differ, which is larger, p-value, classical, bayes factor, significance, learning',
+  namesCase: true,
   networks: {
     list: hypothesisTestNetworks,
     verb: 'Test',

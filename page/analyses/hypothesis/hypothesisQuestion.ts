@@ -1,7 +1,7 @@
-import { useState } from 'react';
 import type { HypothesisThreshold } from '../../../common/routes/analysisRouteTypes';
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import { typedNumber } from '../../kit/text/typedNumber';
+import { useFollowed } from '../blocks/useFollowed';
 import type { HypothesisSettings } from './hypothesisSettings';
 
 /** A threshold as it is typed. */
@@ -84,8 +84,16 @@ export function isSameQuestion(question: HypothesisQuestion, stored: HypothesisS
 export function useHypothesisQuestion(
   settings: HypothesisSettings,
   { parameters, parameterSets }: HypothesisReport,
+  networkId: string,
 ) {
-  const [typed, setTyped] = useState(() => questionOf(settings));
+  const [typed, setTyped] = useFollowed(
+    () => questionOf(settings),
+    (before, { nodeId }) => ({
+      ...before,
+      thresholds: before.thresholds.map((each) => ({ ...each, node: nodeId(networkId, each.node) })),
+      nodes: before.nodes.map((node) => nodeId(networkId, node)),
+    }),
+  );
   const isThere = ({ node }: ThresholdText) => !parameters || parameters.some((each) => each.node === node);
   const isOffered = !parameterSets || parameterSets.some(({ id }) => id === typed.parameterSet);
   const question: HypothesisQuestion = {

@@ -1,6 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
+import { stepWithDraws } from '../../engine/dynamicRun/dynamicNetworkRun';
 import { answerWithNames } from '../../engine/dynamicRun/refusalNames';
 import { missingParticleValuesText } from '../../engine/figures/figureTexts';
 import { hypothesisNeedsParticleNote } from '../../engine/figures/hypothesisNetworks';
@@ -34,10 +35,11 @@ export async function readHypothesis(
   if (dynamic) {
     if ('problems' in dynamic)
       throw new Error(`The network cannot be calculated yet: ${dynamic.problems.join(' ')}`);
-    const { step, config } = dynamic;
+    const { config } = dynamic;
+    const { step } = await stepWithDraws(networkId, caseId, model, signal);
     const report = await answerWithNames(
       networkById(model, networkId),
-      testDbnStatics(step, { ...config, calcId }, signal),
+      testDbnStatics(step ?? dynamic.step, { ...config, calcId }, signal),
     );
     return withNodeNames(report, nameOf);
   }

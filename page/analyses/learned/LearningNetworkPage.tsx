@@ -6,6 +6,7 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { particleCountOf } from '../../../common/document/particleSettings';
 import { learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { describeConstructData } from '../../engine/constructs/constructLabels';
+import { firstCase } from '../../engine/constructs/learningNetworks';
 import { networkExactnessTexts } from '../../engine/constructs/posteriorSummary';
 import { Banner } from '../../kit/blocks/Banner';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -14,7 +15,7 @@ import { hasLearningForm } from '../../learning/dialog/learningForms';
 import { dataTableOfConstruct } from '../../model/dataTables/constructTables';
 import { isSpecFromTable } from '../../model/document/constructSpecs';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { isLearningOwned } from '../../model/networks/ownedNetworks';
+import { isLearningOwned, ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
@@ -173,6 +174,7 @@ function AboutLine({ model, construct, networkId }: Pick<HeaderProps, 'model' | 
   const parts = [
     learningKindTitle(construct.kind, learningPreset(construct)),
     table ? `data set “${table.name}”` : describeConstructData(construct) || 'no data',
+    ownCases(model).length > 1 && `case ${firstCase(model)?.id}`,
     header,
   ];
   const partly =

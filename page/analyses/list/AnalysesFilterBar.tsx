@@ -106,7 +106,7 @@ export function AnalysesFilterBar({ rows, shown, settings, onChange }: AnalysesF
         <SearchBox
           size="small"
           className={styles.search}
-          placeholder="—"
+          placeholder="Search analyses"
           aria-label="Search analyses"
           value={settings.search ?? ''}
           onChange={(_, { value }) => change({ search: value })}

@@ -41,7 +41,7 @@ export function AnalysisPageHeader({ a, onBack }: { a: Analysis; onBack(): void 
         onRename={(title) => renameAnalysis(a.id, title)}
         about={
           <>
-            {analysisTitleLine(a, model.networks)}
+            {analysisTitleLine(a, model)}
             {removed && <div className={styles.removed}>{removed}</div>}
           </>
         }

@@ -59,7 +59,7 @@ function OneWindow({ window: { id, pinned, pos }, place }: { window: AnalysisWin
     >
       {!networkId && (
         <div style={{ marginBottom: 10 }}>
-          <MutedText>{analysisTitleLine(analysis, model.networks)}</MutedText>
+          <MutedText>{analysisTitleLine(analysis, model)}</MutedText>
         </div>
       )}
       <AnalysisPage analysis={analysis} embedded />

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
+import { analysisTitleLine } from '../catalogue/learningNetworkAnalyses';
 import { deleteAnalysesConfirmed } from '../generated/deleteAnalysesConfirmed';
 import type { AnalysesViewSettings } from './analysisRecordStatus';
 import { analysisScopeText, analysisSubtitle, resultAgeText } from './analysisTexts';
@@ -49,6 +50,12 @@ test('analyses stand under their networks in the order of the model, the last co
     'Not computed: never',
     'Up to date: new old all',
   ]);
+});
+
+test('the line below a title names the case that the page itself leaves out', () => {
+  const lineOf = (kind: Analysis['kind']) => analysisTitleLine(analysis('a', { kind }), model);
+  expect(lineOf('hypothesis')).toBe('Hypothesis tests · Dam · case wet');
+  expect(lineOf('risk')).toBe('Tail and risk analysis · Dam');
 });
 
 test('filters go together, and the active network goes before the chosen ones', () => {

@@ -7,6 +7,7 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { storedDistribution } from '../../../common/results/distribution';
 import { knownInCase } from '../../model/cases/knownInCase';
 import { caseById } from '../../model/store/storeModelHelpers';
+import type { Renames } from '../blocks/useFollowed';
 
 /** The choice of all networks that are calculated as one. */
 export const WHOLE_MODEL = '*';
@@ -146,6 +147,13 @@ function partsOfKey(key: string): [network: string, node: string] {
   const at = key.indexOf(KEY_SEP);
   const network = key.slice(0, Math.max(0, at));
   return [network === WHOLE_MODEL ? '' : network, key.slice(at < 0 ? 0 : at + KEY_SEP.length)];
+}
+
+/** The key as it is after renames; `home`: the network of keys that name none. */
+export function followedKey(key: string, home: string, { networkId, nodeId }: Renames): string {
+  const [network, node] = partsOfKey(key);
+  const now = nodeId(network || home, node);
+  return network ? networkId(network) + KEY_SEP + now : key.slice(0, key.length - node.length) + now;
 }
 
 /**

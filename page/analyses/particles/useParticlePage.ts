@@ -1,4 +1,4 @@
-import { useMemo, useState } from 'react';
+import { useMemo } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
@@ -9,9 +9,11 @@ import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { type NodeRef, nodeRefList } from '../blocks/nodeRefs';
+import { useFollowed } from '../blocks/useFollowed';
 import { type AnalysisRunStatus, assessAnalysisStatus } from '../run/analysisRunStatus';
 import {
   boundKeys,
+  followedKey,
   type ParticleScope,
   readableEntries,
   resolveParticleScope,
@@ -39,8 +41,14 @@ export interface ParticlePage {
 export function useParticlePage(analysis: Analysis, source: string): ParticlePage {
   const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
-  const [caseId, setCaseId] = useState(() => startCaseId(model, analysis));
-  const [networkId, setNetworkId] = useState(() => analysis.scope.networkId || firstNetworkId(model));
+  const [caseId, setCaseId] = useFollowed(
+    () => startCaseId(model, analysis),
+    (id, renames) => renames.caseId(id),
+  );
+  const [networkId, setNetworkId] = useFollowed(
+    () => analysis.scope.networkId || firstNetworkId(model),
+    (id, renames) => renames.networkId(id),
+  );
   const read = useParticleRead({ caseId, source });
   useSavedSetPickup(model, [caseId], read.caseReady && !read.calcedDD);
   const choices = useMemo(() => {
@@ -80,11 +88,14 @@ export interface ChosenNodes {
 }
 
 export function useChosenNodes(
-  { scope }: Pick<ParticlePage, 'scope'>,
+  { scope, networkId }: Pick<ParticlePage, 'scope' | 'networkId'>,
   stored: unknown,
   eligible: readonly ScopeEntry[],
 ): ChosenNodes {
-  const [chosen, setSelected] = useState(() => storedKeys(stored, scope));
+  const [chosen, setSelected] = useFollowed(
+    () => storedKeys(stored, scope),
+    (keys, renames) => new Set([...keys].map((key) => followedKey(key, networkId, renames))),
+  );
   const selected = boundKeys(eligible, chosen, scope.entryKey);
   const entries = eligible.filter((entry) => selected.has(scope.entryKey(entry)));
   const keys = new Set(entries.map(scope.entryKey));

@@ -10,9 +10,10 @@ import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
 import { ChartColorField } from '../blocks/ChartColorField';
 import { Chooser } from '../blocks/Choosers';
 import { HelpText } from '../blocks/HelpText';
+import { useFollowed } from '../blocks/useFollowed';
 import type { AnalysisPageProps } from '../catalogue/analysisDefinition';
 import { PageNodes, ParticlePageFrame } from '../particles/ParticlePageFrame';
-import { chosenEntries, type ScopeEntry } from '../particles/particleScope';
+import { chosenEntries, followedKey, type ScopeEntry } from '../particles/particleScope';
 import type { ParticleStatusTexts } from '../particles/ScopeChoosers';
 import { sampledLabel } from '../particles/sampledLabel';
 import {
@@ -62,8 +63,14 @@ export function ResponseSurfacePage({
   const { settings } = analysis;
   const [bins, setBins] = useState(settings.bins ?? USUAL_BINS);
   const storedTarget = storedKeys(settings.target ? [settings.target] : [], scope);
-  const [targetKey, setTargetKey] = useState(() => [...storedTarget][0] ?? '');
-  const [chosenTargetNet, setTargetNet] = useState(settings.target?.network);
+  const [targetKey, setTargetKey] = useFollowed(
+    () => [...storedTarget][0] ?? '',
+    (key, renames) => followedKey(key, networkId, renames),
+  );
+  const [chosenTargetNet, setTargetNet] = useFollowed(
+    () => settings.target?.network,
+    (id, renames) => id && renames.networkId(id),
+  );
   const [view, setView] = useState<SurfaceViewName>(
     startView === 'surface' || (!startView && settings.defaultView === 'surface') ? 'surface' : 'chart',
   );

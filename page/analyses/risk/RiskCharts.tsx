@@ -1,6 +1,6 @@
 import { makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/react-components';
 import { useState } from 'react';
-import type { PercentileGrid } from '../../../common/results/percentileReading';
+import type { PercentileGrid } from '../../../common/results/percentileGrid';
 import { displayCurve } from '../../../common/results/resultCurves';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';

@@ -15,6 +15,7 @@ import { caseById } from '../../model/store/storeModelHelpers';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
+import { useFollowed } from '../blocks/useFollowed';
 import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { overTimeNote, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
 import { ParticleStatus, type ParticleStatusTexts } from '../particles/ScopeChoosers';
@@ -42,7 +43,10 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const { settings } = analysis;
   const locked = !!analysis.locked;
   const scope = useMemo(() => resolveParticleScope(model, particle, WHOLE_MODEL), [model, particle]);
-  const [chosenCases, setChosenCases] = useState(() => startCases(model, analysis));
+  const [chosenCases, setChosenCases] = useFollowed(
+    () => startCases(model, analysis),
+    (ids, renames) => ids.map(renames.caseId),
+  );
   const caseIds = useMemo(() => chosenCases.filter((id) => caseById(model, id)), [model, chosenCases]);
   const { eligible, notShown } = useMemo(
     () => riskEligibleNodes(model, scope, caseIds),
@@ -53,7 +57,7 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
     setSelected,
     entries: nodes,
     changed,
-  } = useChosenNodes({ scope }, settings.selNodes, eligible);
+  } = useChosenNodes({ scope, networkId: WHOLE_MODEL }, settings.selNodes, eligible);
   const read = useParticleRead({ caseId: caseIds, source: 'Risk', anyEngine: true });
   const sampled = caseIds.filter((id) => caseById(model, id)?.engine === 'particle');
   useSavedSetPickup(model, sampled, read.caseReady && sampled.length > 0);

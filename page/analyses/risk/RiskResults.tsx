@@ -17,13 +17,14 @@ import { RiskHelp } from './RiskHelp';
 import { RiskCaseTable, RiskCompareTable } from './RiskTables';
 import { riskNodesOf } from './riskNodes';
 import type { RiskCaseResult } from './riskReport';
-import { formatPercentNumber } from './riskTexts';
+import { fewBeyondNote, formatPercentNumber } from './riskTexts';
 import { FIGURE_NAMES, type RiskView, RiskViewProvider, type ShownFigures, shownColumns } from './riskView';
 import { useRiskLevelFill } from './useRiskLevelFill';
 
 const useStyles = makeStyles({
   line: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px 12px' },
   end: { marginLeft: 'auto' },
+  warning: { fontSize: '12px', lineHeight: '16px', color: 'var(--colorStatusWarningForeground1)' },
 });
 
 const FIGURES: readonly (readonly [ShownFigures, string])[] = [
@@ -62,6 +63,7 @@ export function RiskResults({ analysis, cases, level, running }: RiskResultsProp
   const caseOf = (id: string | undefined) => cases.find(({ caseId }) => caseId === id);
   const shownCase = caseOf(pickedCase) ?? caseOf(activeCaseId) ?? cases[0];
   const shownCases = comparing ? cases : [shownCase];
+  const fewBeyond = fewBeyondNote(shownCases, level);
   const { updateAnalysisSettings } = useModelStore.getState();
   return (
     <RiskViewProvider value={view}>
@@ -104,6 +106,7 @@ export function RiskResults({ analysis, cases, level, running }: RiskResultsProp
         </span>
       </div>
       <Caption view={view} shown={shownCases} comparing={comparing} />
+      {fewBeyond && <div className={styles.warning}>{fewBeyond}</div>}
       {comparing ? (
         <RiskCompareTable />
       ) : (

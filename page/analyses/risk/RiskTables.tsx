@@ -1,6 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
+import { Fragment } from 'react';
 import { engineTitle } from '../../../common/document/engineChoice';
-import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
@@ -10,14 +10,15 @@ import { CaseSwatch, ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import type { LevelFigure } from './levelFigures';
 import { nodeColorIn, type RiskNode, riskNodeKey } from './riskNodes';
 import type { RiskCaseResult } from './riskReport';
-import { formatRiskFigure, plainNumberText } from './riskTexts';
+import { formatRiskError, formatRiskFigure, plainNumberText } from './riskTexts';
 import { FIGURE_NAMES, shownColumns, useRiskView } from './riskView';
 
 const useStyles = makeStyles({
   head: { display: 'flex', alignItems: 'center', gap: '6px', fontWeight: 600 },
   // A long name takes two lines.
   name: { display: 'inline-flex', alignItems: 'center', gap: '6px', padding: '4px 0' },
-  error: { fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
+  // A cell of its own, so that figures with and without an error stand in one line.
+  error: { whiteSpace: 'nowrap', fontSize: '11px', color: 'var(--colorNeutralForeground3)' },
 });
 
 export function RiskCaseHead({ of: { caseId, engine } }: { of: RiskCaseResult }) {
@@ -61,9 +62,10 @@ export function RiskCaseTable({ of }: { of: RiskCaseResult }) {
               <th>Node</th>
               <th align="right">Mean</th>
               {columns.map((column) => (
-                <th key={column} align="right">
-                  {FIGURE_NAMES[column]}
-                </th>
+                <Fragment key={column}>
+                  <th align="right">{FIGURE_NAMES[column]}</th>
+                  <th />
+                </Fragment>
               ))}
             </tr>
           </thead>
@@ -84,7 +86,7 @@ export function RiskCaseTable({ of }: { of: RiskCaseResult }) {
                     <td align="right">{formatRiskFigure(figures.mean)}</td>
                   </TipOnDemand>
                   {columns.map((column) => (
-                    <FigureCell key={column} figure={atLevel[column]} />
+                    <FigureCells key={column} figure={atLevel[column]} />
                   ))}
                 </tr>
               );
@@ -96,17 +98,19 @@ export function RiskCaseTable({ of }: { of: RiskCaseResult }) {
   );
 }
 
-function FigureCell({ figure }: { figure: LevelFigure }) {
+function FigureCells({ figure }: { figure: LevelFigure }) {
   const styles = useStyles();
   const { value, error, failure } = figure;
   const full = plainNumberText(value) + (error === undefined ? '' : ` ± ${plainNumberText(error)}`);
   return (
-    <TipOnDemand content={failure ?? full} when={() => !!(failure ?? full)}>
-      <td align="right" style={{ whiteSpace: 'nowrap' }}>
-        {levelFigureText(figure)}
-        {error !== undefined && <span className={styles.error}> ± {formatTwoSignificant(error)}</span>}
+    <>
+      <TipOnDemand content={failure ?? full} when={() => !!(failure ?? full)}>
+        <td align="right">{levelFigureText(figure)}</td>
+      </TipOnDemand>
+      <td className={styles.error} style={{ paddingLeft: 0 }}>
+        {error !== undefined && `± ${formatRiskError(error, value)}`}
       </td>
-    </TipOnDemand>
+    </>
   );
 }
 

@@ -32,6 +32,7 @@ export function riskNodesOf(
       const network = netName(figures.network ?? '');
       const isShared = names.indexOf(name) !== names.lastIndexOf(name);
       const tip = [name, `id: ${figures.node}`, `network: ${network}`];
+      if (figures.n === 0) tip.push('Dynamic discretisation — no sampling error');
       if (figures.exact) tip.push('Exact — closed form, no sampling error');
       return [
         key,

@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { runRisk } from '../../engine/routes/analysisRoutes';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { noTailFiguresNote } from '../blocks/ddFallback';
 import type { NodeRef } from '../blocks/nodeRefs';
@@ -24,7 +25,7 @@ interface RiskRead {
   isNetworkMissing: boolean;
 }
 
-/** Reads the tails case by case: from the engine's particles, else from the discretised results. */
+/** Reads the tails case by case: from the engine's particles, and from the results of what was discretised. */
 export async function readRiskFigures(
   { model, signal, calcId }: AnalysisRun & { model: Model },
   { nodes, caseIds }: RiskRequest,
@@ -33,14 +34,19 @@ export async function readRiskFigures(
   let isNetworkMissing = false;
   for (const caseId of caseIds) {
     throwIfCancelled(signal);
-    if (caseById(model, caseId)?.engine !== 'particle') {
-      cases.push({ caseId, engine: 'dd', nodes: ddRiskFigures(model, caseId, nodes) });
+    const each = caseById(model, caseId);
+    const drawn = nodes.filter(({ network }) => isOnParticles(each, network));
+    const discretised = nodes.filter((node) => !drawn.includes(node));
+    const figures = ddRiskFigures(model, caseId, discretised);
+    if (!drawn.length) {
+      cases.push({ caseId, engine: 'dd', nodes: figures });
       continue;
     }
-    const config = { nodes, dataSet: caseId, alphas: RISK_LEVELS, calcId };
+    const config = { nodes: drawn, dataSet: caseId, alphas: RISK_LEVELS, calcId };
     const answer = await runRisk<RiskAnswer>(model, config, { signal });
     isNetworkMissing ||= !!answer.reportSummary?.networksNotCalculated?.length;
-    cases.push(caseResultOf(caseId, { ...answer, engine: 'tpx' }));
+    const read = caseResultOf(caseId, { ...answer, engine: 'tpx' });
+    cases.push({ ...read, nodes: [...read.nodes, ...figures] });
   }
   if (!cases.some((each) => each.nodes.length)) throw new Error(nothingRead(cases));
   const engines = new Set(cases.map(({ engine }) => engine!));

@@ -1,13 +1,12 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 
-/** The last run that changed the model, and the model before its first change. */
-let last: { runOf: string; signal?: AbortSignal; before: Model } | undefined;
+/** The last run that changed the model, and the model before its first change; none where no step was before. */
+let last: { runOf: string; signal?: AbortSignal; before?: Model } | undefined;
 
 /** What the run changes belongs to the user's last step: the run began by itself after it. */
 export function followLastStep(runOf: string, signal: AbortSignal): void {
-  const before = useModelStore.getState().past.at(-1);
-  if (before) last = { runOf, signal, before };
+  last = { runOf, signal, before: useModelStore.getState().past.at(-1) };
 }
 
 /**
@@ -26,10 +25,12 @@ export function inRunStep<Answer>(
   const answer = change();
   const after = useModelStore.getState();
   if (after.past === past) return answer;
-  if (joins) after.squashUndoSince(last!.before, past.slice(0, -1));
+  if (joins && last!.before) after.squashUndoSince(last!.before, past.slice(0, -1));
   else {
     after.squashUndoSince(model, past);
-    last = { runOf, signal, before: model };
+    // There is no step that it could belong to, and nothing of the user's to take back.
+    if (joins) after.forgetLastStep();
+    else last = { runOf, signal, before: model };
   }
   return answer;
 }

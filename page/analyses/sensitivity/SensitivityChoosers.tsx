@@ -13,7 +13,7 @@ import { overTimeNote, WHOLE_MODEL } from '../particles/particleScope';
 import { CasePicker } from '../pickers/CasePicker';
 import { NodeCombobox } from '../pickers/NodeCombobox';
 import { describeParticleRecalc } from '../run/analysisRunStatus';
-import { homeInScope } from './sensitivityCandidates';
+import { homeInScope, refusalOf } from './sensitivityCandidates';
 import type { SensitivityState } from './useSensitivityState';
 
 interface StateProps {
@@ -160,6 +160,9 @@ export function SensitivityStatus({ state }: StateProps) {
 function statusText({
   analysis,
   model,
+  choices,
+  candidates,
+  inputs,
   read,
   locked,
   status,
@@ -169,6 +172,9 @@ function statusText({
   usesParticles,
 }: SensitivityState) {
   if (locked) return 'locked — showing the preserved result';
+  if (!choices.target || !candidates.eligible.length)
+    return refusalOf(choices, candidates, inputs, usesParticles);
+  if (!inputs.length) return 'choose at least one input';
   if (status.swarmOnly) return SAVED_RESULTS_NOTE;
   if (read.mustCalc) {
     if (read.notInLastCalc && read.swarmReady) return MISSING_NETWORK_PARTICLES_TEXT;

@@ -1,5 +1,5 @@
 import { Button, Dropdown, makeStyles, Option, Tab, TabList, ToggleButton } from '@fluentui/react-components';
-import { useState } from 'react';
+import { useMemo, useState } from 'react';
 import { Banner } from '../../kit/blocks/Banner';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { MutedText } from '../../kit/text/MutedText';
@@ -9,6 +9,7 @@ import { ddFallbackNote } from '../blocks/ddFallback';
 import { HelpText } from '../blocks/HelpText';
 import { sampledLabel } from '../particles/sampledLabel';
 import { describeLeftOutNodes } from '../pickers/leftOutNodes';
+import { coarseStatesNotes } from './coarseStates';
 import { withDistinctInputs } from './distinctInputs';
 import { MutualInformationChart } from './MutualInformationChart';
 import { SensitivityCurveGrid } from './SensitivityCurveChart';
@@ -103,8 +104,18 @@ function ReportNotes({ state, report }: ReportProps) {
   const fallback = ddFallbackNote(report);
   const leftOut = describeLeftOutNodes(summary.driversNotCovered, summary.driversNotCoveredDetail);
   const outside = summary.networksOutOfScope ?? [];
+  const { model, choices } = state;
+  const coarse = useMemo(
+    () => coarseStatesNotes(model, choices.targetNetwork, report),
+    [model, choices.targetNetwork, report],
+  );
   return (
     <>
+      {coarse.map((note) => (
+        <Banner key={note} intent="warning">
+          {note}
+        </Banner>
+      ))}
       {fallback && <Banner intent="info">{fallback}</Banner>}
       {noExactJoint.length > 0 && (
         <div className={styles.line}>

@@ -12,13 +12,18 @@ export function originLines({
     return [
       'Exact — independent of the target (a separate part of the network, or no common ancestor with nothing observed): no dependence',
     ];
-  const law = exactSource === 'discreteJoint' ? 'exact joint probability table' : 'linear-Gaussian island';
+  const law = exactSource ? LAWS[exactSource] : undefined;
   return [
-    `Exact — closed form (${law})`,
+    `Exact — closed form (${law ?? 'linear-Gaussian island'})`,
     ...figure('regression coefficient β', regressionCoefficient),
     ...figure('correlation ρ', correlation),
   ];
 }
+
+const LAWS: Record<string, string> = {
+  discreteJoint: 'exact joint probability table',
+  eachState: 'calculated for each state of the input by itself',
+};
 
 function figure(name: string, value: number | undefined) {
   return typeof value === 'number' ? [`${name} = ${value.toPrecision(4)}`] : [];

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
 import { runSensitivity } from '../../engine/routes/analysisRoutes';
+import { coarseStatesNotes } from './coarseStates';
 import { withDistinctInputs } from './distinctInputs';
 import { explainSensitivityError } from './explainSensitivityError';
 import { keepTopInputs } from './keepTopInputs';
@@ -48,6 +49,25 @@ const choices: SensitivityChoices = {
   ...{ inputs: new Set<string>(), mode: 'auto', topN: 10, manualTopN: null, sample: false },
   ...{ percentiles: '5, 95', clipFrom: 0, clipTo: 100 },
 };
+
+test('an input that reads a state without an end is told, one above it is not', () => {
+  const level = node('level', { type: 'ContinuousInterval', states: ['0 - 1', '1 - Infinity'] });
+  const [dam] = model.networks;
+  const results = [{ node: 'level', resultValues: [{ label: '1 - Infinity', value: 0.9 }] }];
+  const open = {
+    ...model,
+    networks: [{ ...dam, nodes: dam.nodes.map((each) => (each.id === 'level' ? level : each)) }],
+    dataSets: [{ id: 'open', observations: [], results }],
+  } as unknown as Model;
+  const notes = (...inputs: string[]) =>
+    coarseStatesNotes(open, 'dam', {
+      mutualInformation: inputs.map((sensitivityNode) => ({ sensitivityNode, mi: 1 })),
+    } as SensitivityReport);
+  expect(notes('rain', 'alarm')).toEqual([
+    expect.stringContaining('“level” are too coarse to show what “alarm” tells'),
+  ]);
+  expect(notes('rain')).toEqual([]);
+});
 
 test('inputs are the nodes that can still move the target, and the others are left out with the reason', () => {
   const { eligible, leftOut } = sensitivityCandidates(model, true, choices);

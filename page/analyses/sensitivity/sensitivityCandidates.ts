@@ -4,7 +4,9 @@ import { networkOfKey, nodeOfKey } from '../../../common/document/ids';
 import { knownInCase } from '../../model/cases/knownInCase';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import type { Renames } from '../blocks/useFollowed';
 import {
+  followedKey,
   isConstantNode,
   type ParticleScope,
   resolveParticleScope,
@@ -138,6 +140,19 @@ export function movedChoices(
     eligible.some(isChosen) &&
     !sensitivityCandidates(model, particle, choices).eligible.every(isChosen);
   return { ...moved, target, inputs: keepsInputs ? choices.inputs : new Set(eligible.map(scope.entryKey)) };
+}
+
+export function followedChoices(choices: SensitivityChoices, renames: Renames): SensitivityChoices {
+  const { networkId, targetNetwork, target, caseId, selCases, inputs } = choices;
+  return {
+    ...choices,
+    networkId: renames.networkId(networkId),
+    targetNetwork: renames.networkId(targetNetwork),
+    target: renames.nodeId(targetNetwork, target),
+    caseId: renames.caseId(caseId),
+    selCases: selCases.map(renames.caseId),
+    inputs: new Set([...inputs].map((key) => followedKey(key, targetNetwork, renames))),
+  };
 }
 
 /** The network of the target when the page changes to the whole model or to one network. */

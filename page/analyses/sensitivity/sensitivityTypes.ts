@@ -10,7 +10,7 @@ export interface ReportedInput {
   sensitivityName?: string;
   /** From a closed form, not from draws. */
   exact?: boolean;
-  /** "independent", "discreteJoint" or another: a linear-Gaussian part of the network. */
+  /** "independent", "discreteJoint", "eachState" or another: a linear-Gaussian part of the network. */
   exactSource?: string;
   regressionCoefficient?: number;
   correlation?: number;

@@ -4,6 +4,7 @@ import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCommandRequests } from '../../widgets/commands/commandRequests';
+import { useFollowed } from '../blocks/useFollowed';
 import { type ScopeEntry, WHOLE_MODEL } from '../particles/particleScope';
 import { type ParticleRead, useParticleRead } from '../particles/useParticleRead';
 import { claimAnalysisRun, settleAnalysisRun } from '../run/analysisRunRequests';
@@ -13,6 +14,7 @@ import { explainSensitivityError } from './explainSensitivityError';
 import { keepTopInputs } from './keepTopInputs';
 import { type OtherCases, useOtherCases } from './otherCasesBatch';
 import {
+  followedChoices,
   movedChoices,
   refusalOf,
   type SensitivityCandidates,
@@ -79,10 +81,10 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
   const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
   const { settings } = analysis;
-  const [chosen, setChoices] = useState(() => {
+  const [chosen, setChoices] = useFollowed(() => {
     const left = unstored.get(analysis);
     return left ? movedChoices(model, particle, left, {}) : startChoices(model, particle, analysis);
-  });
+  }, followedChoices);
   useEffect(() => void unstored.set(analysis, chosen), [analysis, chosen]);
   const askedView = VIEWS.find((each) => each === startView);
   const [view, setView] = useState(askedView ?? settings.defaultView ?? 'tornado');

@@ -1,0 +1,168 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { Case, Model, Node, NodeType } from '../../common/document/documentTypes';
+import { startEngine, type TestEngine } from '../testing/bundledEngine';
+
+let engine: TestEngine;
+beforeAll(async () => {
+  engine = await startEngine();
+}, 60_000);
+afterAll(() => engine.stop());
+
+const node = (id: string, type: NodeType, states: string[], table: object): Node => ({
+  id,
+  name: id,
+  configuration: { type, simulated: !states.length, states, table },
+});
+/** A column for each combination of the parents' states. */
+const typed = (...columns: number[][]) => ({
+  type: 'Manual',
+  probabilities: columns[0].map((_, state) => columns.map((column) => column[state])),
+});
+const law = (...expressions: string[]) => ({ type: 'Expression', expressions });
+const tens = (from: number, to: number) =>
+  Array.from({ length: (to - from) / 10 }, (_, i) => `${from + 10 * i} - ${from + 10 * (i + 1)}`);
+
+const BEGUN = ['-Infinity - -1', '-1 - 1', '1 - Infinity'];
+const COUNTS = ['0 - 0', '1 - 4', '5 - Infinity'];
+const a = node('a', 'Boolean', ['False', 'True'], typed([0.7, 0.3]));
+const rare = node('a', 'Boolean', ['False', 'True'], typed([0.9995, 0.0005]));
+const l = node('l', 'Labelled', ['red', 'green', 'blue'], typed([0.5, 0.3, 0.2], [0.2, 0.1, 0.7]));
+const r = node('r', 'Ranked', ['Low', 'Medium', 'High'], typed([0.5, 0.3, 0.2], [0.1, 0.3, 0.6]));
+const others = Array.from({ length: 30 }, (_, i) => ({ ...l, id: `l${i}`, name: `l${i}` }));
+const TWO = 'Normal(if(a == "True", 30, 60), 64)';
+const number = (id: string, states: string[], expression: string) =>
+  node(id, 'ContinuousInterval', states, law(expression));
+const count = (states: string[], expression: string) => node('x', 'IntegerInterval', states, law(expression));
+
+/** Nodes, links, and what the case has found; x is the target. */
+const models: Record<string, [Node[], string, Case['observations']?]> = {
+  'the states that a node begins with': [[a, number('x', BEGUN, TWO)], 'ax'],
+  'a state that hardly ever happens': [[rare, number('x', BEGUN, TWO)], 'ax'],
+  'more inputs than can be calculated one by one': [
+    [a, ...others, number('x', BEGUN, TWO)],
+    ['ax', ...others.map(({ id }) => `a${id}`)].join(' '),
+  ],
+  'many states, the last without an end': [
+    [
+      a,
+      l,
+      number(
+        'x',
+        [...tens(0, 100), '100 - Infinity'],
+        'Gamma(2, if(a == "True", 5, 15) + if(l == "red", 0, 10))',
+      ),
+    ],
+    'al ax lx',
+  ],
+  'states with ends': [[a, number('x', tens(0, 120), TWO)], 'ax'],
+  'whole numbers': [[a, r, count(COUNTS, 'Poisson(if(a == "True", 3, 20))')], 'ar ax'],
+  'whole numbers with ends': [
+    [a, count(['0 - 4', '5 - 9', '10 - 40'], 'Poisson(if(a == "True", 3, 20))')],
+    'ax',
+  ],
+  'a typed table': [
+    [a, node('x', 'ContinuousInterval', ['0 - 10', '10 - Infinity'], typed([0.5, 0.5], [0.1, 0.9]))],
+    'ax',
+  ],
+  'through a node that others read': [
+    [a, r, number('y', BEGUN, TWO), number('x', BEGUN, 'Normal(2 * y, 100)')],
+    'ar ay yx',
+  ],
+  'something else is known': [
+    [a, r, l, number('x', BEGUN, TWO)],
+    'ar al ax',
+    [{ node: 'r', entries: [{ value: 'High', weight: 1 }] }],
+  ],
+  'an input without an end': [
+    [
+      number('y', ['0 - 10', '10 - 30', '30 - Infinity'], 'Exponential(0.05)'),
+      number('x', BEGUN, 'Normal(y, 9)'),
+    ],
+    'yx',
+  ],
+  'a formula that reads a mean': [
+    [a, number('y', tens(0, 120), TWO), number('x', tens(0, 120), 'Normal(mean(y), 64)')],
+    'ay yx',
+  ],
+  'a target without states': [
+    [node('y', 'IntegerInterval', COUNTS, law('Poisson(4)')), number('x', [], 'Normal(10 * y, 9)')],
+    'yx',
+  ],
+};
+
+const modelWith = (id: string, engineName: 'particle' | 'dd', nodes: Node[], links: string): Model => ({
+  id,
+  networks: [
+    {
+      ...{ id: 'n', name: 'n', settings: { engine: engineName }, nodes },
+      links: links.split(' ').map((link) => ({ parent: link[0], child: link.slice(1) })),
+    },
+  ],
+  dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+  settings: { particle: { count: 20_000 } },
+});
+const calculated = (model: Model, observations: Case['observations'] = []) =>
+  engine.ask('calculate/stream', { model, dataSets: [{ id: 'Case 1', observations, results: [] }] });
+
+const cases = Object.entries(models).flatMap(([name, [nodes, links, known]]) =>
+  (['particle', 'dd'] as const).map((by) => ({ name, by, nodes, links, known })),
+);
+
+test.each(cases)('$name, $by: an input moves the target as observing it does', async (each) => {
+  const { name, by, nodes, links, known = [] } = each;
+  const model = modelWith(`${name} ${by}`, by, nodes, links);
+  const { modelToken } = await calculated(model, known);
+  const inputs = nodes.map(({ id }) => id).filter((id) => id !== 'x' && id !== known[0]?.node);
+  const config = {
+    ...{ dataSet: 'Case 1', engine: by === 'dd' ? 'dd' : 'tpx', network: 'n', targetNode: 'x' },
+    sensitivityNodes: inputs,
+    reportSettings: { summaryStats: ['mean', 'standardDeviation'] },
+  };
+  const asked =
+    by === 'dd'
+      ? { model: { ...model, dataSets: [{ id: 'Case 1', observations: known, results: [] }] } }
+      : { modelToken };
+  const { results } = await engine.ask('tools/sensitivity', { ...asked, config });
+  expect(results.tables).toHaveLength(inputs.length);
+  for (const { sensitivityNode, rows } of results.tables.slice(0, 4))
+    for (const [value, mean, deviation] of rows) {
+      const observed = { node: sensitivityNode, entries: [{ value, weight: 1 }] };
+      const { dataSets } = await calculated(model, [...known, observed]);
+      const seen = dataSets[0].results.find(
+        (result: { node: string }) => result.node === 'x',
+      ).summaryStatistics;
+      const place = `${sensitivityNode} = ${value}`;
+      expect.soft((mean - seen.mean) / seen.standardDeviation, place).toBeCloseTo(0, 1);
+      expect.soft(deviation / seen.standardDeviation, place).toBeCloseTo(1, 1);
+    }
+});
+
+test.each(['auto', 'sampled'])(
+  'every analysis tells what lies in a state apart, %s',
+  async (calculationMode) => {
+    const reader = node('b', 'Boolean', ['False', 'True'], law('if(x > 45, "True", "False")'));
+    const model = modelWith(
+      `pairs ${calculationMode}`,
+      'particle',
+      [a, number('x', BEGUN, TWO), reader],
+      'ax xb',
+    );
+    model.settings = { particle: { count: 20_000, calculationMode: calculationMode as 'sampled' } };
+    const { modelToken } = await calculated(model);
+    const ask = async (route: string, config: object) =>
+      (await engine.ask(`tools/${route}`, { modelToken, config: { dataSet: 'Case 1', ...config } })).results;
+    const nodes = [{ node: 'a' }, { node: 'x' }];
+    const [cell] = (await ask('dependency', { nodes })).cells;
+    expect(cell.mi).toBeGreaterThan(0.7);
+    const { arcs } = await ask('arcstrength', {});
+    expect(arcs[0].mi).toBeGreaterThan(0.7);
+    const { groups } = await ask('bivariate', { nodes });
+    expect(groups.map(({ mean }: { mean: number }) => Math.round(mean / 2))).toEqual([30, 15]);
+    const { cells } = await ask('response-surface', {
+      target: { node: 'x' },
+      nodes: [{ node: 'a' }, { node: 'b' }],
+    });
+    expect(cells[0][1].mean).toBeCloseTo(60.5, 0);
+    expect(cells[1][0].mean).toBeCloseTo(29.5, 0);
+  },
+);
