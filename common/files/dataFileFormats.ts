@@ -29,6 +29,19 @@ export function dataFileFormatOf(fileName: string): DataFileFormat | undefined {
   return FORMAT_ENDINGS.find(([ending]) => name.endsWith(ending))?.[1];
 }
 
+const FIRST_BYTES: [bytes: number[], format: DataFileFormat][] = [
+  [[0x50, 0x41, 0x52, 0x31], 'parquet'],
+  [[0x50, 0x4b, 0x03, 0x04], 'zip'],
+  [[0x1f, 0x8b], 'csv.gz'],
+];
+
+/** The same, also where the name promises a text and the file holds none. */
+export function dataFileFormatIn(fileName: string, bytes: Uint8Array): DataFileFormat | undefined {
+  const named = dataFileFormatOf(fileName);
+  if (named && named !== 'csv' && named !== 'tsv') return named;
+  return FIRST_BYTES.find(([first]) => first.every((byte, i) => bytes[i] === byte))?.[1] ?? named;
+}
+
 /** Archives hold several data files. */
 export function isArchiveFormat(format: DataFileFormat | undefined): format is 'zip' | 'qups' {
   return format === 'zip' || format === 'qups';

@@ -120,6 +120,27 @@ test.each([
       ['3', '4.75'],
     ],
   ],
+  ['one column of decimal commas', 'Wert\n1,5\n2,5\nk.A.\n3', ['Wert'], [['1.5'], ['2.5'], [''], ['3']]],
+  ['one column of thousands', 'Income\n12,345\n8,900', ['Income'], [['12345'], ['8900']]],
+  [
+    'points between thousands without any comma',
+    'Datum;Wert\n1.3.2024;1.234\n2.3.2024;2.500\n3.3.2024;999',
+    ['Datum', 'Wert'],
+    [
+      ['1.3.2024', '1234'],
+      ['2.3.2024', '2500'],
+      ['3.3.2024', '999'],
+    ],
+  ],
+  [
+    'eighths between tabs',
+    'inch\tn\n1.125\t4\n3\t5',
+    ['inch', 'n'],
+    [
+      ['1.125', '4'],
+      ['3', '5'],
+    ],
+  ],
   ['columns of one name', 'a,a (2),a,a\n1,2,3,4', ['a', 'a (2)', 'a (3)', 'a (4)'], [['1', '2', '3', '4']]],
 ])('reads %s', (_, text, columns, rows) => {
   expect(parseDelimitedText(text)).toEqual({ columns, rows });

@@ -1,4 +1,4 @@
-import { withDecimalPoints, withPlainNumbers } from './writtenNumbers';
+import { isWrittenNumber, withDecimalPoints, withPlainNumbers } from './writtenNumbers';
 
 export interface DelimitedTable {
   columns: string[];
@@ -72,9 +72,17 @@ function separatedLines(text: string): { separator: string; lines: string[] } {
   return { separator: known ?? separatorIn(lines), lines };
 }
 
-function separatorIn([header = '', row = '']: string[]): string {
+function separatorIn(lines: string[]): string {
+  const [header = '', row = ''] = lines;
   if (hasSemicolons(header)) return ';';
+  if (isOneColumn(lines)) return '\t';
   return SPACED_NAMES.test(header) && SPACED_CELLS.test(row) ? ' ' : ',';
+}
+
+/** One column has no separator: the commas under its name are those of its numbers. */
+function isOneColumn([header = '', ...rows]: string[]): boolean {
+  if (/[,;]/.test(header) || !rows.some((row) => row.includes(','))) return false;
+  return rows.every((row) => !row.includes(',') || isWrittenNumber(row));
 }
 
 /** As statistics programs print a table: every text in quotes, and a space between the cells. */

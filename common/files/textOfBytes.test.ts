@@ -9,3 +9,7 @@ test.each([
 ])('reads %s', (_, bytes) => {
   expect(textOfBytes(new Uint8Array(bytes))).toBe('Gö');
 });
+
+test('reads the signs that only Windows-1252 has', () => {
+  expect(textOfBytes(new Uint8Array([0xfc, 0x31, 0x80, 0x96, 0x9f]))).toBe('ü1€–Ÿ');
+});

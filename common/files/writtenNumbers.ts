@@ -47,14 +47,47 @@ export function withDecimalPoints(rows: string[][], separator = ';'): string[][]
   return inPlainDigits(rows, separator)?.rows ?? rows;
 }
 
+/** Whether the text is a number as people write it, and not several. */
+export function isWrittenNumber(text: string): boolean {
+  const number = text.trim().replace(UNITS, '$1');
+  return NUMBERS['.'].test(number) || NUMBERS[','].test(number);
+}
+
 function inPlainDigits(rows: string[][], separator: string) {
-  if (!rows.some((row) => row.some((cell) => cell.includes(',')))) return undefined;
-  const mark = decimalMark(rows, separator);
+  const hasCommas = rows.some((row) => row.some((cell) => cell.includes(',')));
+  if (!hasCommas && (separator === ',' || !hasPointsBetweenThousands(rows, separator))) return undefined;
+  const mark = hasCommas ? decimalMark(rows, separator) : ',';
   const plain = (cell: string) => (/[.,]/.test(cell) && plainDigits(cell, mark)) || cell;
   return { mark, rows: rows.map((row) => row.map(plain)) };
 }
 
-const NOT_AVAILABLE = /^(?:#?n\/?a|#nv|nan|null|[-–—?.]+|#[\p{Lu}/0]+[!?])$/iu;
+const THOUSANDS = /^[-+]?[1-9]\d{0,2}(?:\.\d{3})+$/;
+const BELOW_THOUSAND = /^[-+]?\d{1,3}$/;
+
+/**
+ * Whether "1.234" is more than a thousand though no comma tells it: all numbers with a point have three digits behind
+ * it, and beside them in a column stand whole ones below a thousand. Between tabs there must be a "2.500" too, which
+ * nobody writes for two and a half beside a plain 3.
+ */
+function hasPointsBetweenThousands(rows: string[][], separator: string): boolean {
+  const pointed = new Set<number>();
+  for (const row of rows)
+    for (const [column, cell] of row.entries()) {
+      if (!cell.includes('.')) continue;
+      const number = cell.replace(UNITS, '$1');
+      if (THOUSANDS.test(number)) pointed.add(column);
+      else if (NUMBERS['.'].test(number)) return false;
+    }
+  return [...pointed].some((column) => {
+    const texts = rows.map((row) => row[column]!.replace(UNITS, '$1'));
+    const numbers = texts.filter((text) => text && !NOT_AVAILABLE.test(text));
+    const others = numbers.filter((text) => !THOUSANDS.test(text));
+    const isTold = separator === ';' || numbers.some((text) => /\..*0$/.test(text));
+    return isTold && others.length > 0 && others.every((text) => BELOW_THOUSAND.test(text));
+  });
+}
+
+const NOT_AVAILABLE = /^(?:#?n\/?a|[nk]\.\s?a\.?|#nv|nan|null|[-–—?.]+|#[\p{Lu}/0]+[!?])$/iu;
 const YES_OR_NO = /^(?:true|false|yes|no|t|f|y|n)$/i;
 
 /**

@@ -2,6 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import type { Model } from '../../common/document/documentTypes';
 import { gunzipBytes } from '../../common/files/decompress';
 import { cmpxNameFor } from '../../common/files/modelFormats';
+import { textOfBytes } from '../../common/files/textOfBytes';
 import { type FileNetwork, type Reading, unreadableFile } from './fileNetwork';
 import { importedModel } from './importedModel';
 import { readBif } from './readBif';
@@ -47,7 +48,7 @@ export async function importNetworkFile(path: string): Promise<NetworkImport> {
 
 export async function importNetwork(bytes: Uint8Array, fileName: string): Promise<NetworkImport> {
   const zipped = bytes[0] === 0x1f && bytes[1] === 0x8b;
-  const text = textOf(zipped ? await unpacked(bytes) : bytes);
+  const text = textOfBytes(zipped ? await unpacked(bytes) : bytes);
   const start = withoutPreface(text).slice(0, 1000);
   const format = FORMATS.find(({ beginning }) => beginning.test(start));
   if (!format) {
@@ -80,15 +81,6 @@ async function unpacked(bytes: Uint8Array) {
   return gunzipBytes(bytes, TEXT_LIMIT).catch((error: Error) => {
     throw unreadableFile(error.message);
   });
-}
-
-/** UTF-8, and Latin-1 when that cannot be it. */
-function textOf(bytes: Uint8Array) {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-  } catch {
-    return new TextDecoder('latin1').decode(bytes);
-  }
 }
 
 /** The text from its first statement on, or from its first XML element. */

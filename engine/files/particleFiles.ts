@@ -82,6 +82,7 @@ async function priorDraws(
     ...(seed !== undefined && { seed }),
     count,
     targetSe: undefined,
+    evenDraws: true,
   };
   const changed: Model = {
     ...model,

@@ -174,4 +174,28 @@ test('draws without findings, and failures that leave no file', async () => {
   expect(Math.abs(mean - 2)).toBeLessThan(0.3);
   await generate({ network: 'loss', seed: 4 });
   expect(readFileSync(out, 'utf8')).not.toBe(first);
+
+  // A rare event is as rare in data, also where a calculation looks into what follows from it.
+  const nodeOf = (id: string, configuration: object) => ({ id, name: id, configuration });
+  const nodes = [
+    nodeOf('fire', {
+      type: 'Boolean',
+      states: ['No', 'Yes'],
+      table: { type: 'Manual', probabilities: [[0.999], [0.001]] },
+    }),
+    nodeOf('size', { type: 'ContinuousInterval', simulated: true, table: lawOf('LogNormal(1, 1)') }),
+    nodeOf('loss', {
+      type: 'ContinuousInterval',
+      simulated: true,
+      table: lawOf('Arithmetic(if(fire, size^2, 0))'),
+    }),
+  ];
+  const links = ['fire', 'size'].map((parent) => ({ parent, child: 'loss' }));
+  await generate({ model: { id: 'rare', networks: [{ id: 'net', name: 'Net', nodes, links }] } });
+  const fires = parseDelimitedText(readFileSync(out, 'utf8'))!.rows.filter(([fire]) => fire === 'Yes');
+  expect(fires.length).toBeLessThan(10);
 });
+
+function lawOf(expression: string) {
+  return { type: 'Expression', expressions: [expression] };
+}

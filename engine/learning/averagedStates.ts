@@ -2,7 +2,7 @@ import type { JointDraws, VariableAnswer } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
 import { stateNumbers } from '../expressions/stateNumbers';
 import { readsPlace, type Sampling } from '../particles/sampling';
-import { relativeStateErrors, replicatesOf } from '../results/errors';
+import { relativeStateErrors, replicatesOf, samplingErrors, stateRunLaws } from '../results/errors';
 
 /**
  * The chances of an outcome's states in each draw of what it depends on, averaged: they say far more than the states that
@@ -35,9 +35,17 @@ export function averagedStates(
   });
   const shares = Float64Array.from(states, ({ share }) => share);
   if (!shares.every(Number.isFinite)) return undefined;
+  const byRun = runs.map((_, run) => ({
+    shares: Float64Array.from(states, (state) => state.runs[run]),
+    weight: 1,
+  }));
   return {
     marginal: { kind: 'states', shares },
     routing: { kind: 'rao-blackwell' },
-    statistics: { exact: undefined, ...relativeStateErrors(shares, (state) => states[state].runs) },
+    statistics: {
+      exact: undefined,
+      ...(node.states!.lower && samplingErrors(stateRunLaws(node, byRun))),
+      ...relativeStateErrors(shares, (state) => states[state].runs),
+    },
   };
 }

@@ -83,7 +83,9 @@ test.each<[TimeSeriesKind, effect: number, next: [number, number]]>([
     if (model === 'proportions') return binomial(1, 50, 1 / (1 + Math.exp(1 - effect * x)));
     return 1 + effect * x + random.normal();
   };
-  const series = rows(200, (i) => ({
+  // Counts of many tell as much in fewer rows.
+  const length = model === 'counts' || model === 'proportions' ? 60 : 200;
+  const series = rows(length, (i) => ({
     y: valueAt(i % 2),
     x: [i % 2],
     ...(model === 'proportions' && { n: 50 }),

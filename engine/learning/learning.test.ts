@@ -280,7 +280,7 @@ test('tens of thousands of lives are learned from one node', async () => {
     Array.from({ length: 50 }, () => ({ group: '', time: Math.min(12, life), survived: life > 12 })),
   );
   const spec = { family: 'weibull', typicalLife: 10, lifeSpread: 2, shapePrior: 'Uniform(0.2, 5.0)', rows };
-  const { figures, diagnostics, byNode } = await learn('lifetime', spec);
+  const { figures, diagnostics, byNode } = await learn('lifetime', spec, { count: 1000 });
   expect([...byNode.keys()]).toEqual(['k', 'eta', 'all_lives']);
   const likelihood = (k: number, eta: number) =>
     50 *

@@ -11,7 +11,7 @@ import { deviationOf, meanOf } from '../numeric/moments';
 import { Refusal } from '../work/refusal';
 import { kindRules, specOf } from './kinds/kindTable';
 import { correlation } from './regression/checks';
-import { designOf } from './regression/design';
+import { designOf, yesOf } from './regression/design';
 import { classicalRows } from './regression/rowDiagnostics';
 
 /** From here on two regressors say nearly the same. */
@@ -63,6 +63,7 @@ function variablesOf({
   outcome,
   family,
   categories,
+  outcomeStates,
 }: GlmSpec): PairVariable[] {
   const labelled = (
     name: string,
@@ -82,6 +83,8 @@ function variablesOf({
   const text = (value: unknown) => String(value ?? '').trim() || null;
   const number = (value: unknown) => (typeof value === 'number' && Number.isFinite(value) ? value : null);
   const name = outcome || 'y';
+  const labels = family === 'bernoulli' ? [...new Set(rows.flatMap(({ y }) => text(y) ?? []))] : [];
+  const isYesNo = labels.length === 2;
   const numeric =
     rows.every(({ y }) => y === null || typeof y === 'number') &&
     family !== 'categorical' &&
@@ -95,9 +98,12 @@ function variablesOf({
             name,
             'outcome',
             rows.map(({ y }) => text(y)),
-            categories?.map(String),
+            isYesNo
+              ? labels.filter((label) => label !== yesOf(labels, outcomeStates))
+              : categories?.map(String),
           ),
-          ordered: family === 'ordinal',
+          // Yes stands above no: a correlation with it has a sign.
+          ordered: family === 'ordinal' || isYesNo,
         },
     ...main.map((factor, k) =>
       labelled(

@@ -236,20 +236,22 @@ test('measurements that go together are learned exactly, and tell of a new row',
   expect(known.diagnostics.logEvidence! - apart.diagnostics.logEvidence!).toBeGreaterThan(10);
 });
 
-test('hidden factors and shared noise are found behind measurements', async () => {
-  const factors = rows(150, () => {
+test('hidden factors are found behind measurements', async () => {
+  const factors = rows(60, () => {
     const [f, g] = [normal(), normal()];
     return [8 * f, 7 * f, 9 * f + 2 * g, 9 * g, 8 * g, 2 * f + 6 * g].map(
       (shared) => 50 + shared + 4 * normal(),
     );
   });
   const spec = { variables: ['a', 'b', 'c', 'd', 'e', 'f'], table: factors };
-  const two = await learnedNetwork(engine, 'factorModel', { ...spec, factors: 2 });
-  const one = await learnedNetwork(engine, 'factorModel', { ...spec, factors: 1 });
+  const two = await learnedNetwork(engine, 'factorModel', { ...spec, factors: 2 }, { count: 1000 });
+  const one = await learnedNetwork(engine, 'factorModel', { ...spec, factors: 1 }, { count: 1000 });
   expect(two.diagnostics.logEvidence! - one.diagnostics.logEvidence!).toBeGreaterThan(20);
   expect(Math.abs(two.figures('unique_a').mean! - 4)).toBeLessThan(1.2);
   expect(Math.abs(two.figures('communality_d').mean! - 81 / 97)).toBeLessThan(0.1);
+});
 
+test('outcomes of clinics share their noise, which tells of one by the other', async () => {
   const clinics = rows(8, () => [5 * normal(), 3 * normal()]);
   const table = rows(160, (i) => {
     const [dose, shared] = [20 * uniform(), normal()];

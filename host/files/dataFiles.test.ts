@@ -57,6 +57,13 @@ it('saves bytes before text, and answers what then stands in the file', async ()
   expect(await host.invoke('file:saveDataFile', request)).toMatchObject({ path, size: 2, base64: 'AP8=' });
   expect([...readFileSync(path)]).toEqual([0, 255]);
   expect(await host.invoke('file:saveDataFile', request)).toBeNull();
+  expect(host.dialogs[0].filters?.[0].extensions).toEqual(['parquet']);
+});
+
+it('knows a Parquet file under the ending of a text', async () => {
+  const path = join(folder, 'schools.csv');
+  writeFileSync(path, 'PAR1\0\0PAR1');
+  expect(await read(path)).toMatchObject({ format: 'parquet', base64: expect.any(String) });
 });
 
 it('offers the kind that the default name has', async () => {

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import { open } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { DataFileFailure, DataFileInfo, DataFilePayload } from '../../common/bridge/bridgeTypes';
-import { dataFileFormatOf } from '../../common/files/dataFileFormats';
+import { dataFileFormatIn } from '../../common/files/dataFileFormats';
 import { errorSentence } from '../../common/files/systemErrors';
 import { textOfBytes } from '../../common/files/textOfBytes';
 import { type FileFilter, isDiskSilent, type PageLoad, type Platform } from '../platform/index';
@@ -21,13 +21,6 @@ const OPEN_FILTERS: FileFilter[] = [
   ALL_FILES,
 ];
 
-const SAVE_FILTERS: FileFilter[] = [
-  { name: 'CSV', extensions: ['csv'] },
-  { name: 'Tab-separated', extensions: ['tsv', 'txt'] },
-  { name: 'Parquet', extensions: ['parquet'] },
-  ALL_FILES,
-];
-
 /** The page's requests for data files, and for texts and bytes saved by a dialog. */
 export function registerDataFiles(platform: Platform) {
   platform.onRequest('file:pickDataFile', (_, page) => pickDataFile(platform, page));
@@ -37,7 +30,8 @@ export function registerDataFiles(platform: Platform) {
   platform.onRequest<{ defaultName?: string } & DataFilePayload>(
     'file:saveDataFile',
     async ({ defaultName, ...payload }, page) => {
-      const path = await saveChosen(platform, defaultName || 'data.csv', SAVE_FILTERS, payload, page);
+      const name = defaultName || 'data.csv';
+      const path = await saveChosen(platform, name, filtersFor(name), payload, page);
       return path && dataFileInfo(path);
     },
   );
@@ -90,6 +84,7 @@ async function saveChosen(
   return path;
 }
 
+/** Only the kind that is written: it gives its ending to a name without one. */
 function filtersFor(name: string): FileFilter[] {
   const extension = extname(name).slice(1).toLowerCase();
   return extension ? [{ name: extension.toUpperCase(), extensions: [extension] }, ALL_FILES] : [ALL_FILES];
@@ -102,7 +97,7 @@ async function dataFileInfo(path: string): Promise<DataFileInfo> {
     const { mtimeMs } = await file.stat();
     const bytes = await file.readFile();
     const name = basename(path);
-    const format = dataFileFormatOf(name) ?? 'csv';
+    const format = dataFileFormatIn(name, bytes) ?? 'csv';
     const hash = createHash('sha256').update(bytes).digest('hex');
     const facts = { ok: true, path, name, format, size: bytes.length, modified: mtimeMs, hash } as const;
     return format === 'csv' || format === 'tsv'

@@ -77,7 +77,7 @@ export const designOf = keptFor((spec: GlmSpec): Design => {
   const uncrossed = factors.find(({ name, interaction }) => interaction && !texts.has(name));
   if (uncrossed)
     throw new Refusal(`The interaction “${uncrossed.name}” names a factor that is not in the regression.`);
-  const { outcome, outcomeStates } = outcomeOf(rows, family, categories);
+  const { outcome, outcomeStates } = outcomeOf(rows, family, categories, spec.outcomeStates);
   const trials = Float64Array.from(rows, (row) =>
     family === 'binomial' ? (row.trials ?? spec.trialsEach ?? 1) : 1,
   );
@@ -172,9 +172,27 @@ export function shownTerms({ terms, standardised, columns }: Design): Term[] {
   });
 }
 
+/**
+ * Which of a yes/no outcome's labels is the yes. It stays the one that it was when the network was built before: else
+ * effects would turn round with the order of the rows.
+ */
+export function yesOf(labels: readonly string[], before: GlmSpec['outcomeStates'] = {}): string {
+  if (labels.every((text) => text === '0' || text === '1')) return '1';
+  const known = labels.find((text) => before[text] === 'True');
+  const other = labels.some((text) => before[text] === 'False')
+    ? labels.find((text) => !before[text])
+    : undefined;
+  return known ?? other ?? labels.find((text) => YES.test(text)) ?? labels[1] ?? '';
+}
+
 const YES = /^(1|yes|y|true|t|failed|failure|fail|positive|success)$/i;
 
-function outcomeOf(rows: GlmRow[], family: RegressionFamily, categories: string[]) {
+function outcomeOf(
+  rows: GlmRow[],
+  family: RegressionFamily,
+  categories: string[],
+  before: GlmSpec['outcomeStates'],
+) {
   if (family === 'gaussian' || family === 'poisson' || family === 'binomial')
     return { outcome: Float64Array.from(rows, ({ y }) => Number(y)) };
   const texts = rows.map(({ y }) => String(y).trim());
@@ -183,7 +201,7 @@ function outcomeOf(rows: GlmRow[], family: RegressionFamily, categories: string[
     if (found.length > 2)
       throw new Refusal(`A yes/no outcome has two values, and these are ${found.length}.`);
     const numbers = found.every((text) => text === '0' || text === '1');
-    const yes = numbers ? '1' : (found.find((text) => YES.test(text)) ?? found[1] ?? '');
+    const yes = yesOf(found, before);
     const outcomeStates = Object.fromEntries(
       found.map((text) => [text, text === yes ? 'True' : 'False'] as const),
     );

@@ -1,5 +1,6 @@
 import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmSpec, LearningSpec } from '../../../common/document/learningTypes';
+import { quoteState } from '../../../common/expressions/quotedStates';
 import type { ExportOptions } from '../../../common/routes/learningRouteTypes';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
@@ -46,9 +47,10 @@ export function exportRegression(given: LearningSpec, options: ExportOptions, la
       const crossed = spec.factors?.find((each) => each.name === factor)?.interaction ?? [factor!];
       const levels = crossed.length > 1 ? level!.split(' × ') : [level!];
       return [
-        [`${value}`, ...crossed.map((name, k) => `Indicator(${factors.get(name)}, "${levels[k]}")`)].join(
-          ' * ',
-        ),
+        [
+          `${value}`,
+          ...crossed.map((name, k) => `Indicator(${factors.get(name)}, ${quoteState(levels[k])})`),
+        ].join(' * '),
       ];
     });
     return parts.join(' + ').replaceAll('+ -', '- ') || '0';

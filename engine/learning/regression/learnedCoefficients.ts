@@ -1,5 +1,5 @@
 import type { CoefficientFigures, ExactForm, LearnedNode } from '../../../common/document/resultTypes';
-import { exactDistribution } from '../../results/exactForm';
+import { exactDistribution } from '../../../common/results/exactForm';
 import type { Design } from './design';
 import { parametersOf, suffixesOf } from './equations';
 import type { ExactRegression } from './regressionModel';

@@ -20,7 +20,7 @@ import { useRef, useState } from 'react';
 import type { Network, NodeGroup } from '../../../common/document/documentTypes';
 import { GROUP_PALETTE } from '../../../common/document/groupColours';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { colorKey, tintColor } from '../../kit/charts/displayColours';
+import { colorKey, colorName, tintColor } from '../../kit/charts/displayColours';
 import { IconButton } from '../../kit/controls/IconButton';
 import { isEnteredAgain } from '../../kit/controls/leaveField';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -251,7 +251,7 @@ function GroupActionsMenu({ group, index, disabled, onRename }: GroupActionsMenu
               <button
                 key={color}
                 type="button"
-                aria-label={`Colour ${color}`}
+                aria-label={colorName(color)}
                 aria-pressed={colorKey(color) === current}
                 className={styles.colour}
                 style={{

@@ -72,7 +72,7 @@ export function parseObservationCell(text: string, node: Node): ParsedObservatio
   if (SOFT_EVIDENCE_PATTERN.test(typed)) return parseSoftCell(typed, node);
   if (isIntervalNodeWithStates(node) && isRangeText(typed)) return hard({ value: typed });
   if (isContinuousNode(node)) {
-    const censoring = typedRange(typed);
+    const censoring = typedRange(typed, node);
     if (censoring) return hard({ value: '', censoring });
     const number = typedNumber(typed);
     const isCount = node.configuration.type === 'IntegerInterval';

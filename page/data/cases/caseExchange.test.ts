@@ -114,6 +114,22 @@ test.each([writeCasesLayout, (model: Model) => writeLegacyCasesFile(model, 'Case
   },
 );
 
+test("columns under a node's name fill the user's network that is shown, not a learned one behind it", () => {
+  const model = observedModel();
+  const [own] = model.networks;
+  const learned = { ...own, id: 'learned', ownedBy: 'learning' };
+  const analysed = {
+    ...model,
+    networks: [learned, { ...own, id: 'other' }, own],
+    constructs: [{ id: 'fit', network: 'learned' }],
+  } as unknown as Model;
+  const { name } = own.nodes.find(({ id }) => id === 'rain')!;
+  const text = `Case,${name}\nCase 1,Yes`;
+  const networkFilled = (shown?: string) =>
+    importCasesText(analysed, text, 'Case 1', shown).edits.map(({ networkId }) => networkId);
+  expect([networkFilled(own.id), networkFilled()]).toEqual([[own.id], ['other']]);
+});
+
 test('a desktop template fills one case, and clears nothing in it', () => {
   const model = observedModel();
   const text = writeLegacyCasesFile(model, 'Case 2');

@@ -219,9 +219,14 @@ async function importCasesFile(): Promise<CasesImported | string | null> {
   if (store().calculating) return READ_ONLY;
   const file = await pickTextFile('.csv,text/csv');
   if (!file) return null;
-  const { model, activeCaseId, calculating, applyObservationEdits } = store();
+  const { model, activeCaseId, activeNetworkId, calculating, applyObservationEdits } = store();
   if (calculating) return READ_ONLY;
-  const { edits, summary, mode, unknownCases = [] } = importCasesText(model, file.text, activeCaseId);
+  const {
+    edits,
+    summary,
+    mode,
+    unknownCases = [],
+  } = importCasesText(model, file.text, activeCaseId, activeNetworkId);
   if (edits.length) applyObservationEdits(edits);
   return {
     name: file.name,

@@ -2,6 +2,7 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import { hasSemicolons } from '../../../common/files/delimitedText';
 import { matchStateName } from '../../model/document/stateNames';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
+import { userNetworks } from '../../model/networks/ownedNetworks';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
   type CaseCellTarget,
@@ -53,14 +54,24 @@ function skipWithReason(summary: CaseImportSummary): (reason: string) => void {
   };
 }
 
-/** Reads a file of any of the three layouts. A desktop template fills the case of that id. */
-export function importCasesText(model: Model, text: string, caseId: string): CaseImportResult {
+/**
+ * Reads a file of any of the three layouts. A desktop template fills the case of that id. `shown` is the network that
+ * the user looks at: of nodes with the same name its own are meant.
+ */
+export function importCasesText(
+  model: Model,
+  text: string,
+  caseId: string,
+  shown?: string,
+): CaseImportResult {
   const [firstLine] = text.split(/[\r\n]/, 1);
   const parsed = parseCaseTable(text, !text.includes('\t') && hasSemicolons(firstLine) ? ';' : undefined);
   if (!parsed)
     return { edits: [], summary: { ...newImportSummary(), reasons: ['file is empty'] }, mode: 'app' };
   if (parsed.kind === 'structured') return { ...cellsToCaseEdits(model, parsed), mode: 'app' };
-  const table = readCasesLayout(model, parsed.grid);
+  const own = userNetworks(model);
+  const shownFirst = [...own.filter(({ id }) => id === shown), ...own.filter(({ id }) => id !== shown)];
+  const table = readCasesLayout(model, parsed.grid, shownFirst);
   if (table) return { ...cellsToCaseEdits(model, table), mode: 'cases' };
   if (!parsed.grid.some((cells) => isTemplateLine(model, cells))) {
     const summary = { ...newImportSummary(), reasons: [unknownLayout(model, firstLine)] };
@@ -89,7 +100,7 @@ function unknownLayout(model: Model, firstLine: string) {
 export function readCasesLayout(
   model: Model,
   [head, ...lines]: string[][],
-  networks: readonly Network[] = model.networks,
+  networks: readonly Network[],
 ): CaseTable | undefined {
   const known = new Map<string, Pick<CaseTableRow, 'networkId' | 'nodeId' | 'constant'>>(
     [...networks]

@@ -4,10 +4,11 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
-import { type ColumnSummary, summariseColumnCached } from '../../model/dataTables/columnSummaries';
+import type { ColumnSummary } from '../../model/dataTables/columnSummaries';
 import {
   columnKind,
   columnNumbers,
+  columnSummary,
   DATA_VIEW_LIMITS,
   type Point,
   QUICK_LOOK_WIDTH,
@@ -119,7 +120,7 @@ function drawColumns(
       .filter((point) => point.every(Number.isFinite));
     return points.length ? { chart: drawScatter(points, nameA, nameB) } : undefined;
   }
-  const summary = summariseColumnCached(table.rows, a);
+  const summary = columnSummary(table, a);
   if (summary.kind === 'number') {
     const values = columnNumbers(table, a).filter(Number.isFinite);
     return {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DataTable } from '../../../common/document/documentTypes';
 import { boxSummaries } from './boxSummaries';
-import { columnKind, timeValueColumns, topCategories } from './chartData';
+import { columnKind, columnSummary, timeValueColumns, topCategories } from './chartData';
 
 const table = (columns: string[], rows: string[][], types?: DataTable['types']): DataTable => ({
   ...{ id: 't', name: 'T', columns, rows, types },
@@ -24,6 +24,14 @@ test('a column is what it is stated to be, else what its cells are', () => {
     'empty',
     'category',
   ]);
+});
+
+test('among stated numbers a text is a missing value', () => {
+  const rows = [['30'], ['defect'], ['10'], ['20']];
+  expect(columnSummary(table(['a'], rows), 0)).toMatchObject({ kind: 'category', count: 4 });
+  expect(columnSummary(table(['a'], rows, { a: 'continuous' }), 0)).toMatchObject({
+    ...{ kind: 'number', count: 3, missing: 1, min: 10, median: 20, max: 30 },
+  });
 });
 
 test('the most frequent categories stay, and the others are one', () => {

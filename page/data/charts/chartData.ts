@@ -1,6 +1,10 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
-import { summariseColumnCached } from '../../model/dataTables/columnSummaries';
-import { columnCells, numberOrNull } from '../../model/dataTables/columnTypes';
+import {
+  type ColumnSummary,
+  summariseColumn,
+  summariseColumnCached,
+} from '../../model/dataTables/columnSummaries';
+import { columnCells, columnTypeOf, numberOrNull } from '../../model/dataTables/columnTypes';
 import { TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
 
 /** Of charts with a column of labels; the others are 520 wide. */
@@ -46,16 +50,26 @@ function statedType({ types, columns }: DataTable, column: number): DataColumnTy
 
 /** What a chart can draw of a column. */
 export function columnKind(table: DataTable, column: number): ColumnKind {
-  const type = statedType(table, column);
-  if (CATEGORY_TYPES.includes(type)) return 'category';
+  if (CATEGORY_TYPES.includes(statedType(table, column))) return 'category';
   const { kind } = summariseColumnCached(table.rows, column);
-  return kind === 'category' && NUMBER_TYPES.includes(type) ? 'number' : kind;
+  return kind === 'category' && holdsNumbers(table, column) ? 'number' : kind;
 }
 
 /** A number for each row; NaN where the cell holds none. */
 export const columnNumbers = keptForRows((table, column): number[] =>
   columnCells(table.rows, column).map((cell) => numberOrNull(cell) ?? Number.NaN),
 );
+
+const holdsNumbers = (table: DataTable, column: number) =>
+  NUMBER_TYPES.includes(columnTypeOf(table, table.columns[column]));
+
+/** A column at a glance. In one of numbers, a text is a missing value. */
+export const columnSummary = keptForRows((table, column): ColumnSummary => {
+  const summary = summariseColumnCached(table.rows, column);
+  if (summary.kind !== 'category' || !holdsNumbers(table, column)) return summary;
+  const numbers = Float64Array.from(columnNumbers(table, column).filter(Number.isFinite));
+  return numbers.length ? summariseColumn(columnCells(table.rows, column), numbers) : summary;
+});
 
 export function columnTexts({ rows }: DataTable, column: number): string[] {
   return columnCells(rows, column).map((cell) => cell.trim());

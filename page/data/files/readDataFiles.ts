@@ -3,6 +3,7 @@ import {
   DATA_FILE_ACCEPT,
   DATA_FILE_KINDS_TEXT,
   type DataFileFormat,
+  dataFileFormatIn,
   dataFileFormatOf,
   isArchiveFormat,
   particleFileSizeProblem,
@@ -65,7 +66,7 @@ export async function readDataTables(
   bytes: Uint8Array,
   readParquet: ParquetReader,
 ): Promise<NamedTable[]> {
-  const format = dataFileFormatOf(fileName);
+  const format = dataFileFormatIn(fileName, bytes);
   if (!format) throw new Error(`“${fileName}” is not a data file this app reads: ${DATA_FILE_KINDS_TEXT}.`);
   if (!isArchiveFormat(format)) return [await readOneDataFile(fileName, format, bytes, readParquet)];
 

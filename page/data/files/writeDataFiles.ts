@@ -1,6 +1,6 @@
 import type { DataFilePayload } from '../../../common/bridge/bridgeTypes';
 import type { DataTable } from '../../../common/document/documentTypes';
-import { columnTypeOf, numberOrNull } from '../../model/dataTables/columnTypes';
+import { columnTypeOf, numberOrNull, numbersInColumn } from '../../model/dataTables/columnTypes';
 import { askForTable } from './tableRoute';
 
 export type WrittenFormat = 'csv' | 'tsv' | 'parquet';
@@ -51,9 +51,11 @@ export function dataFileName(name: string, format: WrittenFormat): string {
   return `${usable || 'data set'}.${format}`;
 }
 
-function isNumeric(table: DataTable, column: string) {
-  const type = columnTypeOf(table, column);
-  return type === 'continuous' || type === 'integer';
+/** A mistyped cell among numbers is kept as it stands, and with it the column's texts. */
+function isNumeric(table: DataTable, name: string) {
+  const type = columnTypeOf(table, name);
+  const isNumber = type === 'continuous' || type === 'integer';
+  return isNumber && !!numbersInColumn(table.rows, table.columns.indexOf(name));
 }
 
 /** Whether what was read of a file is the table; a cell that is missing is a blank one, and "1.50" is the number 1.5. */

@@ -3,8 +3,12 @@ import { LinkRegular } from '@fluentui/react-icons';
 import type { DataTable } from '../../../common/document/documentTypes';
 import { Banner } from '../../kit/blocks/Banner';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { constructsReadingTable } from '../../model/dataTables/constructTables';
 import { useModelStore } from '../../model/store/modelStore';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { DataLinkState } from '../../model/store/storeRecords';
+import type { StoreState } from '../../model/store/storeState';
 import { fileBaseName } from './dataLinks';
 import { embedLinkedTable, reloadLinkedTable, relocateLinkedFile } from './linkedTables';
 
@@ -14,8 +18,23 @@ const useStyles = makeStyles({
   path: { fontFamily: 'var(--fontFamilyMonospace)' },
 });
 
-const useLinkState = (tableId: string): DataLinkState | undefined =>
-  useModelStore((state) => state.dataLinkStates[tableId]);
+const useLinkState = (table: DataTable): DataLinkState | undefined =>
+  useModelStore((state) => {
+    const linkState = state.dataLinkStates[table.id];
+    return linkState?.status === 'changed' && isAnswered(table, state) ? undefined : linkState;
+  });
+
+/** Whether all that a changed file asked for was done: its readers are built from it and calculated. */
+function isAnswered({ id, link }: DataTable, { model, activeCaseId }: StoreState) {
+  const active = caseById(model, activeCaseId);
+  return (
+    !link?.fingerprint.built &&
+    constructsReadingTable(model, id).every(({ network }) => {
+      const reader = networkById(model, network);
+      return !reader || !networkNeedsCalc(reader, active);
+    })
+  );
+}
 
 const isLost = (state: DataLinkState | undefined) => state?.status === 'missing' || state?.status === 'error';
 
@@ -27,7 +46,7 @@ const LOST_TEXTS: Partial<Record<DataLinkState['status'], string>> = {
 /** The file of a linked table, as the list of tables shows it. */
 export function DataLinkBadge({ table }: { table: DataTable }) {
   const styles = useStyles();
-  const state = useLinkState(table.id);
+  const state = useLinkState(table);
   if (!table.link) return null;
   const { absPath } = table.link;
   const color = isLost(state)
@@ -58,7 +77,7 @@ const FORMAT_WORDS: Record<string, string> = {
 /** Says where the rows of a linked table are, with what can be done about it. */
 export function DataLinkBar({ table }: { table: DataTable }) {
   const styles = useStyles();
-  const state = useLinkState(table.id);
+  const state = useLinkState(table);
   if (!table.link) return null;
   const { absPath, format } = table.link;
   const reading = state?.status === 'reading';

@@ -12,7 +12,7 @@ import { DataQuickLook } from '../charts/DataQuickLook';
 import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
-import { copiedCells, fillsEmptyTable, withCells, withText } from './dataTableDraft';
+import { copiedCells, copiedText, fillsEmptyTable, withCells, withText } from './dataTableDraft';
 import { type TableDraft, useTableDraft } from './useTableDraft';
 
 const NOTHING_TO_READ =
@@ -86,7 +86,7 @@ export function DataTableEditor(props: DataTableEditorProps) {
   const pasteWhole = ({ clipboardData, target }: ClipboardEvent) => {
     const isField = target instanceof HTMLInputElement;
     if (!isField && !draft.table.link && !draft.table.rows.length)
-      replace(clipboardData.getData('text/plain'));
+      replace(copiedText(clipboardData.getData('text/plain')));
   };
   /** What is not saved yet is taken back here, and the model's own steps after it. */
   const onKeyDown = (event: KeyboardEvent) => {

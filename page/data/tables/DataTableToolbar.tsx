@@ -15,7 +15,7 @@ import { copyToClipboard } from '../../kit/text/clipboardText';
 import { chooseFile } from '../../model/files/browserFiles';
 import { saveTextFile } from '../../model/files/saveFiles';
 import { csvFileName, tableAsCsv, tableAsTsv } from '../files/writeDataFiles';
-import { withNewColumn, withNewRow } from './dataTableDraft';
+import { copiedText, withNewColumn, withNewRow } from './dataTableDraft';
 import type { TableDraft } from './useTableDraft';
 
 const useStyles = makeStyles({
@@ -42,7 +42,7 @@ export function DataTableToolbar({ draft, onText, onStatus }: EditorToolbarProps
   const paste = async () => {
     const text = await navigator.clipboard.readText().catch(() => null);
     if (text === null) onStatus('The clipboard could not be read.');
-    else onText(text);
+    else onText(copiedText(text));
   };
   const importFile = async () => {
     const file = await chooseFile('.csv,.tsv,.txt,text/csv,text/plain');

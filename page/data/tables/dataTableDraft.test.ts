@@ -1,6 +1,15 @@
 import { expect, test } from 'vitest';
 import type { DataTable } from '../../../common/document/documentTypes';
-import { copiedCells, fillsEmptyTable, withCells, withNewColumn, withoutColumn } from './dataTableDraft';
+import {
+  copiedCells,
+  copiedText,
+  fillsEmptyTable,
+  withCells,
+  withColumnType,
+  withNewColumn,
+  withoutColumn,
+  withText,
+} from './dataTableDraft';
 
 const table: DataTable = {
   id: 't',
@@ -26,8 +35,22 @@ test('a copied block lands where it was pasted, and never beside the table', () 
     ['B', ''],
     ['', '9'],
   ]);
+  expect(paste(0, 1, '1,5\n1.250,75')).toEqual([
+    ['A', '1.5'],
+    ['B', '1250.75'],
+  ]);
   expect(paste(0, 1, 'C\t3')).toBeUndefined();
   expect(copiedCells('one cell, whatever it holds\n')).toBeUndefined();
+});
+
+test('new rows leave a column the type that was chosen for it', () => {
+  const typed = withColumnType({ ...table, types: { site: 'labelled', loss: 'integer' } }, 'loss', 'ranked');
+  const next = withText(typed, 'loss\tsite\n3\t7\n2\t8')!;
+  expect(next.types).toEqual({ loss: 'ranked', site: 'integer' });
+  expect(next.levels).toEqual({ loss: ['1', '2'] });
+  expect(withText(table, copiedText('1,5\r\n2\r\n'))).toMatchObject({
+    ...{ columns: ['column 1'], rows: [['1.5'], ['2']] },
+  });
 });
 
 test('a new column has a name of its own, also after another one was deleted', () => {

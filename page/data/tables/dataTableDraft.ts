@@ -1,7 +1,13 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
+import { isWrittenNumber, withPlainNumbers } from '../../../common/files/writtenNumbers';
 import { pastedCells } from '../../kit/text/clipboardText';
-import { columnLevels, guessColumnTypes, numberOrNull } from '../../model/dataTables/columnTypes';
+import {
+  columnFacts,
+  columnLevels,
+  guessColumnTypes,
+  numberOrNull,
+} from '../../model/dataTables/columnTypes';
 
 /** Opening a file with more values (rows × columns) asks first. */
 export const LARGE_DATA_VALUES = 2_000_000;
@@ -71,16 +77,51 @@ export function withMovedLevel(table: DataTable, name: string, position: number,
   return { ...table, levels: { ...table.levels, [name]: moved } };
 }
 
-/** The table with the columns and rows of a text; nothing when it holds none. */
+/**
+ * The table with the columns and rows of a text; nothing when it holds none. What the user has said of a column holds for
+ * the new one of its name.
+ */
 export function withText(table: DataTable, text: string): DataTable | undefined {
   const parsed = parseDelimitedText(text);
-  return parsed && guessColumnTypes({ ...table, ...parsed });
+  if (!parsed) return undefined;
+  const guessed = guessColumnTypes({ ...table, ...parsed });
+  const chosen = parsed.columns.filter((name) => isTypeChosen(table, name));
+  const withChosen = <Fact>(facts: Record<string, Fact> = {}, before: Record<string, Fact> = {}) =>
+    Object.fromEntries(
+      parsed.columns.flatMap((name) => {
+        const fact = (chosen.includes(name) ? before : facts)[name];
+        return fact === undefined ? [] : [[name, fact]];
+      }),
+    );
+  return {
+    ...guessed,
+    types: withChosen(guessed.types, table.types),
+    levels: withChosen(guessed.levels, table.levels),
+  };
 }
 
-/** The cells of a block that was copied in a spreadsheet; nothing for a text that one cell takes. */
+/** Nothing stands between the cells of one column that was copied: the commas are those of its numbers. */
+export function copiedText(text: string): string {
+  const isOneColumn = !text.includes('\t') && text.trim().split('\n').every(isWrittenNumber);
+  return isOneColumn ? `sep=\t\n${text}` : text;
+}
+
+/** Every type is stated after an import: those that were chosen differ from what the cells say. */
+function isTypeChosen({ types, columns, rows }: DataTable, name: string): boolean {
+  const column = columns.indexOf(name);
+  if (column < 0 || !types?.[name]) return false;
+  const { present, guess } = columnFacts(rows, column);
+  return present.length > 0 && types[name] !== guess.type;
+}
+
+/**
+ * The cells of a block that was copied in a spreadsheet, their numbers read as those of a whole table are; nothing for a
+ * text that one cell takes.
+ */
 export function copiedCells(text: string): string[][] | undefined {
   const cells = pastedCells(text);
-  return cells.length > 1 || cells[0].length > 1 ? cells : undefined;
+  if (cells.length === 1 && cells[0].length === 1) return undefined;
+  return cells.every(({ length }) => length === cells[0].length) ? withPlainNumbers(cells, '\t') : cells;
 }
 
 /** Whether the table is still empty, and the block brings a row of names with it. */

@@ -1,13 +1,10 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
 import { sameTable } from '../../model/dataTables/carriedEdits';
-import {
-  type ColumnSummary,
-  peekColumnSummary,
-  summariseColumnCached,
-} from '../../model/dataTables/columnSummaries';
+import { type ColumnSummary, peekColumnSummary } from '../../model/dataTables/columnSummaries';
 import { columnLevels, columnTypeOf } from '../../model/dataTables/columnTypes';
 import { UNDO_LIMIT } from '../../model/store/storeModelHelpers';
+import { columnSummary } from '../charts/chartData';
 
 /** Tables with so many rows are drawn first and gone through afterwards, a column at a time. */
 const EAGER_SUMMARY_ROWS = 20_000;
@@ -135,7 +132,7 @@ function shownOf(table: DataTable, edit?: { now: Shown; column: number }): Shown
 
 function factsOf(table: DataTable, column: number): ColumnFacts {
   const name = table.columns[column];
-  const summary = summariseColumnCached(table.rows, column);
+  const summary = columnSummary(table, column);
   const type = columnTypeOf(table, name);
   const levels = type === 'ranked' ? columnLevels(table, name) : [];
   return { type, levels, summary };

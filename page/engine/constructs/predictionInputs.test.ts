@@ -48,6 +48,10 @@ test('a regression keeps the new case that was typed into its network', () => {
     inputs: { blood_pressure_mmHg_pred: 'Arithmetic(a + 1)' },
     levelProbabilities: { sex_pred: [0.5, 0.5] },
   });
+  // What the network holds where nothing was typed does not count as typed.
+  const untouched = { ...spec, predict: { x: [], levels: ['', '', ''] } };
+  const usual = [shared('sex (new case)', { m: 1, f: 0 }), typed('Exposure (new case)', 'Arithmetic(1)')];
+  expect(readBack('glm', untouched, usual).predict).toEqual(untouched.predict);
 });
 
 test('several outcomes keep the new row that was typed into their network', () => {

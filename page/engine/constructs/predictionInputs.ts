@@ -101,13 +101,14 @@ function regressionPrediction(spec: LearningSpec, inputs: Inputs, { kind }: Lear
     ['Exposure', 'exposure'],
   ] as const)
     read(name, ids[member], (value) => {
-      predict[member] = value;
+      // One is what the network holds where nothing was typed.
+      if (value !== (predict[member] ?? 1)) predict[member] = value;
     });
 
   const factors = mainFactors(regression);
   const levels = factors.map((_, i) => predict.levels?.[i] ?? '');
   const shared: Record<string, number[]> = {};
-  factors.forEach(({ name }, i) => {
+  factors.forEach(({ name, effect }, i) => {
     const node = byName.get(`${name} (new case)`);
     const shares = node && stateShares(node);
     if (!shares) return;
@@ -115,7 +116,9 @@ function regressionPrediction(spec: LearningSpec, inputs: Inputs, { kind }: Lear
     if (chosen === undefined) shared[ids.factors[i]] = shares;
     else {
       const label = stateLabels(node)[chosen];
-      levels[i] = label.startsWith('a new ') ? '' : label;
+      // The reference stands first, and nobody need have chosen it.
+      const isAsBefore = !levels[i] && effect === 'fixed' && chosen === 0;
+      levels[i] = isAsBefore || label.startsWith('a new ') ? '' : label;
     }
   });
   return {
@@ -179,7 +182,7 @@ function withAge(predict: Prediction, node: Node): Prediction {
   if (typed === undefined) return predict;
   if (typeof typed === 'string') return { ...predict, inputs: { ...predict.inputs, age_pred: typed } };
   const { inputs: _texts, ...rest } = predict;
-  return { ...rest, age: typed };
+  return typed === (rest.age ?? 0) ? rest : { ...rest, age: typed };
 }
 
 function sizeOfNewCase(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {

@@ -72,6 +72,15 @@ test('saving a table builds its readers again and names those that failed in one
   expect(eventsNow()).toEqual(['4', [{ group: 'P0', events: 4, exposure: 10 }]]);
 });
 
+test('a cell that is no number is told, and the network keeps what it has learned', async () => {
+  open([table('t', ['1'])], [learned('weather')]);
+  await saveDataTableAndRebuild(table('t', ['2l']));
+  expect(store().appDialog?.message).toBe(
+    'Could not update Weather: Group P0: events (x): “2l” is not a whole number of 0 or more.',
+  );
+  expect(constructOf('weather').spec.rows).toEqual([{ group: 'P0', events: 1, exposure: 10 }]);
+});
+
 test('a reader whose column has gone is told in one sentence', async () => {
   open([table('t', ['1'])], [learned('weather')]);
   await saveDataTableAndRebuild({ ...table('t', []), columns: ['plant', 'years'], rows: [['P0', '10']] });

@@ -12,7 +12,7 @@ import {
   dataTableOfConstruct,
   injectDataTable,
 } from '../../model/dataTables/constructTables';
-import { listMappingProblems, unknownStatusProblem } from '../../model/dataTables/dataChecks';
+import { listMappingProblems, unreadableCellProblem } from '../../model/dataTables/dataChecks';
 import { withRenamedColumns } from '../../model/dataTables/renamedColumns';
 import { pageTurn } from '../../model/document/pageTurns';
 import { changedLaws, type RenewedLaws, startedSeries } from '../../model/learning/givenLaws';
@@ -88,8 +88,8 @@ function specOf({ construct: stored, table, binding }: Order) {
   const construct = { ...stored, dataTable: binding };
   const { map = {}, rows } = binding;
   const problems = listMappingProblems(construct, table, map);
-  const unknownStatus = problems.length ? undefined : unknownStatusProblem(construct, table, map, rows);
-  if (unknownStatus) problems.push(unknownStatus);
+  const unreadable = problems.length ? undefined : unreadableCellProblem(construct, table, map, rows);
+  if (unreadable) problems.push(unreadable);
   if (problems.length) throw new Error(`${notRebuilt(construct, table)}${problems.join(' ')}`);
   const { model } = store();
   const spec = specWithPredictionInputs(model, construct);
@@ -183,7 +183,7 @@ function notifyRebuildFailures(title: string, changed: string[], failed: string[
 }
 
 export function rebuildFailureText(failed: string[]): string {
-  return `Could not update ${failed.join('; ').replace(/\.$/, '')}.`;
+  return `Could not update ${failed.map((text) => text.replace(/\.$/, '')).join('; ')}.`;
 }
 
 /**

@@ -2,6 +2,7 @@ import type { LearningKind, LearningSpec } from '../../../common/document/learni
 import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
 import { specDigestOf } from '../../model/basis/networkDigest';
 import { pageTurn } from '../../model/document/pageTurns';
+import { hasSameContent } from '../../model/document/sameContent';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { ANALYSIS_DATA } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
@@ -42,6 +43,7 @@ export async function analyseNetwork(order: AnalysisOrder): Promise<void> {
   const others = await bindData(id);
   // The network, its data and what else was built from them: Undo takes back all of it.
   store().squashUndoSince(before);
+  if (store().past.at(-1) === before && hasSameContent(before, store().model)) store().forgetLastStep();
   store().setDraft(ANALYSIS_DATA);
   if (others.length) store().showNotice('Data set updated', alsoUpdatedText(others).trim());
   store().analyseConstruct(id);

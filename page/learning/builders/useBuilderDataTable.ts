@@ -4,8 +4,10 @@ import type { DataSourceInfo } from '../../../common/document/learningTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { EXAMPLE_ORIGIN } from '../../model/dataTables/dataToAnalyse';
+import { type NameNow, renamedColumns } from '../../model/dataTables/renamedColumns';
 import { useModelStore } from '../../model/store/modelStore';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
+import { isNumericColumn, withKnownNumbers } from '../data/columnProfile';
 import {
   type BuilderData,
   bindBuilderData,
@@ -23,6 +25,8 @@ interface BuilderDataOptions {
   example: Pick<DataTable, 'columns' | 'rows'>;
   /** Called when other data take the place of these: what was chosen for their columns no longer holds. */
   onOtherData(): void;
+  /** Called when columns are called otherwise: what was chosen for them follows. */
+  onRenamed(nameNow: NameNow): void;
 }
 
 export interface BuilderDataTable extends BuilderData {
@@ -57,7 +61,8 @@ interface Held extends BuilderData {
 }
 
 /** The data of a form that reads a table: those of the edited network, the data set it was started from, or an example. */
-export function useBuilderDataTable({ editId, example, onOtherData }: BuilderDataOptions): BuilderDataTable {
+export function useBuilderDataTable(options: BuilderDataOptions): BuilderDataTable {
+  const { editId, example, onOtherData, onRenamed } = options;
   const [held, setHeld] = useState<Held>(() => openedData(editId));
   const [exampleId] = useState(newDataTableId);
   const shownExample = useMemo(
@@ -69,11 +74,17 @@ export function useBuilderDataTable({ editId, example, onOtherData }: BuilderDat
   );
   const { draft, source } = held;
   const data = held.data ?? shownExample;
-  const table = useMemo(() => tableToRead({ data, draft }), [data, draft]);
+  const table = useMemo(() => {
+    const read = tableToRead({ data, draft });
+    const isOwn = data.table.rows !== example.rows;
+    return draft && isOwn ? withKnownNumbers(read, numericColumns(data.table)) : read;
+  }, [data, draft, example]);
 
-  const hold = (next: Held, columns: readonly string[]) => {
+  const hold = (next: Held, shown: DataTable) => {
     setHeld(next);
-    if (hasOtherColumns(table.columns, columns)) onOtherData();
+    const nameNow = shown.id === data.table.id ? renamedColumns(draft ?? data.table, shown) : undefined;
+    if (nameNow) onRenamed(nameNow);
+    else if (hasOtherColumns(table.columns, shown.columns)) onOtherData();
   };
   return {
     ...{ data, draft, table, source },
@@ -82,15 +93,15 @@ export function useBuilderDataTable({ editId, example, onOtherData }: BuilderDat
     choose(next) {
       // Another choice of rows leaves the edits that are not saved yet.
       if (next.table === data.table) setHeld({ ...held, data: next });
-      else hold({ data: next }, next.table.columns);
+      else hold({ data: next }, next.table);
     },
     separate: (constructId) => setHeld({ source, ...withSeparateCopy(constructId, held) }),
     edit(edited) {
       const isExample = data.table.rows === example.rows;
       // It is the user's own from now on, also when another example would be shown.
       const own = isExample ? { ...data, table: { ...data.table, name: 'New data' } } : data;
-      if (edited) hold({ data: own, draft: edited, source }, edited.columns);
-      else if (draft) hold({ data: isExample ? undefined : data, source }, data.table.columns);
+      if (edited) hold({ data: own, draft: edited, source }, edited);
+      else if (draft) hold({ data: isExample ? undefined : data, source }, data.table);
     },
     changeRows(change) {
       const { link: _file, ...before } = draft ?? data.table;
@@ -125,6 +136,8 @@ export function useBuilderDataTable({ editId, example, onOtherData }: BuilderDat
     },
   };
 }
+
+const numericColumns = (table: DataTable) => table.columns.filter((name) => isNumericColumn(table, name));
 
 function openedData(editId: string | null): Held {
   const { model } = useModelStore.getState();

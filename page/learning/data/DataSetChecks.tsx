@@ -2,7 +2,6 @@ import { Button } from '@fluentui/react-components';
 import { useDeferredValue, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
-import { counted } from '../../../common/text/countTexts';
 import { Banner } from '../../kit/blocks/Banner';
 import { deriveGroupSummaries } from '../../model/dataTables/constructTables';
 import {
@@ -13,8 +12,7 @@ import {
   unknownStatusProblem,
 } from '../../model/dataTables/dataChecks';
 import type { DataSetChoice } from './ColumnRolesTable';
-
-const ERRORS_SHOWN = 6;
+import { unusableRowsText } from './unusableRows';
 
 interface DataSetChecksProps {
   construct: LearningConstruct;
@@ -37,7 +35,7 @@ export function DataSetChecks({ construct, value: shown, onChange, newTable }: D
     ...(status ? [status] : []),
   ];
   const incomplete = countIncompleteRows(construct, table, map, rows);
-  const errors = listRowValueErrors(construct, table, map);
+  const errors = listRowValueErrors(construct, table, map, rows);
 
   const derive = () => {
     if (shape?.kind !== 'canDerive') return;
@@ -82,14 +80,7 @@ export function DataSetChecks({ construct, value: shown, onChange, newTable }: D
         </div>
       )}
       {errors.length > 0 && (
-        <Banner intent="warning">
-          {counted(errors.length, 'row')} it cannot use:{' '}
-          {errors
-            .slice(0, ERRORS_SHOWN)
-            .map(({ row, reason }) => `row ${row + 1} (${reason})`)
-            .join('; ')}
-          {errors.length > ERRORS_SHOWN && '; …'}.
-        </Banner>
+        <Banner intent="warning">{unusableRowsText(errors, ({ row }) => row + 1)}</Banner>
       )}
     </>
   );

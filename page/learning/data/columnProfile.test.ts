@@ -15,6 +15,7 @@ test.each([
   ['too few rows to tell', column(20, (i) => i), false, undefined],
   ['a row without a number', column(21, (i) => i || ''), false, undefined],
   ['measurements', column(21, (i) => i / 10 + 0.01), false, undefined],
+  ['weights in grams', column(21, (i) => 3500 + i * i), false, undefined],
   ['yes or no', column(21, (i) => i % 2), false, 'two values'],
 ])('%s', (_, table, isRowId, reason) => {
   const { rows } = table;

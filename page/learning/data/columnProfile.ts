@@ -1,6 +1,13 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import { levelCounts, summariseColumnCached } from '../../model/dataTables/columnSummaries';
-import { columnCells, columnFacts, columnNumbers, numberOrNull } from '../../model/dataTables/columnTypes';
+import {
+  columnCells,
+  columnFacts,
+  columnNumbers,
+  columnTypeOf,
+  numberOrNull,
+  numbersInColumn,
+} from '../../model/dataTables/columnTypes';
 
 /** What is found quickly of a column. */
 export interface ColumnOutline {
@@ -13,6 +20,8 @@ export interface ColumnOutline {
   readonly levels: number;
   /** Whether each row has a value of its own. */
   readonly isUnique: boolean;
+  /** Whether its whole numbers may only count or name the rows, going by their name or having no gap. */
+  readonly isNumbering: boolean;
   /** Whether each row has a value. */
   readonly isWhole: boolean;
   /** How many different values it has, counted only so far. */
@@ -73,20 +82,33 @@ export function columnFactsCached(table: Columns, name: string): boolean {
   return !!knownOf(table, name).profile;
 }
 
-/** The column as it is read: where the user says that it holds numbers, any other text is as good as a blank. */
-function columnRead({ columns, rows, types }: Columns, name: string): { rows: Rows; column: number } {
+/** The column as it is read: where it holds numbers, any other text is as good as a blank. */
+function columnRead(table: Columns, name: string): { rows: Rows; column: number } {
+  const { columns, rows } = table;
   const column = columns.indexOf(name);
-  const isNumber = (type: string | undefined) => type === 'continuous' || type === 'integer';
-  if (!isNumber(types?.[name]) || isNumber(columnFacts(rows, column).guess.type)) return { rows, column };
+  const type = columnTypeOf(table, name);
+  const isNumber = type === 'continuous' || type === 'integer';
+  if (!isNumber || numbersInColumn(rows, column)) return { rows, column };
   const read = columnNumbers(rows, column);
   const numbers = rows.map((row, i) => [Number.isNaN(read[i]) ? '' : row[column]]);
   return numbers.some(([cell]) => cell) ? { rows: numbers, column: 0 } : { rows, column };
+}
+
+/** The table with columns that are known to hold numbers, unless it states what they hold. */
+export function withKnownNumbers(table: DataTable, names: readonly string[] = []): DataTable {
+  const mistaken = names.filter(
+    (name) => table.columns.includes(name) && !table.types?.[name] && columnOutline(table, name).label,
+  );
+  if (!mistaken.length) return table;
+  const types = Object.fromEntries(mistaken.map((name) => [name, 'continuous' as const]));
+  return { ...table, types: { ...table.types, ...types } };
 }
 
 function outlineOf(table: Columns, name: string): ColumnOutline {
   const { rows, column } = columnRead(table, name);
   const kind = KINDS[columnFacts(rows, column).guess.type];
   let isUnique: boolean | undefined;
+  let isNumbering: boolean | undefined;
   let isWhole: boolean | undefined;
   return {
     ...{ kind, label: kind === 'yes/no' || kind === 'text', isUnnamed: isUnnamed(table.columns, name) },
@@ -95,6 +117,9 @@ function outlineOf(table: Columns, name: string): ColumnOutline {
     },
     get isUnique() {
       return (isUnique ??= isEachDifferent(rows, column));
+    },
+    get isNumbering() {
+      return (isNumbering ??= ROW_NAMES.some((names) => names.test(name)) || hasNoGap(rows, column));
     },
     get isWhole() {
       return (isWhole ??= rows.every((row) => row[column]?.trim()));
@@ -108,6 +133,16 @@ function outlineOf(table: Columns, name: string): ColumnOutline {
       return seen.size;
     },
   };
+}
+
+/** What people call the numbers that name their rows: "id", "Patient no.", "orderId". */
+const ROW_NAMES = [/(?:^|[^a-z])(?:id|no|nr|number|serial|code|index)\.?$/i, /[a-z]I[dD]$/];
+
+/** Different whole numbers one after the other, in any order. */
+function hasNoGap(rows: Rows, column: number): boolean {
+  const numbers = columnNumbers(rows, column);
+  const [least, most] = [Math.min, Math.max].map((end) => numbers.reduce((a, b) => end(a, b)));
+  return most - least === rows.length - 1;
 }
 
 /** Most columns are told by their first rows. */
@@ -130,9 +165,13 @@ function profileOf(table: Columns, name: string): ColumnProfile {
   const bars = summary.kind === 'number' ? summary.bins : levels.slice(0, MOST_BARS).map(({ n }) => n);
   const highest = bars.reduce((most, bar) => Math.max(most, bar), 0);
   const [commonest] = levels;
-  const { kind, label, isUnnamed, levelsUpTo } = columnOutline(table, name);
+  const outline = columnOutline(table, name);
+  const { kind, label, isUnnamed, levelsUpTo } = outline;
   return {
     ...{ kind, label, isUnnamed, levelsUpTo },
+    get isNumbering() {
+      return outline.isNumbering;
+    },
     levels: levels.length,
     isWhole: summary.missing === 0,
     isUnique: levels.length === rows.length,
@@ -145,10 +184,14 @@ function profileOf(table: Columns, name: string): ColumnProfile {
 /** Fewer rows say nothing about what a column is. */
 export const FEW_ROWS = 20;
 
-/** A different text in every row: a name or a number of the row, not something that was measured. */
+/**
+ * A different text in every row: a name or a number of the row, not something that was measured. Weights in grams and
+ * incomes may all differ too.
+ */
 export function looksLikeRowId(facts: ColumnOutline | undefined, rowCount: number): boolean {
   if (!facts || !(facts.kind === 'count' || facts.kind === 'text')) return false;
-  return (facts.isUnnamed || rowCount > FEW_ROWS) && facts.isUnique;
+  if (facts.isUnnamed) return facts.isUnique;
+  return rowCount > FEW_ROWS && facts.isUnique && (facts.kind === 'text' || facts.isNumbering);
 }
 
 /** Why a column is no measurement; nothing when it may be one. */

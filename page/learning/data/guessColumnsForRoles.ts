@@ -1,6 +1,6 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
-import { columnFacts, columnNumbers } from '../../model/dataTables/columnTypes';
+import { columnFacts } from '../../model/dataTables/columnTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import type { DataRole } from '../../model/dataTables/dataRoleTable';
 import { isFailureWord, isSurvivalWord, statusCoding } from '../../model/dataTables/roleCells';
@@ -57,16 +57,7 @@ function mayBe({ key, type }: DataRole, table: DataTable, name: string): boolean
   if (key === 'group') return outline.kind === 'text' && !hasStatuses(table, name);
   if (NO_AMOUNT.test(name.trim())) return false;
   if (type === 'group') return outline.kind === 'text' && !looksLikeRowId(outline, table.rows.length);
-  return isNumericColumn(table, name) && !outline.isUnnamed && !countsRows(table, name);
-}
-
-/** Whole numbers one after the other, in any order. Prices and lives may all differ too. */
-function countsRows(table: DataTable, name: string): boolean {
-  const { length } = table.rows;
-  if (!looksLikeRowId(columnOutline(table, name), length)) return false;
-  const numbers = columnNumbers(table.rows, table.columns.indexOf(name));
-  const [least, most] = [Math.min, Math.max].map((end) => numbers.reduce((a, b) => end(a, b)));
-  return most - least === length - 1;
+  return isNumericColumn(table, name) && !outline.isUnnamed && !looksLikeRowId(outline, table.rows.length);
 }
 
 /** Two values in many rows are a yes/no or a group. */

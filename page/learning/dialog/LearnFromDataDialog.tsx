@@ -21,8 +21,9 @@ import { analyseFromDialog } from './analyseFromDialog';
 import { DialogDataStep, DialogRolesStep, hasColumnRoles } from './DialogDataStep';
 import { DialogModelStep, useMeanProblem } from './DialogModelStep';
 import { DialogPredictionStep } from './DialogPredictionStep';
+import { dialogDataProblem } from './dialogChecks';
 import { type DialogState, dialogConstruct, dialogName } from './dialogData';
-import { formPreset, isDialogKind } from './dialogForm';
+import { allValues, formPreset, hasRawValues, isDialogKind } from './dialogForm';
 import { dialogSpec } from './dialogSpec';
 import { INTRODUCTIONS } from './dialogTexts';
 import { changeDialog, openLearnDialog, useLearnDialog } from './learnDialog';
@@ -98,6 +99,7 @@ function LearnForm({ typeChoice }: { typeChoice: ReactNode }) {
   const { form, editId, busy, error } = state;
   const meanProblem = useMeanProblem(form);
   const missing = missingColumn(state, model);
+  const noChecks = withoutChecks(state, model, missing);
   const { label, textbook } = learningKindInfo(form.kind, formPreset(form));
   return (
     <LearningWindow title={label} textbook={textbook} onClose={close}>
@@ -121,12 +123,9 @@ function LearnForm({ typeChoice }: { typeChoice: ReactNode }) {
             none: `${learningKindLabel(form.kind)} has no inputs: the columns it reads are its roles, step 2.`,
           },
           model: { content: <DialogModelStep form={form} meanProblem={meanProblem} /> },
-          checks:
-            form.kind === 'multinomial'
-              ? { none: 'This network’s checks are on its analysis page once it is calculated.' }
-              : missing
-                ? { none: 'The checks need the columns of step 2.' }
-                : { content: <ConstructChecks kind={form.kind} spec={dialogSpec(form)} /> },
+          checks: noChecks
+            ? { none: noChecks }
+            : { content: <ConstructChecks kind={form.kind} spec={dialogSpec(form)} /> },
           prediction: { content: <DialogPredictionStep form={form} /> },
         }}
         notes={
@@ -149,6 +148,16 @@ function LearnForm({ typeChoice }: { typeChoice: ReactNode }) {
       />
     </LearningWindow>
   );
+}
+
+/** Why there is nothing to check yet. */
+function withoutChecks(state: DialogState, model: Model, missing: string | undefined) {
+  const { form } = state;
+  if (form.kind === 'multinomial')
+    return 'This network’s checks are on its analysis page once it is calculated.';
+  if (missing) return 'The checks need the columns of step 2.';
+  const { length } = hasRawValues(form) ? allValues(form) : form.rows;
+  return dialogDataProblem(state, model) ?? (length ? undefined : 'Checked once there is data.');
 }
 
 /** What the data set does not say yet. */

@@ -2,11 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { LearningSpec } from '../../../common/document/learningTypes';
 import { fitFamilyEntry, SUPPORT_PHRASES, valuesFitSupport } from '../../../common/learning/fitFamilies';
 import { isHeld } from '../../../common/learning/heldRows';
-import {
-  listCellProblems,
-  listMappingProblems,
-  unknownStatusProblem,
-} from '../../model/dataTables/dataChecks';
+import { listMappingProblems, unreadableCellProblem } from '../../model/dataTables/dataChecks';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import { filterRows } from '../../model/dataTables/dataTables';
 import {
@@ -27,11 +23,8 @@ const MOST_NODES = 20_000;
 /** The first thing that keeps the analysis from running; `meanProblem` is what the shown form says of its mean. */
 export function dialogProblem(state: DialogState, model: Model, meanProblem?: string): string | undefined {
   const { form } = state;
-  const unread = rolesProblem(state, model) ?? cellsProblem(state, model);
-  if (unread) return unread;
-  const dataProblem = checkDialogData(form);
-  if (dataProblem) return `${dataProblem}${readColumnsText(state, model)}`;
   return (
+    dialogDataProblem(state, model) ??
     meanProblem ??
     priorNumberProblem(form) ??
     spreadProblem(form) ??
@@ -39,6 +32,14 @@ export function dialogProblem(state: DialogState, model: Model, meanProblem?: st
     dialogName(state, model).problem ??
     sizeProblem(form)
   );
+}
+
+/** What keeps the data from being learned from. */
+export function dialogDataProblem(state: DialogState, model: Model): string | undefined {
+  const unread = rolesProblem(state, model) ?? cellsProblem(state, model);
+  if (unread) return unread;
+  const problem = checkDialogData(state.form);
+  return problem && `${problem}${readColumnsText(state, model)}`;
 }
 
 /** " The columns read from “Pumps”: …", where the user chose them. */
@@ -102,19 +103,10 @@ function rolesProblem(state: DialogState, model: Model): string | undefined {
     : undefined;
 }
 
-/** Cells that cannot be read would otherwise count as 0, and an unknown status as a failure. */
 function cellsProblem(state: DialogState, model: Model): string | undefined {
   const { data, draft } = state;
   if (!data) return undefined;
-  const construct = dialogConstruct(state, model);
-  const { map, rows } = data;
-  const whole = draft ?? data.table;
-  const table = filterRows(whole, rows);
-  const [wrong] = listCellProblems(construct, table, map);
-  if (!wrong) return unknownStatusProblem(construct, whole, map, rows);
-  const cells = table.rows[wrong.row];
-  const group = cells[table.columns.indexOf(map.group)]?.trim();
-  return `${group ? `Group ${group}` : `Row ${whole.rows.indexOf(cells) + 1}`}: ${wrong.reason}.`;
+  return unreadableCellProblem(dialogConstruct(state, model), draft ?? data.table, data.map, data.rows);
 }
 
 function sizeProblem(form: DialogForm): string | undefined {
@@ -198,9 +190,11 @@ const DATA_CHECKS: Record<DialogKind, (form: DialogForm) => string | undefined> 
       const { n, nBound } = parseTrialBound(trials);
       const { n: x, nBound: xBound } = parseTrialBound(successes);
       const most = nBound ? (nBound.max ?? Number.POSITIVE_INFINITY) : n;
+      const [counted, all] =
+        form.preset === 'failureOnDemand' ? ['failures', 'demands'] : ['successes', 'trials'];
       return (
         (xBound?.min ?? x) > most &&
-        `successes (${trialBoundText(x, xBound)}) cannot exceed trials (${trialBoundText(n, nBound)}).`
+        `${counted} (${trialBoundText(x, xBound)}) cannot exceed ${all} (${trialBoundText(n, nBound)}).`
       );
     }),
   distributionFit: fitProblem,

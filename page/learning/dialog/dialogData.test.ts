@@ -67,14 +67,25 @@ test('data whose columns say nothing are read too: the user is asked, and a rena
   expect(renamed.data!.map).toEqual({ trials: 'tested', successes: 'c' });
 });
 
+test('an answer for each group finds the column that names the groups', () => {
+  const columns = ['site', 'hours', 'accidents'];
+  const sites = { ...pumps, columns, rows: ['A', 'B', 'C'].map((site, i) => [site, `${9 - i / 2}`, `${i}`]) };
+  const held = { ...model, dataTables: [sites] };
+  const shared = openedData({ ...start, form: formForKind(FIRST_FORM, 'eventRate') }, held, sites);
+  expect(shared.data!.map).toEqual({ exposure: 'hours', events: 'accidents' });
+  const perGroup = followed({ ...shared, form: { ...shared.form, pooling: 'perGroup' } }, shared, held);
+  expect(perGroup.form.rows.map(({ group }) => group)).toEqual(['A', 'B', 'C']);
+});
+
 test('an average reads measurements where there are no standard errors, with a prior of their size', () => {
   const rows = [['299850'], ['299740'], ['299900']];
   const speeds: DataTable = { id: 'speeds', name: 'Speeds', columns: ['speed'], rows };
   const average = { ...start, form: formForKind(FIRST_FORM, 'normal') };
   const { form, data } = openedData(average, { ...model, dataTables: [speeds] }, speeds);
   expect(data!.map).toEqual({ value: 'speed' });
-  expect(form).toMatchObject({ withinVar: 'common', groups: [{ values: [299850, 299740, 299900] }] });
-  expect(fieldText(form, 'meanPrior')).toMatch(/^Normal\(299850.0, /);
+  expect(form).toMatchObject({ withinVar: 'common', pooling: 'shared' });
+  expect(form.groups).toMatchObject([{ values: [299850, 299740, 299900] }]);
+  expect(Number(fieldText(form, 'mean'))).toBe(299850);
 });
 
 test('columns are found by the saved choice, by name and by what the data set states', () => {

@@ -9,9 +9,10 @@ import { withRenamedColumns } from '../../model/dataTables/renamedColumns';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { type BuilderData, hasOtherColumns, storedData } from '../builders/builderData';
 import { type BuilderName, builderName } from '../builders/builderName';
+import { columnOutline } from '../data/columnProfile';
 import { guessColumnsForRoles } from '../data/guessColumnsForRoles';
 import { mapColumnsToRoles, type RoleMap } from '../data/mapColumnsToRoles';
-import { type DialogForm, formPreset, withWithinVar } from './dialogForm';
+import { type DialogForm, formPreset, hasRawValues, withWithinVar } from './dialogForm';
 import { dialogSpec } from './dialogSpec';
 import { dataOfSpec } from './storedForm';
 
@@ -54,8 +55,18 @@ export function openedData(state: DialogState, model: Model, seed?: DataTable): 
   if (stored) return { ...state, data: stored };
   if (edited || !seed) return followed(state, undefined, model);
   const start = fits(state, seed, model) ? state : withMeasurements(state);
-  const data = { table: seed, map: foundColumns(start, seed, model) };
-  return followed({ ...start, data, userData: true }, start, model);
+  const map = foundColumns(start, seed, model);
+  const form: DialogForm = hasNoGroups(start.form, seed, map)
+    ? { ...start.form, pooling: 'shared', priorTreatment: 'fixed' }
+    : start.form;
+  const opened = { ...start, form };
+  return followed({ ...opened, data: { table: seed, map }, userData: true }, opened, model);
+}
+
+/** Measurements without any column that could tell groups apart have one average. */
+function hasNoGroups(form: DialogForm, table: DataTable, { value }: RoleMap): boolean {
+  const mayBeGroup = (name: string) => name !== value && columnOutline(table, name).label;
+  return form.kind === 'normal' && hasRawValues(form) && !!value && !table.columns.some(mayBeGroup);
 }
 
 /** An average learns from estimates with their errors, or from the measurements themselves. */
@@ -83,9 +94,10 @@ export function followed(state: DialogState, before: DialogState | undefined, mo
     : withOwnTable(state, model);
 }
 
+/** With an answer for each group their column is sought too. */
 function rolesOf({ form }: DialogState) {
   const keys = dataRolesOf({ kind: form.kind, spec: dialogSpec(form) }).map(({ key }) => key);
-  return `${form.kind}|${keys.join()}`;
+  return `${form.kind}|${form.pooling}|${keys.join()}`;
 }
 
 function withDataOfTable(

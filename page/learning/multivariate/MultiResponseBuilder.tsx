@@ -39,6 +39,7 @@ import {
   withAllCovariates,
   withInputRole,
   withOutcome,
+  withRenamedOutcomes,
 } from './outcomesForm';
 import { outcomeRoles, outcomesSpec } from './outcomesSpec';
 
@@ -59,6 +60,7 @@ export function MultiResponseBuilder({ editId, typeChoice, onClose }: LearningBu
     editId,
     example: MULTI_RESPONSE_EXAMPLE,
     onOtherData: () => setForm(({ carried }) => ({ ...OUTCOMES_START, carried })),
+    onRenamed: (nameNow) => setForm((now) => withRenamedOutcomes(now, nameNow)),
   });
   const { table, source } = data;
   const columns = useMemo(() => outcomeColumns(form, table), [form, table]);

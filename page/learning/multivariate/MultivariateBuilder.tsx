@@ -55,6 +55,7 @@ export function MultivariateBuilder({ kind: asked, editId, typeChoice, onClose }
     editId,
     example: isFactorModel ? FACTOR_EXAMPLE : MULTIVARIATE_EXAMPLE,
     onOtherData: () => setForm((now) => ({ ...now, variables: undefined, limitNote: undefined })),
+    onRenamed: (nameNow) => setForm((now) => ({ ...now, variables: now.variables?.map(nameNow) })),
   });
   const { table, source } = data;
   const { candidates, variables } = useMemo(() => multivariateColumns(form, table), [form, table]);

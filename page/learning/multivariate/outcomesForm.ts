@@ -1,6 +1,7 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { MultiResponseSpec } from '../../../common/document/learningTypes';
+import { type NameNow, withKeys } from '../../model/dataTables/renamedColumns';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 import { columnOutline, isNumericColumn, looksLikeRowId } from '../data/columnProfile';
 import type { SetOnNetwork } from '../regression/regressionForm';
@@ -111,6 +112,17 @@ export function withAllCovariates(
   return {
     ...form,
     ...{ outcomes, covariates: covariates.slice(0, MOST_COVARIATES), group: group ?? null },
+  };
+}
+
+/** The form after columns of its data were called otherwise. */
+export function withRenamedOutcomes(form: OutcomesForm, nameNow: NameNow): OutcomesForm {
+  const { outcomes, covariates, group, values, expressions } = form;
+  return {
+    ...form,
+    ...{ outcomes: outcomes?.map(nameNow), covariates: covariates?.map(nameNow) },
+    group: group && nameNow(group),
+    ...{ values: withKeys(values, nameNow), expressions: withKeys(expressions, nameNow) },
   };
 }
 

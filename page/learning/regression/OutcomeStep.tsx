@@ -6,9 +6,11 @@ import { countOf, grouped } from '../../../common/text/countTexts';
 import { IconButton } from '../../kit/controls/IconButton';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { MutedText } from '../../kit/text/MutedText';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { ColumnChoice } from '../builders/ColumnChoice';
 import { columnOutline } from '../data/columnProfile';
+import { unusableRowsText } from '../data/unusableRows';
 import { levelsOf } from './groupingFactors';
 import { COUNTS_HINT, outcomeKindHint } from './outcomeChoice';
 import { regressionTitle } from './regressionNotes';
@@ -34,10 +36,12 @@ const useStyles = makeStyles({
 interface OutcomeStepProps extends RegressionStepProps {
   /** Learns from the same data as counts. */
   onPoisson(): void;
+  /** The row's place in the table as the user sees it, from 1. */
+  numberOf(row: string[]): number;
 }
 
 /** What the regression explains. */
-export function OutcomeStep({ onPoisson, ...step }: OutcomeStepProps) {
+export function OutcomeStep({ onPoisson, numberOf, ...step }: OutcomeStepProps) {
   const styles = useStyles();
   const { form, columns, table, change, editing } = step;
   const { family, outcome, trials, trialsEach, exposure, factors } = columns;
@@ -45,7 +49,10 @@ export function OutcomeStep({ onPoisson, ...step }: OutcomeStepProps) {
   const facts = outcome === undefined ? undefined : columnOutline(table, outcome);
   const hint = useMemo(() => {
     const isAsked = !factors.length && !experimentDesignEntry(form.kind) && outcome !== undefined;
-    return isAsked ? outcomeKindHint(form, levelsOf(table, outcome)) : undefined;
+    if (!isAsked) return undefined;
+    const values = levelsOf(table, outcome);
+    const { label } = columnOutline(table, outcome);
+    return outcomeKindHint(form, label ? values : values.filter((value) => numberOrNull(value) !== null));
   }, [form, factors, outcome, table]);
   const nameId = useId();
   const isSame = trialsEach !== undefined;
@@ -107,7 +114,7 @@ export function OutcomeStep({ onPoisson, ...step }: OutcomeStepProps) {
         </div>
         {facts && (
           <span className={styles.becomes}>
-            {outcome}: {facts.kind}, {countOf(facts.levels, 'value')} →{' '}
+            {outcome}: {facts.kind}, {countOf(facts.levels, 'different value')} →{' '}
             <strong>{regressionTitle(form, family)}</strong>
           </span>
         )}
@@ -120,6 +127,9 @@ export function OutcomeStep({ onPoisson, ...step }: OutcomeStepProps) {
           {grouped(left.incomplete)} of {grouped(table.rows.length)} rows have a blank in a column the model
           reads and are left out (complete cases).
         </MutedText>
+      )}
+      {left.unreadable.length > 0 && (
+        <WarningText>{unusableRowsText(left.unreadable, ({ cells }) => numberOf(cells))}</WarningText>
       )}
       {left.unexposed > 0 && (
         <MutedText>

@@ -17,6 +17,7 @@ import type { LearningBuilderProps } from '../builders/learningBuilder';
 import { NetworkNameField } from '../builders/NetworkNameField';
 import { useBuilderAnalysis } from '../builders/useBuilderAnalysis';
 import { useBuilderDataTable } from '../builders/useBuilderDataTable';
+import { withKnownNumbers } from '../data/columnProfile';
 import { InputsStep } from './InputsStep';
 import { notesAhead, rowNodesNote } from './networkForm';
 import { OutcomeStep } from './OutcomeStep';
@@ -31,6 +32,7 @@ import {
   storedRegressionForm,
   withKind,
   withoutColumns,
+  withRenamedInputs,
 } from './regressionForm';
 import { regressionDescription, regressionTitle } from './regressionNotes';
 import { outcomeName, regressionSpec } from './regressionSpec';
@@ -51,8 +53,12 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
     editId,
     example: REGRESSION_EXAMPLES[form.kind],
     onOtherData: () => setForm(withoutColumns),
+    // An outcome that was found by its name stays it under another.
+    onRenamed: (nameNow) =>
+      setForm((now) => withRenamedInputs({ ...now, outcome: columns.outcome }, nameNow)),
   });
-  const { table, source, isExample } = data;
+  const { source, isExample } = data;
+  const table = useMemo(() => withKnownNumbers(data.table, form.numbers), [data.table, form.numbers]);
   const change: RegressionStepProps['change'] = (next) =>
     setForm((now) => {
       const changed = typeof next === 'function' ? next(now) : { ...now, ...next };
@@ -125,7 +131,9 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
               />
             ),
           },
-          outcome: withData({ content: <OutcomeStep {...step} onPoisson={countEvents} /> }),
+          outcome: withData({
+            content: <OutcomeStep {...step} onPoisson={countEvents} numberOf={numberOf} />,
+          }),
           inputs: withData({
             content: (
               <InputsStep

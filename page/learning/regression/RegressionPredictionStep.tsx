@@ -2,7 +2,7 @@ import { Button, Checkbox, Dropdown, makeStyles, Option } from '@fluentui/react-
 import { useId } from 'react';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
-import { levelsOf } from './groupingFactors';
+import { levelsOf, referenceOf } from './groupingFactors';
 import type { RegressionPredictionForm } from './regressionForm';
 import { dataAverages } from './regressionPrediction';
 import type { RegressionStepProps } from './regressionStep';
@@ -49,14 +49,15 @@ export function RegressionPredictionStep({ form, columns, table, change }: Regre
               onChange={(text) => set({ values: { ...predict.values, [name]: text } })}
             />
           ))}
-          {factors.map(({ name, effect }) => (
+          {factors.map((factor) => (
             <LevelChoice
-              key={name}
-              factor={name}
-              levels={levelsOf(table, name)}
-              isRandom={effect === 'random'}
-              value={predict.levels[name] ?? ''}
-              onChange={(level) => set({ levels: { ...predict.levels, [name]: level } })}
+              key={factor.name}
+              factor={factor.name}
+              levels={levelsOf(table, factor.name)}
+              isRandom={factor.effect === 'random'}
+              reference={referenceOf(factor, table)}
+              value={predict.levels[factor.name] ?? ''}
+              onChange={(level) => set({ levels: { ...predict.levels, [factor.name]: level } })}
             />
           ))}
           {size && (
@@ -114,12 +115,13 @@ interface LevelChoiceProps {
   factor: string;
   levels: readonly string[];
   isRandom: boolean;
-  /** "": a new level, or the first one. */
+  reference?: string;
+  /** "": a new level, or the reference. */
   value: string;
   onChange(level: string): void;
 }
 
-function LevelChoice({ factor, levels, isRandom, value, onChange }: LevelChoiceProps) {
+function LevelChoice({ factor, levels, isRandom, reference = '', value, onChange }: LevelChoiceProps) {
   const styles = useStyles();
   const id = useId();
   const fresh = `a new ${factor}`;
@@ -131,8 +133,8 @@ function LevelChoice({ factor, levels, isRandom, value, onChange }: LevelChoiceP
         size="small"
         className={styles.level}
         aria-label={`${factor} for the new row`}
-        value={value || (isRandom ? fresh : `${levels[0]} (reference)`)}
-        selectedOptions={[value || (isRandom ? '' : levels[0])]}
+        value={value || (isRandom ? fresh : `${reference} (reference)`)}
+        selectedOptions={[value || (isRandom ? '' : reference)]}
         onOptionSelect={(_, { optionValue = '' }) => onChange(optionValue)}
       >
         {levels.map((level) => (

@@ -17,10 +17,19 @@ export function levelsOf({ columns, rows }: DataTable, name: string): readonly s
   return present.length === 2 ? booleanStatesOrder([...present]) : present;
 }
 
-/** The effect of a yes is told against the no, whichever comes first in the data. */
-export function withReference(factor: GlmFactor, table: DataTable): GlmFactor {
-  const [no, ...others] = factor.interaction ? [] : levelsOf(table, factor.name);
-  return isTrueFirstBoolean([...others, no]) ? { ...factor, reference: no } : factor;
+/** The level that the others are compared with. It stays the same when other rows come first. */
+export function referenceOf({ name, reference = '' }: GlmFactor, table: DataTable): string | undefined {
+  const levels = levelsOf(table, name);
+  return levels.includes(reference) ? reference : levels[0];
+}
+
+/** Fixed effects are told against one level, and those of a yes against the no, whichever comes first in the data. */
+export function withReference({ reference: before, ...factor }: GlmFactor, table: DataTable): GlmFactor {
+  if (factor.interaction) return factor;
+  const [no, ...others] = levelsOf(table, factor.name);
+  const isTold = factor.effect === 'fixed' || isTrueFirstBoolean([...others, no]);
+  const reference = isTold ? referenceOf({ ...factor, reference: before }, table) : undefined;
+  return reference === undefined ? factor : { ...factor, reference };
 }
 
 /** What people call the groups of a design whose levels are drawn from one population. */
@@ -108,7 +117,7 @@ export function possibleParents({ name }: GlmFactor, factors: readonly GlmFactor
 
 /** The factor as the specification holds it: only what applies to it. */
 export function factorForSpec(
-  { name, effect, slopes, nestedIn, spreadPrior, interaction }: GlmFactor,
+  { name, effect, reference, slopes, nestedIn, spreadPrior, interaction }: GlmFactor,
   covariates: readonly string[],
   inUse: readonly GlmFactor[],
 ): GlmFactor {
@@ -116,6 +125,7 @@ export function factorForSpec(
   const varying = effect === 'random' ? (slopes ?? []).filter((slope) => covariates.includes(slope)) : [];
   return {
     ...{ name, effect },
+    ...(reference !== undefined && { reference }),
     ...(varying.length && { slopes: varying }),
     ...(nestedIn && inUse.some((factor) => factor.name === nestedIn) && { nestedIn }),
     ...(effect === 'random' && spreadPrior?.trim() && { spreadPrior }),

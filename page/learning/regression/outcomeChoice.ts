@@ -12,20 +12,25 @@ const ANSWER_NAMES = /^\s*(survived|died|dead|passed|failed)\s*$/i;
 const TRIALS_NAMES = /^\s*(m|trials|n)\s*$/i;
 const EXPOSURE_NAMES = /^\s*(exposure|offset|time)\s*$/i;
 
-/** The columns that are no inputs: as the user chose them, as the data set states them, else by their names and cells. */
+/**
+ * The columns that are no inputs: as the user chose them, as the data set states them, else by their names and cells. For
+ * a chosen one that is gone no other is guessed.
+ */
 export function chosenOutcome(form: RegressionForm, table: DataTable): OutcomePart {
   const { columns, stated } = table;
   const inTable = (name: string | null | undefined) =>
     name !== null && name !== undefined && columns.includes(name) ? name : undefined;
   const { family: kindFamily } = regressionKindEntry(form.kind);
-  const chosen = inTable(form.outcome);
-  const known = chosen ? undefined : statedOutcome(form, table);
+  const isChosen = form.outcome !== undefined;
+  const known = isChosen ? undefined : statedOutcome(form, table);
   const named =
     columns.find((name) => OUTCOME_NAMES.test(name)) ??
     (kindFamily === 'bernoulli' ? columns.find((name) => ANSWER_NAMES.test(name)) : undefined);
   const isCounted = kindFamily === 'bernoulli' && (form.isCounted ?? known?.isCounted ?? false);
   const family = isCounted ? 'binomial' : kindFamily;
-  const outcome = chosen ?? known?.outcome ?? named ?? guessedOutcome(family, table);
+  const outcome = isChosen
+    ? inTable(form.outcome)
+    : (known?.outcome ?? named ?? guessedOutcome(family, table));
   const others = columns.filter((name) => name !== outcome);
 
   const each = form.trialsEach === undefined ? known?.trialsEach : (form.trialsEach ?? undefined);
@@ -34,8 +39,8 @@ export function chosenOutcome(form: RegressionForm, table: DataTable): OutcomePa
     statedName: string | undefined,
     names: RegExp,
   ): string | undefined => {
-    if (own === null) return undefined;
-    const column = inTable(own) ?? inTable(statedName);
+    if (own !== undefined) return others.find((name) => name === own);
+    const column = inTable(statedName);
     return others.includes(column!) ? column : others.find((name) => names.test(name));
   };
   return {

@@ -9,6 +9,7 @@ import {
 } from '../../../common/learning/regressionKinds';
 import { mainFactors, regressionRows } from '../../../common/learning/regressionRows';
 import { regressionTerms } from '../../../common/learning/regressionTerms';
+import { type NameNow, withKeys } from '../../model/dataTables/renamedColumns';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 import type { DataLayout } from '../data/DataLayoutChoice';
 
@@ -64,10 +65,14 @@ export interface RegressionForm {
   trialsEach?: string | null;
   /** The columns that are left out. */
   unused?: readonly string[];
+  /** The columns that the stored regression knows as numbers; a text typed into one makes no categories of it. */
+  numbers?: readonly string[];
   /** How columns enter as groups; also those that are left out. */
   factors?: readonly GlmFactor[];
-  /** The outcome's levels, lowest first. */
+  /** The outcome's levels, lowest first; without an order the first is the one that others are compared with. */
   levels?: readonly string[];
+  /** Which of the outcome's two labels the stored regression takes for a yes. */
+  outcomeStates?: GlmSpec['outcomeStates'];
   /** Why a column could not be added. */
   limitNote?: string;
   intercept: boolean;
@@ -127,24 +132,43 @@ export function withoutColumns(form: RegressionForm): RegressionForm {
   };
 }
 
+/** The form after columns of its data were called otherwise. */
+export function withRenamedInputs(form: RegressionForm, nameNow: NameNow): RegressionForm {
+  const { outcome, trials, exposure, unused, numbers, factors, predict } = form;
+  return {
+    ...form,
+    ...{ outcome: outcome && nameNow(outcome), numbers: numbers?.map(nameNow) },
+    ...{ trials: trials && nameNow(trials), exposure: exposure && nameNow(exposure) },
+    ...{ unused: unused?.map(nameNow), factors: factors?.map((factor) => factorOnColumns(factor, nameNow)) },
+    predict: {
+      ...predict,
+      ...{ values: withKeys(predict.values, nameNow), levels: withKeys(predict.levels, nameNow) },
+      ...{ expressions: withKeys(predict.expressions, nameNow), shares: withKeys(predict.shares, nameNow) },
+    },
+  };
+}
+
+function factorOnColumns(factor: GlmFactor, columnOf: (name: string, isFactor?: boolean) => string) {
+  const { name, nestedIn, slopes, interaction } = factor;
+  const crossed = interaction?.map((each) => columnOf(each, true));
+  return {
+    ...factor,
+    name: crossed ? crossed.join(' × ') : columnOf(name, true),
+    ...(nestedIn && { nestedIn: columnOf(nestedIn, true) }),
+    ...(slopes && { slopes: slopes.map((each) => columnOf(each)) }),
+    ...(crossed && { interaction: crossed }),
+  };
+}
+
 /** The form as it made a stored regression from the data that it reads now. */
 export function storedRegressionForm(spec: Partial<GlmSpec>, { table, map }: DataSetChoice): RegressionForm {
   const start = REGRESSION_START;
-  const { coefPrior, sigmaSpread, leftOutFactors = [] } = spec;
+  const { coefPrior, sigmaSpread, leftOut = [], leftOutFactors = [] } = spec;
   const { covariates = [], factors = [] } = spec;
   const { coefPriors, elicitedFrom } = spec;
   const { scale, scalePrior } = typedScales(spec);
   const isBinomial = spec.family === 'binomial';
   const columnOf = (name: string, factor = false) => map[`${factor ? 'f' : 'x'}:${name}`] ?? name;
-  const onColumns = (factor: GlmFactor): GlmFactor => ({
-    ...factor,
-    name: factor.interaction
-      ? factor.interaction.map((name) => columnOf(name, true)).join(' × ')
-      : columnOf(factor.name, true),
-    ...(factor.nestedIn && { nestedIn: columnOf(factor.nestedIn, true) }),
-    ...(factor.slopes && { slopes: factor.slopes.map((name) => columnOf(name)) }),
-    ...(factor.interaction && { interaction: factor.interaction.map((name) => columnOf(name, true)) }),
-  });
   const numbers = covariates.map((name) => columnOf(name));
   const groups = mainFactors(spec).map(({ name }) => columnOf(name, true));
   const used = [...numbers, ...groups];
@@ -159,8 +183,12 @@ export function storedRegressionForm(spec: Partial<GlmSpec>, { table, map }: Dat
     exposure: spec.rows?.some(({ exposure }) => exposure !== undefined) ? (map.exposure ?? null) : null,
     trialsEach: spec.trialsEach === undefined ? null : String(spec.trialsEach),
     unused: table.columns.filter((name) => !used.includes(name)),
-    factors: [...factors, ...leftOutFactors.map(({ factor }) => factor)].map(onColumns),
-    levels: spec.family === 'ordinal' ? spec.categories : undefined,
+    numbers: [...numbers, ...leftOut.map(({ name }) => columnOf(name))],
+    factors: [...factors, ...leftOutFactors.map(({ factor }) => factor)].map((factor) =>
+      factorOnColumns(factor, columnOf),
+    ),
+    levels: spec.family === 'ordinal' || spec.family === 'categorical' ? spec.categories : undefined,
+    outcomeStates: spec.outcomeStates,
     intercept: spec.intercept !== false,
     standardise: spec.standardise !== false,
     selection: !!spec.selection,

@@ -4,6 +4,8 @@ import type { GlmSpec } from '../../../common/document/learningTypes';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import { regressionRows } from '../../../common/learning/regressionRows';
 import { constructDataWithMap } from '../../model/dataTables/dataRoles';
+import { renamedColumns } from '../../model/dataTables/renamedColumns';
+import { withKnownNumbers } from '../data/columnProfile';
 import {
   columnRole,
   regressionColumns,
@@ -12,8 +14,14 @@ import {
   withColumnRole,
 } from './regressionColumns';
 import { REGRESSION_EXAMPLES } from './regressionExamples';
-import { REGRESSION_START, type RegressionForm, storedRegressionForm, withKind } from './regressionForm';
-import { regressionSpec } from './regressionSpec';
+import {
+  REGRESSION_START,
+  type RegressionForm,
+  storedRegressionForm,
+  withKind,
+  withRenamedInputs,
+} from './regressionForm';
+import { leftOutRows, regressionSpec } from './regressionSpec';
 
 const tableOf = (text: string, more: Partial<DataTable> = {}): DataTable => ({
   ...{ id: 't', name: 'Data' },
@@ -58,10 +66,62 @@ north,4,8,a,19`);
   // Rows with random effects are not summed up.
   expect(spec).not.toHaveProperty('compact');
 
+  const called = { ...table, columns: ['place', 'years', 'load', 'note', 'strength'] };
+  const renamed = specOf(
+    withRenamedInputs({ ...form, outcome: 'y' }, renamedColumns(table, called)!),
+    called,
+  );
+  expect(renamed).toEqual({
+    ...{ ...spec, outcome: 'strength', covariates: ['years'] },
+    factors: [{ name: 'place', effect: 'random', slopes: ['years'] }],
+  });
+
   const own = constructDataWithMap({ kind: 'glm', spec })!;
   const again = { ...table, ...own };
   const stored = storedRegressionForm(spec, { table: again, map: own.map });
   expect(specOf(stored, again)).toEqual(spec);
+});
+
+test('a text typed among numbers leaves the column what it is to the regression', () => {
+  const rows = Array.from({ length: 40 }, (_, i) => [`${i / 3}`, `${50 - i * 1.5}`, `${2 * i + (i % 3)}`]);
+  const table: DataTable = { id: 't', name: 'Data', columns: ['age', 'spare', 'y'], rows };
+  const first = specOf(formOf('linear', { unused: ['spare'] }), table);
+  const mistyped = (from: DataTable) => ({
+    ...from,
+    rows: from.rows.with(1, ['49,32', 'x', from.rows[1][2]]),
+  });
+  const [again, few] = [table, { ...table, rows: rows.slice(0, 8) }].map(mistyped);
+  const map = { y: 'y', 'x:age': 'age', 'x:spare': 'spare' };
+  for (const data of [again, few]) {
+    const form = storedRegressionForm(first, { table: data, map });
+    const spec = specOf(form, withKnownNumbers(data, form.numbers));
+    expect(spec).toMatchObject({ covariates: ['age'], leftOut: [{ name: 'spare' }] });
+    expect(spec.factors).toBeUndefined();
+    expect(spec.rows).toHaveLength(data.rows.length - 1);
+    const read = withKnownNumbers(data, form.numbers);
+    expect(leftOutRows(regressionColumns(form, read), read)).toMatchObject({
+      ...{ incomplete: 0, unreadable: [{ cells: data.rows[1], reason: 'age: “49,32” is not a number' }] },
+    });
+  }
+  // Nobody has said yet what the column is.
+  expect(regressionColumns(formOf('linear'), again).factors).toEqual([]);
+});
+
+test('what effects are told against stays when other rows come first', () => {
+  const table = tableOf('site,state,y\nsouth,dead,3\nnorth,alive,4\nwest,dead,5\nsouth,alive,6');
+  const turned = { ...table, rows: table.rows.toReversed().slice(1) };
+  const again = (spec: GlmSpec, outcome: string) =>
+    specOf(storedRegressionForm(spec, { table: turned, map: { y: outcome, 'f:site': 'site' } }), turned);
+  const line = specOf(formOf('linear', { unused: ['state'] }), table);
+  expect(again(line, 'y').factors).toEqual([{ name: 'site', effect: 'fixed', reference: 'south' }]);
+  const outcomeStates = { dead: 'False', alive: 'True' } as const;
+  const yesNo = specOf(formOf('logistic', { outcome: 'state', unused: ['y'] }), table);
+  expect(again({ ...yesNo, outcomeStates }, 'state')).toMatchObject({ outcomeStates });
+  const places = {
+    ...specOf(formOf('multinomial', { outcome: 'site' }), table),
+    categories: ['south', 'north', 'west'],
+  };
+  expect(again(places, 'site').categories).toEqual(places.categories);
 });
 
 test('a nested level of the new row comes back without the level above it', () => {
@@ -100,6 +160,12 @@ test.each<[string, RegressionForm, string, string]>([
     formOf('logistic'),
     'x,y\n1,a\n2,b\n3,c',
     'A logistic outcome has two values (0/1 or two labels); this column has more — use Multinomial regression.',
+  ],
+  [
+    'another outcome than the one that is gone is asked for',
+    formOf('linear', { outcome: 'price' }),
+    'x,y\n1,2\n2,3',
+    'Choose the outcome column.',
   ],
   [
     'text is no number',

@@ -70,6 +70,8 @@ export function regressionSpec(
       }),
     ...leftOutColumns(columns, table, sources),
     ...(family === 'ordinal' && { categories: orderedCategories(columns, rows) }),
+    ...(family === 'categorical' && form.levels && { categories: [...form.levels] }),
+    ...(family === 'bernoulli' && form.outcomeStates && { outcomeStates: form.outcomeStates }),
   };
   if (canSummariseRows(spec)) spec.compact = layout === 'summary';
   if (family === 'bernoulli') checkTwoOutcomes(rows);
@@ -176,13 +178,13 @@ function leftOutColumns(
   const texts = out.filter((each) => !numbers.includes(each));
   return {
     ...(texts.length && {
-      leftOutFactors: texts.map(({ name, column }) => ({
-        factor: withReference(
-          { name, effect: allFactors.find((factor) => factor.name === name)?.effect ?? 'fixed' },
-          table,
-        ),
-        levels: sources.map((row) => row[column]?.trim() || null),
-      })),
+      leftOutFactors: texts.map(({ name, column }) => {
+        const { effect = 'fixed', reference } = allFactors.find((factor) => factor.name === name) ?? {};
+        return {
+          factor: withReference({ name, effect, reference }, table),
+          levels: sources.map((row) => row[column]?.trim() || null),
+        };
+      }),
     }),
     ...(numbers.length && {
       leftOut: numbers.map(({ name, column }) => ({
@@ -216,11 +218,20 @@ function extreme(values: (number | string)[], of: (a: number, b: number) => numb
   return grouped((values as number[]).reduce((a, b) => of(a, b)));
 }
 
-/** How many rows are left out: for a blank, and for neither events nor exposure. */
+interface LeftOutRows {
+  /** With a blank. */
+  incomplete: number;
+  /** With a text where a number belongs. */
+  unreadable: { cells: string[]; reason: string }[];
+  /** With neither events nor exposure. */
+  unexposed: number;
+}
+
+/** The rows that are left out. */
 export function leftOutRows(
   { family, outcome, covariates, factors, trials, exposure }: RegressionColumns,
   table: DataTable,
-): { incomplete: number; unexposed: number } {
+): LeftOutRows {
   const { columns, rows } = table;
   const hasLabels = family === 'categorical' || family === 'ordinal' || family === 'bernoulli';
   const read = [
@@ -233,17 +244,27 @@ export function leftOutRows(
   );
   const gaps = read
     .filter(({ name, isNumber }) => !isWhole(table, name, isNumber))
-    .map(({ column, isNumber }) => ({ column, numbers: isNumber && columnNumbers(rows, column) }));
+    .map(({ name, column, isNumber }) => ({
+      ...{ name, column },
+      numbers: isNumber && columnNumbers(rows, column),
+    }));
   const lacks = (row: string[], i: number) =>
     gaps.some(({ column, numbers }) => (numbers ? Number.isNaN(numbers[i]) : !row[column]?.trim()));
-  const incomplete = gaps.length ? rows.filter(lacks) : [];
-  if (exposure === undefined) return { incomplete: incomplete.length, unexposed: 0 };
-  const left = new Set(incomplete);
+  const lacking = gaps.length ? rows.filter(lacks) : [];
+  const unreadable = lacking.flatMap((cells) => {
+    const wrong = gaps.find(({ column, numbers }) => {
+      return numbers && cells[column]?.trim() && numberOrNull(cells[column]) === null;
+    });
+    return wrong ? [{ cells, reason: `${wrong.name}: “${cells[wrong.column].trim()}” is not a number` }] : [];
+  });
+  const incomplete = lacking.length - unreadable.length;
+  if (exposure === undefined) return { incomplete, unreadable, unexposed: 0 };
+  const left = new Set(lacking);
   const places = [columns.indexOf(exposure), columns.indexOf(outcome!)];
   const unexposed = rows.filter(
     (row) => !left.has(row) && places.every((column) => numberOrNull(row[column]) === 0),
   );
-  return { incomplete: incomplete.length, unexposed: unexposed.length };
+  return { incomplete, unreadable, unexposed: unexposed.length };
 }
 
 /** Whether the column is known to have a value in every row. */

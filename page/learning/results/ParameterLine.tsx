@@ -122,7 +122,8 @@ function FigureCells({
   return (
     <>
       <td align="right" className={styles.figure} {...marks('mean')}>
-        {formatParameterNumber(mean)}
+        {/* Behind the others stands an error, of any length. */}
+        <span data-figure={row.exact || undefined}>{formatParameterNumber(mean)}</span>
         <Accuracy network={network} row={row} />
       </td>
       <td align="right" {...marks('sd')}>

@@ -1,7 +1,8 @@
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { kernelDensity } from '../../../common/results/kernelDensity';
-import { gridValueAt, type PercentileGrid, percentileGrid } from '../../../common/results/percentileReading';
+import { type PercentileGrid, percentileGrid } from '../../../common/results/percentileGrid';
+import { gridValueAt } from '../../../common/results/percentileReading';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
 import type { NodeChartInput } from '../../widgets/charts/nodeChartInput';
@@ -63,7 +64,8 @@ const SHARES = Array.from({ length: 99 }, (_, i) => i + 1);
 export function onAxis(input: NodeChartInput, frame: ChartFrame | null): NodeChartInput {
   if (!frame?.log) return input;
   const values = SHARES.map((percent) => gridValueAt(input.summaryStatistics, percent) ?? 0);
-  const curve = values[0] > 0 ? kernelDensity(values.map(Math.log)) : null;
+  // Even shares scatter less than draws do.
+  const curve = values[0] > 0 ? kernelDensity(values.map(Math.log), { smoothing: 0.7 }) : null;
   if (!curve) return input;
   return {
     ...input,

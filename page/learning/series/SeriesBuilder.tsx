@@ -27,6 +27,7 @@ import {
   storedSeriesForm,
   testTexts,
   withoutSeriesColumns,
+  withRenamedSeries,
   withSeason,
 } from './seriesForm';
 import { seriesSpec } from './seriesSpec';
@@ -48,6 +49,11 @@ export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningB
     editId,
     example,
     onOtherData: () => setChosen(withoutSeriesColumns),
+    // Columns that were found by their names stay the same under others.
+    onRenamed: (nameNow) => {
+      const { time = null, value } = columns;
+      setChosen((now) => withRenamedSeries({ ...now, time, value }, nameNow));
+    },
   });
   const { table, source, isExample } = data;
   const columns = useMemo(() => seriesColumns(chosen, table), [chosen, table]);

@@ -3,7 +3,7 @@ import { isMultiSeriesKind, takesRegressors, takesTrialsColumn } from '../../../
 import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { columnTimes, TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
 import { type TimeOrder, timeOrder } from '../../model/dataTables/timeOrder';
-import { isNumericColumn } from '../data/columnProfile';
+import { columnOutline, isNumericColumn } from '../data/columnProfile';
 import type { SeriesForm } from './seriesForm';
 
 /** What each column of the data is to the series, by the user's choices and else by names and cells. */
@@ -32,8 +32,9 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
   const { columns } = table;
   const stated: Partial<StatedDataRoles> = table.stated ?? {};
   const isColumn = (name: string | null | undefined): name is string => !!name && columns.includes(name);
+  // For a chosen column that is gone no other is guessed.
   const chosen = (choice: string | null | undefined, guess: () => string | undefined) =>
-    isColumn(choice) ? choice : choice === null ? undefined : guess();
+    choice === undefined ? guess() : isColumn(choice) ? choice : undefined;
   const named = (pattern: RegExp, among = columns) => among.find((name) => pattern.test(name.trim()));
 
   const time = chosen(form.time, () =>
@@ -54,19 +55,16 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
       )
     : undefined;
   const free = others.filter((name) => name !== trials);
-  const value = chosen(
-    free.find((name) => name === form.value),
-    () => {
-      const numbers = free.filter((name) => hasNumber(table, name) && !TIME_COLUMN_NAMES.test(name.trim()));
-      return (
-        [...(stated.values ?? []), ...(stated.outcomes ?? [])].find((name) => free.includes(name)) ??
-        named(VALUE_NAMES, numbers) ??
-        free.findLast((name) => isNumericColumn(table, name)) ??
-        free.at(-1) ??
-        columns.at(-1)
-      );
-    },
-  );
+  const value = chosen(form.value === time || form.value === trials ? undefined : form.value, () => {
+    const numbers = free.filter((name) => hasNumber(table, name) && !TIME_COLUMN_NAMES.test(name.trim()));
+    return (
+      [...(stated.values ?? []), ...(stated.outcomes ?? [])].find((name) => free.includes(name)) ??
+      named(VALUE_NAMES, numbers) ??
+      likelySeries(free, table) ??
+      free.at(-1) ??
+      columns.at(-1)
+    );
+  });
   const candidates = takesRegressors(kind) ? free.filter((name) => name !== value) : [];
   const covariates =
     form.covariates ??
@@ -77,6 +75,15 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
     ...{ time, value, trials, series: [], candidates },
     covariates: candidates.filter((name) => covariates.includes(name)),
   };
+}
+
+/** Of the columns of numbers the one that ends before the others, to be forecast; else the last that is no yes and no. */
+function likelySeries(names: string[], table: DataTable): string | undefined {
+  const numeric = names.filter((name) => isNumericColumn(table, name));
+  const last = table.rows.at(-1) ?? [];
+  const ended = numeric.filter((name) => !last[table.columns.indexOf(name)]?.trim());
+  if (ended.length === 1) return ended[0];
+  return numeric.findLast((name) => columnOutline(table, name).levelsUpTo(3) > 2) ?? numeric.at(-1);
 }
 
 /** The roles of the columns, as the data of a stored series know them. */

@@ -7,6 +7,7 @@ import {
 } from '../../../common/learning/timeSeriesCatalogue';
 import type { TypedFuture } from '../../engine/constructs/typedFuture';
 import { seriesCovariatesOf } from '../../model/dataTables/dataRoles';
+import type { NameNow } from '../../model/dataTables/renamedColumns';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 
 /** How a test did where the truth was known, as typed. */
@@ -79,6 +80,16 @@ export function newSeriesForm(preset: string | undefined): SeriesForm {
 export function withoutSeriesColumns(form: SeriesForm): SeriesForm {
   const { time: _time, value: _value, trials: _trials, series: _series, covariates: _names, ...rest } = form;
   return { ...rest, isSeasonSet: false };
+}
+
+/** The form after columns of its data were called otherwise. */
+export function withRenamedSeries(form: SeriesForm, nameNow: NameNow): SeriesForm {
+  const { time, value, trials, series, covariates } = form;
+  return {
+    ...form,
+    ...{ time: time && nameNow(time), value: value && nameNow(value), trials: trials && nameNow(trials) },
+    ...{ series: series?.map(nameNow), covariates: covariates?.map(nameNow) },
+  };
 }
 
 /** In a longer season an effect for each step of it could not be learned. */

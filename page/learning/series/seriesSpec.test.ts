@@ -31,6 +31,9 @@ test('the columns are found by what the data set states, by their names and by w
     value: 'yield',
     covariates: [],
   });
+  const ahead = data('month,sales,price,promo|1,5,7,0|2,6,8,1|3,7,7.5,0|4,,8,1');
+  expect(columns('localLevel', ahead).value).toBe('sales');
+  expect(columns('localLevel', { ...ahead, rows: ahead.rows.slice(0, 3) }).value).toBe('price');
   const stated = { outcomes: [], values: ['note'], timeColumn: 'step' };
   expect(columns('localLevel', data('month,value,step,note|1,5,1,7|2,6,2,8', { stated }))).toMatchObject({
     time: 'step',
@@ -101,6 +104,7 @@ test.each<[string, SeriesForm['kind'], Partial<SeriesForm>, string, string]>([
   ['newest first', 'localLevel', {}, 'date,value|2024-03-01,3|2024-02-01,2|2024-01-01,1', 'newest first'],
   ['a mistyped horizon', 'ar', { horizon: 1e9 }, 'y|1|2|3', 'At most 10,000 steps'],
   ['a node beyond it', 'ar', { forecastNodes: '6' }, 'y|1|2|3', 'steps between 1 and 5, separated'],
+  ['a column that is gone', 'ar', { value: 'price' }, 'month,y|1,1|2,2', 'Choose the column that holds'],
   ['a text', 'ar', {}, 'month,value|1,1|2,lost', 'Row 2: “lost” is not a number.'],
   ['too few rows ahead', 'ar', { covariates: ['price'] }, MONTHS, 'over the 5 steps: add 5 rows'],
   ['a blank regressor', 'ar', { covariates: ['p'] }, 'y,p|1,1|2,', 'Row 2: the regressor p is blank.'],

@@ -14,6 +14,7 @@ import type { TestValidation } from '../../../common/learning/timeSeriesCatalogu
 import { withTypedFuture } from '../../engine/constructs/typedFuture';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { injectDataTable } from '../../model/dataTables/constructTables';
+import { regressorProblem } from '../../model/dataTables/dataChecks';
 import { timeAxisValues } from '../../model/dataTables/timeAxis';
 import { ROW_ORDER_PROBLEMS } from '../../model/dataTables/timeOrder';
 import { MOST_FORECAST_STEPS } from '../../model/dynamic/forecastTable';
@@ -163,11 +164,8 @@ function checkRows(
     const cell = row[column]?.trim();
     const number = numberOrNull(cell);
     if (cell && number === null) refuse(`“${cell}” is not a number.`);
-    const blank = regressors.find((each) => !row[each.column]?.trim())?.name;
-    if (blank !== undefined)
-      refuse(`the regressor ${blank} is blank. Fill it in, or leave ${blank} out of the regressors.`);
-    if (regressors.some((each) => numberOrNull(row[each.column]) === null))
-      refuse('the regressors must be numbers.');
+    const missing = regressorProblem(row, regressors);
+    if (missing) refuse(missing);
     const typedSize = row[size]?.trim();
     if (typedSize && !(Number(typedSize) > 0)) refuse(`the ${sizeName} must be above 0.`);
     // Without it the row would count as one trial, or as one unit of exposure.

@@ -33,6 +33,15 @@ test.each([
   expect(guessColumnType(cells.split(' '))).toEqual({ type, ...(levels && { levels }) });
 });
 
+test('a text among many numbers is a mistake, not a category of them', () => {
+  const numbers = Array.from({ length: 40 }, (_, i) => `${i / 2}`);
+  const typeOf = (...cells: string[]) => guessColumnType([...numbers, ...cells]).type;
+  expect([typeOf('49,32'), typeOf('defect', 'defect')]).toEqual(['continuous', 'continuous']);
+  expect(typeOf('A1', 'A2', 'A3')).toBe('labelled');
+  // Grades with one that was not given.
+  expect(guessColumnType([...numbers.map((_, i) => `${i % 5}`), 'none']).type).toBe('labelled');
+});
+
 test('the numbers of a long column follow each edit, and the rows of before keep theirs', () => {
   const rows = Array.from({ length: 6000 }, (_, i) => [String(i), i % 2 ? 'odd' : '']);
   expect(columnNumbers(rows, 0)[7]).toBe(7);

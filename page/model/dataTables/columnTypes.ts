@@ -125,7 +125,10 @@ interface ColumnGuess {
 }
 
 /** A column of only 0 and 1 counts as whole numbers, not as yes and no. */
-export function guessColumnType(cells: readonly string[], numbers = numbersIn(cells)): ColumnGuess {
+export function guessColumnType(
+  cells: readonly string[],
+  numbers = numbersIn(cells) ?? numbersBesideMistakes(cells),
+): ColumnGuess {
   if (numbers) return { type: numbers.length && numbers.every(Number.isInteger) ? 'integer' : 'continuous' };
 
   // The form of the last occurrence stands for a level in several letter cases.
@@ -141,6 +144,21 @@ export function guessColumnType(cells: readonly string[], numbers = numbersIn(ce
     words.length >= 2 && LEVEL_VOCABULARIES.find((levels) => words.every((word) => levels.includes(word)));
   if (!order) return { type: 'labelled' };
   return { type: 'ranked', levels: order.flatMap((level) => spelled.get(level) ?? []) };
+}
+
+const MISTAKES = 0.05;
+const MANY_NUMBERS = 20;
+
+/** A few texts among many different numbers are mistakes: they make no categories of these. */
+function numbersBesideMistakes(cells: readonly string[]): Float64Array | undefined {
+  const numbers = new Set<number>();
+  let mistakes = 0;
+  for (const cell of cells) {
+    const value = numberOrNull(cell);
+    if (value !== null) numbers.add(value);
+    else if (cell.trim() && ++mistakes > cells.length * MISTAKES) return undefined;
+  }
+  return numbers.size > MANY_NUMBERS ? Float64Array.from(numbers) : undefined;
 }
 
 /** Each made when it is first read. */
@@ -182,7 +200,10 @@ export function columnCells(rows: Rows, column: number): string[] {
   return rows.map((row) => row[column] ?? '');
 }
 
-export function columnTypeOf({ types, columns, rows }: DataTable, name: string): DataColumnType {
+export function columnTypeOf(
+  { types, columns, rows }: Pick<DataTable, 'types' | 'columns' | 'rows'>,
+  name: string,
+): DataColumnType {
   if (types && Object.hasOwn(types, name)) return types[name];
   const column = columns.indexOf(name);
   return column < 0 ? 'continuous' : columnFacts(rows, column).guess.type;

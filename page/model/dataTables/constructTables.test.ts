@@ -85,6 +85,13 @@ test.each([
   expect((rows as { survived: boolean }[]).map((row) => row.survived)).toEqual(survived);
 });
 
+test('a status means the same in the rows that a filter leaves', () => {
+  const data = table('site t s|a 5 1|a 6 1|b 7 2');
+  const learned = construct('lifetime', {}, { column: 'site', only: ['a'] });
+  const { rows } = injectDataTable(learned, {}, data, { time: 't', status: 's' });
+  expect(rows).toEqual([5, 6].map((time) => ({ group: 'all', time, survived: true })));
+});
+
 test('a status that says neither is told, not taken for a survivor', () => {
   const data = table('t s|1 0', { rows: [['1', 'not working']] });
   expect(unknownStatusProblem(construct('lifetime'), data, { time: 't', status: 's' })).toBe(
@@ -105,7 +112,25 @@ test('a regression leaves out rows without their numbers, and says how many', ()
     leftOut: [{ name: 'z', values: [5, 8] }],
     leftOutFactors: [{ levels: ['A', null] }],
   });
-  expect(countIncompleteRows(construct('glm', spec), data, map)).toEqual({ rows: 2, roles: ['x', 'y'] });
+  // Each row is told once: a blank, or a cell that is no number.
+  expect(countIncompleteRows(construct('glm', spec), data, map)).toEqual({ rows: 1, roles: ['x'] });
+  const unreadable = [{ row: 2, reason: 'y: “n/a” is not a number' }];
+  expect(listRowValueErrors(construct('glm', spec), data, map)).toEqual(unreadable);
+  expect(listRowValueErrors(construct('glm', spec), data, map, { column: 'site', leaveOut: ['C'] })).toEqual(
+    [],
+  );
+});
+
+test('a cell that is no number never counts as 0', () => {
+  const counts = table('g n x|a 10 3|b 10 two|c 10 1');
+  expect(inject('betaBinomial', {}, counts, { group: 'g', trials: 'n', successes: 'x' }).rows).toEqual([
+    { group: 'a', n: 10, x: 3 },
+    { group: 'c', n: 10, x: 1 },
+  ]);
+  const series = construct('timeSeries', { model: 'localLevel', covariates: ['p'] });
+  const problemsOf = (text: string) => listMappingProblems(series, table(text), { y: 'y', 'x:0': 'p' });
+  expect(problemsOf('y p|1 2|3 4,5')).toEqual(['Row 2: the regressors must be numbers.']);
+  expect(problemsOf('y p|1 2|3 4')).toEqual([]);
 });
 
 test('an ordinal outcome takes its order from a ranked column, else keeps the one that was chosen', () => {
@@ -237,6 +262,11 @@ test('a renamed column is read on, also beside a new one; other data in its plac
   expect(read('site n failed|a 9 1|b 8 3').map.successes).toBe('failed');
   expect(read('site new n failed|a 0 9 1|b 0 8 2').map.successes).toBe('failed');
   expect(read('year cost units|2020 4 7|2021 5 3')).toBe(binding);
+  // Most names were changed, and a cell too.
+  const renamed = { ...before, columns: ['place', 'tested', 'x'], rows: [before.rows[0], ['b', '8', '3']] };
+  expect(withRenamedColumns(binding, before, renamed)).toMatchObject({
+    ...{ map: { trials: 'tested', successes: 'x' }, rows: { column: 'place' } },
+  });
 });
 
 test('an analysis begins with the data that the user brought last, else with those analysed last', () => {

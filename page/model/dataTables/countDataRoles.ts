@@ -218,7 +218,8 @@ const lifetime: DataRoleEntry<LifetimeSpec> = {
   }),
   inject(spec, cells, rowCount) {
     const [groups, times, statuses] = ['group', 'time', 'status'].map(cells);
-    const workingIsOne = statusCoding(statuses ?? []) === '1/2';
+    // A filter may leave only units that still work.
+    const workingIsOne = statusCoding(cells.whole('status') ?? []) === '1/2';
     const rows = rowsOf(rowCount, (i) => {
       const status = statuses?.[i]?.trim() ?? '';
       const survived = workingIsOne ? status === '1' : isSurvivalWord(status);

@@ -1,11 +1,10 @@
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
-import type { LearningConstruct } from '../../../common/document/learningTypes';
-import { numberOrNull, numbersInColumn } from './columnTypes';
-import { dataRolesOf } from './dataRoles';
-import type { DataRole } from './dataRoleTable';
-import { filterRows } from './dataTables';
-import { readRows } from './readRows';
-import { isFailureWord, isSurvivalWord, statusCoding } from './roleCells';
+import type { LearningConstruct, SeriesSpec } from '../../../common/document/learningTypes';
+import { numberOrNull } from './columnTypes';
+import { dataRolesOf, seriesCovariatesOf } from './dataRoles';
+import { filterRows, rowsFilterTest } from './dataTables';
+import { readRows, SIMPLE_DATA_KINDS } from './readRows';
+import { cellProblem, doubtfulRoles, isFailureWord, isSurvivalWord, statusCoding } from './roleCells';
 import { ROW_ORDER_PROBLEMS, timeOrder } from './timeOrder';
 
 type RoleMap = Record<string, string>;
@@ -42,7 +41,10 @@ export function countIncompleteRows(
 ): { rows: number; roles: string[] } {
   return answerFor('incomplete', construct, table, [map, rows], () => {
     const { incomplete } = readRows(construct, construct.spec, table, map, rows);
-    return { rows: incomplete.length, roles: [...new Set(incomplete.flat())] };
+    // Those with a cell that is no number are told by themselves.
+    const unreadable = new Set(listCellProblems(construct, table, map, rows).map(({ row }) => row));
+    const blank = incomplete.filter(({ position }) => !unreadable.has(position));
+    return { rows: blank.length, roles: [...new Set(blank.flatMap(({ roles }) => roles))] };
   });
 }
 
@@ -114,6 +116,7 @@ export function listMappingProblems(construct: LearningConstruct, table: DataTab
       : []),
     ...splitProblems(construct, map),
     ...orderProblems(construct, table, map),
+    ...regressorProblems(construct, table, map),
   ];
 }
 
@@ -122,6 +125,33 @@ function orderProblems({ kind, dataTable }: LearningConstruct, table: DataTable,
   if (kind !== 'timeSeries' || !table.columns.includes(map.time)) return [];
   const { order = 'rising' } = timeOrder(filterRows(table, dataTable?.rows), map.time);
   return [ROW_ORDER_PROBLEMS[order] ?? []].flat();
+}
+
+/** The first row of a series that lacks a regressor, which would count as 0. */
+function regressorProblems(construct: LearningConstruct, table: DataTable, map: RoleMap): string[] {
+  if (construct.kind !== 'timeSeries') return [];
+  const regressors = seriesCovariatesOf(construct.spec as SeriesSpec).flatMap((name, k) => {
+    const column = table.columns.indexOf(map[`x:${k}`]);
+    return column < 0 ? [] : [{ name, column }];
+  });
+  if (!regressors.length) return [];
+  const { positions } = readRows(construct, construct.spec, table, map, construct.dataTable?.rows);
+  for (const position of positions) {
+    const problem = regressorProblem(table.rows[position], regressors);
+    if (problem) return [`Row ${position + 1}: ${problem}`];
+  }
+  return [];
+}
+
+export function regressorProblem(
+  row: readonly string[],
+  regressors: readonly { name: string; column: number }[],
+): string | undefined {
+  const blank = regressors.find(({ column }) => !row[column]?.trim())?.name;
+  if (blank !== undefined)
+    return `the regressor ${blank} is blank. Fill it in, or leave ${blank} out of the regressors.`;
+  const isNumber = ({ column }: { column: number }) => numberOrNull(row[column]) !== null;
+  return regressors.every(isNumber) ? undefined : 'the regressors must be numbers.';
 }
 
 /** What a row of counts holds under names of its own, beside the columns that split it. */
@@ -146,48 +176,57 @@ export function listRowValueErrors(
   construct: LearningConstruct,
   table: DataTable,
   map: RoleMap,
+  rows: RowsFilter | undefined = construct.dataTable?.rows,
 ): RowProblem[] {
-  const problems = listCellProblems(construct, table, map);
+  const problems = listCellProblems(construct, table, map, rows);
   const [trials, successes] = ['trials', 'successes'].map((key) => table.columns.indexOf(map[key]));
   if (construct.kind !== 'betaBinomial' || trials < 0 || successes < 0) return problems;
+  const keeps = rowsFilterTest(table, rows);
   const impossible = table.rows.flatMap((cells, row) => {
     const [n, x] = [cells[trials], cells[successes]].map((cell) => numberOrNull(cell?.trim() || '0'));
-    if (n === null || x === null || x <= n) return [];
+    if (n === null || x === null || x <= n || keeps?.(cells) === false) return [];
     return [{ row, reason: `successes (${x}) are more than the trials (${n})` }];
   });
   return [...problems, ...impossible].sort((a, b) => a.row - b.row);
 }
 
 /** Cells that cannot be read as what their column is for. */
-export function listCellProblems(construct: LearningConstruct, table: DataTable, map: RoleMap): RowProblem[] {
-  return answerFor('cells', construct, table, map, () => {
-    const roles = dataRolesOf(construct).flatMap((role) => {
-      const column = table.columns.indexOf(map[role.key]);
-      return column < 0 || !(role.type === 'number' || role.type === 'count') ? [] : [{ role, column }];
-    });
-    // Most columns have none, which is found quickly.
-    const doubtful = roles.filter(({ role, column }) => {
-      const numbers = numbersInColumn(table.rows, column);
-      return !numbers?.every((value) => role.type === 'number' || (Number.isInteger(value) && value >= 0));
-    });
+function listCellProblems(
+  construct: LearningConstruct,
+  table: DataTable,
+  map: RoleMap,
+  rows: RowsFilter | undefined = construct.dataTable?.rows,
+): RowProblem[] {
+  return answerFor('cells', construct, table, [map, rows], () => {
+    const read = dataRolesOf(construct).filter(({ leftOut }) => !leftOut);
+    const doubtful = doubtfulRoles(read, table, map);
     if (!doubtful.length) return [];
-    return table.rows.flatMap((cells, row) =>
-      doubtful.flatMap(({ role, column }) => {
-        const reason = cellProblem(role, cells[column]?.trim() ?? '');
-        return reason ? [{ row, reason }] : [];
-      }),
-    );
+    const keeps = rowsFilterTest(table, rows);
+    return table.rows.flatMap((cells, row) => {
+      if (keeps?.(cells) === false) return [];
+      const reasons = doubtful.flatMap(({ role, column }) => cellProblem(role, cells[column]) ?? []);
+      return reasons.length ? [{ row, reason: reasons.join('; ') }] : [];
+    });
   });
 }
 
-const COUNT = /^(?:\d+|\d+\s*\.\.\s*\d+|(?:>=|≥|>)\s*\d+)$/;
-
-function cellProblem({ label, type }: DataRole, cell: string) {
-  if (!cell) return undefined;
-  const value = numberOrNull(cell);
-  if (type === 'number' && value === null) return `${label}: “${cell}” is not a number`;
-  const isCount = COUNT.test(cell) || (Number.isInteger(value) && value! >= 0);
-  return type === 'count' && !isCount ? `${label}: “${cell}” is not a whole number of 0 or more` : undefined;
+/**
+ * The first cell that keeps a network from being learned. One measurement of many may be missing, but not a whole group
+ * that a row sums up, or a step of a series.
+ */
+export function unreadableCellProblem(
+  construct: LearningConstruct,
+  table: DataTable,
+  map: RoleMap,
+  rows: RowsFilter | undefined = construct.dataTable?.rows,
+): string | undefined {
+  const sumsUp =
+    SIMPLE_DATA_KINDS.includes(construct.kind) && !dataRolesOf(construct).some(({ key }) => key === 'value');
+  const needsAll = sumsUp || construct.kind === 'timeSeries';
+  const [wrong] = needsAll ? listCellProblems(construct, table, map, rows) : [];
+  if (!wrong) return unknownStatusProblem(construct, table, map, rows);
+  const group = table.rows[wrong.row][table.columns.indexOf(map.group)]?.trim();
+  return `${group ? `Group ${group}` : `Row ${wrong.row + 1}`}: ${wrong.reason}.`;
 }
 
 /** By kind: what a row's group is called, and what its status should be. */
@@ -208,7 +247,8 @@ export function unknownStatusProblem(
   return answerFor('status', construct, table, [map, rows], () => {
     const { cells } = readRows(construct, construct.spec, table, map, rows);
     const statuses = cells('status') ?? [];
-    if (construct.kind === 'lifetime' && statusCoding(statuses) === '1/2') return undefined;
+    if (construct.kind === 'lifetime' && statusCoding(cells.whole('status') ?? []) === '1/2')
+      return undefined;
     const row = statuses.findIndex((text) => text.trim() && !isSurvivalWord(text) && !isFailureWord(text));
     if (row < 0) return undefined;
     const group = cells('group')?.[row].trim() || (construct.kind === 'lifetime' ? 'all' : 'system');

@@ -21,6 +21,8 @@ export interface RoleReader {
   (key: string): string[] | undefined;
   /** The same as numbers; NaN where there is none. */
   numbers(key: string): Float64Array | undefined;
+  /** The cells of all rows of the table, which tell how the column is written. */
+  whole(key: string): string[] | undefined;
 }
 
 /** Where the cells come from. */

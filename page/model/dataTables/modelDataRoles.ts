@@ -20,7 +20,12 @@ const glm: DataRoleEntry<GlmSpec> = {
           type: 'ordinal',
           tip: 'The ordered outcome on each row (a grade, a rating). A Ranked column gives the order of its levels, lowest first.',
         }
-      : { key: 'y', label: spec.outcome || 'y', type: 'text', tip: 'The outcome on each row.' },
+      : {
+          key: 'y',
+          label: spec.outcome || 'y',
+          type: hasNumericOutcome(spec) ? 'number' : 'text',
+          tip: 'The outcome on each row.',
+        },
     ...(spec.covariates ?? []).map((name): DataRole => {
       return { key: `x:${name}`, label: name, type: 'number', tip: `The regressor ${name}.` };
     }),
@@ -271,10 +276,11 @@ const timeSeries: DataRoleEntry<SeriesSpec> = {
 };
 
 function timeRole({ model, timeName }: Partial<SeriesSpec>): DataRole {
-  const role = { key: 'time', label: timeName || 'time', optional: true } as const;
-  return model && readsTimeColumn(model)
-    ? { ...role, type: 'number', tip: 'The time of each value (a number; the gaps may be uneven).' }
-    : { ...role, type: 'text', tip: 'The time of each row (a label: a date, a month, a year).' };
+  const tip =
+    model && readsTimeColumn(model)
+      ? 'The time of each value (a number or a date; the gaps may be uneven).'
+      : 'The time of each row (a label: a date, a month, a year).';
+  return { key: 'time', label: timeName || 'time', type: 'text', optional: true, tip };
 }
 
 function seriesRoles(spec: Partial<SeriesSpec>): DataRole[] {

@@ -1,9 +1,10 @@
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
 import type { LearningConstruct, LearningKind } from '../../../common/document/learningTypes';
-import { columnNumbers } from './columnTypes';
+import { columnCells, columnNumbers } from './columnTypes';
 import { dataRoleEntryOf, dataRolesOf } from './dataRoles';
 import type { RoleReader } from './dataRoleTable';
 import { rowsFilterTest } from './dataTables';
+import { cellProblem, doubtfulRoles } from './roleCells';
 
 /** The kinds whose data are one small table: a row counts only when it is complete. */
 export const SIMPLE_DATA_KINDS: readonly LearningKind[] = [
@@ -21,8 +22,8 @@ interface ReadRows {
   /** Their positions in the table. */
   positions: number[];
   cells: RoleReader;
-  /** The rows that are left out because cells are missing, each with the labels of those roles. */
-  incomplete: (readonly string[])[];
+  /** The rows that are left out because cells are missing or no numbers, with the labels of those roles. */
+  incomplete: { position: number; roles: readonly string[] }[];
 }
 
 type Spec = LearningConstruct['spec'];
@@ -61,7 +62,11 @@ export function readRows(
       const all = columnNumbers(table.rows, column);
       return positions.length === all.length ? all : Float64Array.from(positions, (row) => all[row]);
     };
-    return Object.assign(cells, { numbers });
+    const whole = (key: string) => {
+      const column = columns.get(key);
+      return column === undefined ? undefined : columnCells(table.rows, column);
+    };
+    return Object.assign(cells, { numbers, whole });
   };
 
   if (SIMPLE_DATA_KINDS.includes(kind)) {
@@ -69,14 +74,19 @@ export function readRows(
     const missing = new Map(
       kept.map((row) => [row, used.filter(([, column]) => isBlank(row, column)).map(([key]) => key)]),
     );
-    const positions = used.length ? kept.filter((row) => !missing.get(row)!.length) : [];
-    const hasValue = (row: number) => table.rows[row].some((cell) => cell?.trim());
     const roles = dataRolesOf({ kind, spec });
+    // They would else count as 0.
+    const doubtful = doubtfulRoles(roles, table, map);
+    const isReadable = (row: number) =>
+      !doubtful.some(({ role, column }) => cellProblem(role, table.rows[row][column]));
+    const isRead = (row: number) => !missing.get(row)!.length && isReadable(row);
+    const positions = used.length ? kept.filter(isRead) : [];
+    const hasValue = (row: number) => table.rows[row].some((cell) => cell?.trim());
     const labelsOf = (keys: string[]) =>
       roles.filter(({ key }) => keys.includes(key)).map(({ label }) => label);
     const incomplete = kept.flatMap((row) => {
       const keys = missing.get(row)!;
-      return keys.length && hasValue(row) ? [labelsOf(keys)] : [];
+      return keys.length && hasValue(row) ? [{ position: row, roles: labelsOf(keys) }] : [];
     });
     return { positions, cells: readerOf(positions), incomplete };
   }
@@ -86,7 +96,8 @@ export function readRows(
   const filled = kind === 'timeSeries' ? stepsOf(kept, isFilled, table) : kept.filter(isFilled);
   const cells = readerOf(filled);
   const gaps = dataRoleEntryOf(kind)?.gaps?.(spec, cells, filled.length);
-  const incomplete = gaps?.filter(({ length }) => length) ?? [];
+  const incomplete =
+    gaps?.flatMap((roles, i) => (roles.length ? [{ position: filled[i], roles }] : [])) ?? [];
   if (!gaps || !incomplete.length) return { positions: filled, cells, incomplete };
   const positions = filled.filter((_, i) => !gaps[i].length);
   return { positions, cells: readerOf(positions), incomplete };

@@ -1,5 +1,7 @@
+import type { DataTable } from '../../../common/document/documentTypes';
 import type { CountBound } from '../../../common/document/learningTypes';
-import { numberOrNull, numberOrZero } from './columnTypes';
+import { numberOrNull, numberOrZero, numbersInColumn } from './columnTypes';
+import type { DataRole } from './dataRoleTable';
 
 /** A count that may be known only within a range; the count is then 0. */
 interface BoundedCount {
@@ -7,15 +9,15 @@ interface BoundedCount {
   nBound?: CountBound;
 }
 
-/** Reads "12", "15..30" and ">= 10". */
+/** Reads "12", "15..30", ">= 10" and "> 9", which is the same. */
 export function parseTrialBound(text: string): BoundedCount {
   const range = /^(\d+)\s*\.\.\s*(\d+)$/.exec(text.trim());
   if (range) {
     const ends = [Number(range[1]), Number(range[2])];
     return { n: 0, nBound: { min: Math.min(...ends), max: Math.max(...ends) } };
   }
-  const least = /^(?:>=|≥|>)\s*(\d+)$/.exec(text.trim());
-  return least ? { n: 0, nBound: { min: Number(least[1]) } } : { n: numberOrZero(text) };
+  const [, sign, least] = /^(>=|≥|>)\s*(\d+)$/.exec(text.trim()) ?? [];
+  return sign ? { n: 0, nBound: { min: Number(least) + Number(sign === '>') } } : { n: numberOrZero(text) };
 }
 
 /** The count in the form that `parseTrialBound` reads. */
@@ -61,4 +63,33 @@ function isStatus(text: string, status: keyof typeof STATUS_WORDS, code: number)
 /** The trimmed cell of a row; the fallback for a blank one and for a role without a column. */
 export function roleColumn(cells: readonly string[] | undefined, row: number, fallback: string): string {
   return cells?.[row]?.trim() || fallback;
+}
+
+const COUNT = /^(?:\d+|\d+\s*\.\.\s*\d+|(?:>=|≥|>)\s*\d+)$/;
+
+/** Why a cell cannot be read as what its column is for; a blank one has no problem. */
+export function cellProblem({ label, type }: DataRole, text = ''): string | undefined {
+  const cell = text.trim();
+  if (!cell) return undefined;
+  const value = numberOrNull(cell);
+  if (type === 'number' && value === null) return `${label}: “${cell}” is not a number`;
+  const isCount = COUNT.test(cell) || (Number.isInteger(value) && value! >= 0);
+  return type === 'count' && !isCount ? `${label}: “${cell}” is not a whole number of 0 or more` : undefined;
+}
+
+/** The roles whose column may hold such cells, with its place. Most columns hold none, which is found quickly. */
+export function doubtfulRoles(
+  roles: readonly DataRole[],
+  { columns, rows }: DataTable,
+  map: Record<string, string>,
+): { role: DataRole; column: number }[] {
+  return roles.flatMap((role) => {
+    const column = columns.indexOf(map[role.key]);
+    if (column < 0 || !(role.type === 'number' || role.type === 'count')) return [];
+    const numbers = numbersInColumn(rows, column);
+    const isSound = numbers?.every(
+      (value) => role.type === 'number' || (Number.isInteger(value) && value >= 0),
+    );
+    return isSound ? [] : [{ role, column }];
+  });
 }

@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { networkById } from '../store/storeModelHelpers';
+import type { NameNow } from './renamedColumns';
 
 /**
  * The names of what reads a data table: learning networks, dynamic networks that run over it, and networks
@@ -36,27 +37,44 @@ export function tablesNamedBy({ configuration: { table } }: Node): string[] {
 
 /** The networks with another name of the data table in their expressions. */
 export function withTableNamed(networks: Network[], from: string, to: string): Network[] {
-  const renamed = (texts: string[] | undefined) =>
-    texts?.map((text) =>
-      (text ?? '').replace(TABLE_CALL, (call, head: string, name: string) =>
-        unescaped(name) === from ? `${head}"${to.replace(/["\\]/g, '\\$&')}"` : call,
-      ),
-    );
-  const withName = (node: Node): Node => {
-    if (!tablesNamedBy(node).includes(from)) return node;
+  return withCallsRewritten(networks, from, (text) =>
+    text.replace(TABLE_CALL, (call, head: string, name: string) =>
+      unescaped(name) === from ? head + quoted(to) : call,
+    ),
+  );
+}
+
+const COUNT_CALL = new RegExp(`${TABLE_CALL.source}(\\s*,\\s*)"((?:[^"\\\\]|\\\\.)*)"`, 'g');
+
+/** The networks with other names of the columns whose units their expressions count. */
+export function withCountsNamed(networks: Network[], table: string, nameNow: NameNow): Network[] {
+  return withCallsRewritten(networks, table, (text) =>
+    text.replace(COUNT_CALL, (call, head: string, name: string, comma: string, column: string) =>
+      unescaped(name) === table ? `${head}"${name}"${comma}${quoted(nameNow(unescaped(column)))}` : call,
+    ),
+  );
+}
+
+const quoted = (name: string) => `"${name.replace(/["\\]/g, '\\$&')}"`;
+
+/** Rewrites the expressions of the nodes that read the data table. */
+function withCallsRewritten(networks: Network[], tableName: string, rewritten: (text: string) => string) {
+  const all = (texts: string[]) => texts.map((text) => rewritten(text ?? ''));
+  const withCalls = (node: Node): Node => {
+    if (!tablesNamedBy(node).includes(tableName)) return node;
     const { expressions, initialExpressions, partitionStash, ...rest } = node.configuration.table!;
     const table = {
       ...rest,
-      ...(expressions && { expressions: renamed(expressions) }),
-      ...(initialExpressions && { initialExpressions: renamed(initialExpressions) }),
+      ...(expressions && { expressions: all(expressions) }),
+      ...(initialExpressions && { initialExpressions: all(initialExpressions) }),
       ...(partitionStash && {
-        partitionStash: { ...partitionStash, expressions: renamed(partitionStash.expressions)! },
+        partitionStash: { ...partitionStash, expressions: all(partitionStash.expressions) },
       }),
     };
     return { ...node, configuration: { ...node.configuration, table } };
   };
   return networks.map((network) => {
-    const nodes = network.nodes.map(withName);
+    const nodes = network.nodes.map(withCalls);
     return nodes.some((node, i) => node !== network.nodes[i]) ? { ...network, nodes } : network;
   });
 }
