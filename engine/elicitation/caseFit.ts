@@ -4,6 +4,7 @@ import type {
   ElicitationFitRequest,
   FitFactor,
   FitStatus,
+  FittedAnswer,
   FittedFigures,
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
@@ -109,12 +110,17 @@ export function signedSquares(
 export function constraintConflicts(
   held: Set<Column>,
   { parents, answers, constraints = [] }: ElicitationFitRequest,
+  judged: FittedAnswer[],
 ): ElicitationFit['conflicts'] {
+  const missedBy = new Map(judged.map(({ id, residual }) => [id, Math.abs(residual)]));
   return constraints.flatMap(({ parent, direction }) => {
     const columns = [...held].filter((column) => column.parent === parent);
     const factor = parents.find(({ id }) => id === parent);
     if (!columns.length || !factor) return [];
-    const against = answers.filter(({ config }) => columns.some((column) => column.at(config) !== 0));
+    const moved = answers.filter(({ config }) => columns.some((column) => column.at(config) !== 0));
+    // What the fit meets without the effect does not speak for one.
+    const most = Math.max(...moved.map(({ id }) => missedBy.get(id) ?? 0));
+    const against = moved.filter(({ id }) => (missedBy.get(id) ?? most) >= most / 2);
     return [
       {
         message: `These answers go against “${nameOf(factor)} ${direction === 'increasing' ? 'raises' : 'lowers'} it”; the effect is taken as none.`,

@@ -157,13 +157,13 @@ function fitByOdds(
     coefficients = fitOdds(said, free, rule);
   }
 
-  const conflicts = [...shareContradictions(read, request), ...constraintConflicts(held, request)];
-  const status = statusOf(rows, columns.length, open, conflicts);
   const figures: CaseFit['figures'] = (config) => {
     const row = rowOf(columns, config);
     return isPinned(row, open) ? { probabilities: oddsShares(coefficients, row, rule) } : undefined;
   };
   const judged = judgeShares(read, ({ config }) => figures(config)?.probabilities);
+  const conflicts = [...shareContradictions(read, request), ...constraintConflicts(held, request, judged)];
+  const status = statusOf(rows, columns.length, open, conflicts);
   return {
     status,
     link: 'logit',

@@ -474,6 +474,28 @@ describe('answers that say too little or too much', () => {
     expect(fit.terms[1]).toMatchObject({ parent: 'a', value: 0 });
   });
 
+  it('blames only the answer that goes against what was said, not one that a second factor turns round', () => {
+    const given: [string, string, number][] = [
+      ['False', 'False', 0.2],
+      ['True', 'False', 0.1],
+      ['False', 'True', 0.45],
+      ['True', 'True', 0.97],
+    ];
+    const fit = fitAnswers(
+      request(
+        { ...fault, states: ['False', 'True'] },
+        [yesNo('a'), yesNo('b')],
+        given.map(([a, b, p], i) => answered({ a, b }, chance(p), i)),
+        {
+          model: { link: 'logit' },
+          interactions: [{ parents: ['a', 'b'] }],
+          constraints: [{ parent: 'a', direction: 'increasing' }],
+        },
+      ),
+    );
+    expect(fit.conflicts.map((conflict) => conflict.answers)).toEqual([['a2']]);
+  });
+
   it('marks the answer that the others contradict, and proposes to ask about the two factors together', () => {
     const pair = [yesNo('a'), yesNo('b')];
     const given: [string, string, number][] = [

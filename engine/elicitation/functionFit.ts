@@ -73,7 +73,7 @@ function fitSum(
   });
   const conflicts = [
     ...contradictions(answers, parents, (a, b) => a.value !== b.value),
-    ...constraintConflicts(held, request),
+    ...constraintConflicts(held, request, judged),
   ];
   return {
     status: statusOf(rows, columns.length, open, conflicts),

@@ -207,14 +207,6 @@ function completeFit(
 ): Omit<CaseFit, 'missing' | 'alternatives' | 'messages'> {
   const { answers, parents } = request;
   const { law, columns, coefficients, open, isOpen, spread, held, precision, places, rows } = fit;
-  const conflicts = [
-    ...contradictions(
-      answers,
-      parents,
-      (a, b) => a.typical !== b.typical || a.low10 !== b.low10 || a.high10 !== b.high10,
-    ),
-    ...constraintConflicts(held, request),
-  ];
   const figures: CaseFit['figures'] = (config) => {
     const row = rowOf(columns, config);
     if (!isPinned(row, open)) return undefined;
@@ -233,6 +225,14 @@ function completeFit(
     const { outside, ...judged } = judgeCurve(answer, fitted);
     return [{ ...judged, outside: outside || !isReached(answer, i), residual }];
   });
+  const conflicts = [
+    ...contradictions(
+      answers,
+      parents,
+      (a, b) => a.typical !== b.typical || a.low10 !== b.low10 || a.high10 !== b.high10,
+    ),
+    ...constraintConflicts(held, request, judged),
+  ];
   const status = statusOf(rows, columns.length, spread.unsaid ? [...open, spread] : open, conflicts);
   return {
     status,

@@ -1,3 +1,4 @@
+import { quoteState } from '../../common/expressions/quotedStates';
 import type { FactorValue, FixedOutcome } from '../../common/routes/elicitationRouteTypes';
 
 /** A number as expressions write it. */
@@ -5,13 +6,9 @@ export function numberText(value: number, digits = 9): string {
   return String(Number(value.toPrecision(digits)));
 }
 
-export function quoted(text: string): string {
-  return `"${text.replace(/[\\"]/g, '\\$&')}"`;
-}
-
 /** A factor's value as formulas compare it. */
 export function valueText(value: FactorValue): string {
-  return typeof value === 'number' ? numberText(value) : quoted(value);
+  return typeof value === 'number' ? numberText(value) : quoteState(value);
 }
 
 /** A formula times a number; an empty formula stands for 1. */
@@ -39,5 +36,7 @@ export function sumText(terms: Term[], digits?: number): string {
 
 /** The expression of a case that always ends the same way. */
 export function fixedExpression(fixed: FixedOutcome): string {
-  return 'value' in fixed ? `Arithmetic(${numberText(fixed.value)})` : `Comparative(${quoted(fixed.state)})`;
+  return 'value' in fixed
+    ? `Arithmetic(${numberText(fixed.value)})`
+    : `Comparative(${quoteState(fixed.state)})`;
 }

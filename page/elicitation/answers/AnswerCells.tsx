@@ -5,6 +5,7 @@ import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { isRising, NOT_RISING } from '../record/answers';
 import { addsTo100, countText, normalisedCounts, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { binaryProbabilities, trueProbabilityOf } from '../record/yesNoAnswers';
 import { parseOutOf100, parsePlainNumber, parseYesNoCell, yesNoCellText } from './answerCellTexts';
@@ -36,6 +37,7 @@ const useStyles = makeStyles({
   none: { color: 'var(--colorNeutralForeground3)' },
   total: { whiteSpace: 'nowrap' },
   off: { color: 'var(--colorStatusWarningForeground1)' },
+  waiting: { display: 'block', fontSize: '11px', color: 'var(--colorStatusWarningForeground1)' },
   normalise: { minWidth: 0, marginLeft: '6px' },
 });
 
@@ -45,12 +47,14 @@ interface AnswerCellInputProps {
   onCommit(text: string): boolean;
   ariaLabel: string;
   disabled?: boolean;
+  /** What was read from it can't be stored yet. */
+  invalid?: boolean;
   /** Holds more than a number, as "12.5 in 100". */
   words?: boolean;
 }
 
 /** Hands its text over when it is left or Enter is pressed. */
-function AnswerCellInput({ value, onCommit, ariaLabel, disabled, words }: AnswerCellInputProps) {
+function AnswerCellInput({ value, onCommit, ariaLabel, disabled, invalid, words }: AnswerCellInputProps) {
   const styles = useStyles();
   const [shown, setShown] = useState({ value, text: value, unread: false });
   if (shown.value !== value) setShown({ value, text: value, unread: false });
@@ -59,7 +63,7 @@ function AnswerCellInput({ value, onCommit, ariaLabel, disabled, words }: Answer
       className={mergeClasses(styles.input, words && styles.words)}
       inputMode="decimal"
       aria-label={ariaLabel}
-      aria-invalid={shown.unread || undefined}
+      aria-invalid={shown.unread || invalid || undefined}
       disabled={disabled}
       value={shown.text}
       onChange={({ target }) => setShown({ value, text: target.value, unread: false })}
@@ -149,20 +153,41 @@ export function NumericAnswerCells({
   onCommit,
 }: NumericAnswerCellsProps) {
   const styles = useStyles();
-  const cell = (field: NumericField | 'value', name: string, shown: string) => (
-    <AnswerCellInput
-      value={shown}
-      ariaLabel={`${name}: ${caseLabel}`}
-      disabled={field !== 'typical' && field !== 'value' && answer?.typical === undefined}
-      onCommit={(text) => {
-        const typed = parsePlainNumber(text);
-        if (Number.isNaN(typed)) return false;
-        const isWhole = field === 'typical' || field === 'value';
-        onCommit(isWhole && typed === undefined ? undefined : { [field]: typed });
-        return true;
-      }}
-    />
-  );
+  // Values out of order wait for the others, which are typed next.
+  const [waiting, setWaiting] = useState<{ answer: typeof answer; values: AnswerPatch }>();
+  const isWaiting = !!waiting && waiting.answer === answer;
+  const values: AnswerPatch = { ...answer, ...(isWaiting && waiting.values) };
+  const cell = (field: NumericField | 'value', name: string, shown: string) => {
+    const invalid = isWaiting && field in waiting.values;
+    const input = (
+      <AnswerCellInput
+        value={shown}
+        ariaLabel={`${name}: ${caseLabel}`}
+        disabled={field !== 'typical' && field !== 'value' && answer?.typical === undefined}
+        invalid={invalid}
+        onCommit={(text) => {
+          const typed = parsePlainNumber(text);
+          if (Number.isNaN(typed)) return false;
+          const isGone = (field === 'typical' || field === 'value') && typed === undefined;
+          const patch = { ...(isWaiting && waiting.values), [field]: typed };
+          const isReady = isGone || isRising({ ...answer, ...patch });
+          setWaiting(isReady ? undefined : { answer, values: patch });
+          if (isReady) onCommit(isGone ? undefined : patch);
+          return true;
+        }}
+      />
+    );
+    return (
+      <>
+        {input}
+        {invalid && (
+          <AppTooltip content={NOT_RISING} relationship="description">
+            <span className={styles.waiting}>not in order</span>
+          </AppTooltip>
+        )}
+      </>
+    );
+  };
   if (isFunction) {
     const value = answer?.value;
     return <td>{cell('value', 'Value', value === undefined ? '' : formatSignificant(value, 3))}</td>;
@@ -172,7 +197,7 @@ export function NumericAnswerCells({
       {field === 'high100' && !isBaseline ? (
         <span className={styles.none}>–</span>
       ) : (
-        cell(field, name, String(answer?.[field] ?? ''))
+        cell(field, name, String(values[field] ?? ''))
       )}
     </td>
   ));

@@ -20,6 +20,7 @@ interface AnswerStatus {
 }
 
 /** A message that goes after a moment; an error stays until the next one. */
+/** What was said goes after a moment, but a refusal stays until something is said or done anew. */
 export function useAnswerStatus() {
   const [status, setStatus] = useState<AnswerStatus>();
   useEffect(() => {
@@ -27,7 +28,10 @@ export function useAnswerStatus() {
     const timer = setTimeout(() => setStatus(undefined), 2500);
     return () => clearTimeout(timer);
   }, [status]);
-  return [status, useCallback((text: string, error?: boolean) => setStatus({ text, error }), [])] as const;
+  return [
+    status,
+    useCallback((text?: string, error?: boolean) => setStatus(text ? { text, error } : undefined), []),
+  ] as const;
 }
 
 interface AnswerToolbarProps {

@@ -3,12 +3,12 @@ import { type ClipboardEvent, Fragment, useEffect, useState } from 'react';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import type { DraftPlace } from '../../model/store/drafts';
-import { useDraft } from '../../widgets/useDraft';
 import { addsTo100, countText, normalisedCounts, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
 import { AnswerToolbar, useAnswerStatus } from './AnswerToolbar';
 import { parseOutOf100 } from './answerCellTexts';
 import { CountBar } from './CountBar';
 import { type AnswerCaption, parsePastedAnswer, type StateCounts } from './pastedAnswer';
+import { useAnswerDraft } from './useAnswerDraft';
 
 const useStyles = makeStyles({
   root: { display: 'flex', flexDirection: 'column', gap: '8px', maxWidth: '620px', fontSize: '12px' },
@@ -64,7 +64,7 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
     );
   const [settled, settle] = useState(fresh);
   if (settled.stored !== stored || settled.counts.length !== states.length) settle(fresh());
-  const [draft, setDraft] = useDraft<Edit>(place);
+  const [draft, setDraft] = useAnswerDraft<Edit>(place, stored);
   const edit = draft?.counts.length === states.length ? draft : settled;
   const { texts, dirty } = edit;
   // In a recovery copy nothing is written as null.
@@ -100,6 +100,7 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
     return changed;
   };
   const set = (index: number, count: number | undefined) => {
+    say();
     const changed = show(index, count);
     live(changed);
     if (changed.every((each) => each === undefined)) {

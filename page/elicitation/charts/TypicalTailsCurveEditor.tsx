@@ -368,7 +368,9 @@ function TailMarkers({ tail, axis, placeX }: TailMarkersProps) {
     const x = placeX(value);
     const y = TOP + 30 + row * 14;
     const beyond = value > axis.range[1] ? ' → ' : value < axis.range[0] ? ' ← ' : '';
-    const isRight = x > RIGHT - 110;
+    // The line of the row above runs down past this row's name.
+    const above = row && tail.stated !== undefined ? placeX(tail.stated) - x : 0;
+    const isRight = x > RIGHT - 110 || (above > 0 && above < 40);
     return (
       <g key={name}>
         <line x1={x} x2={x} y1={y + 3} y2={BASE} stroke={colour} strokeWidth={1.5} strokeDasharray={dash} />

@@ -63,7 +63,6 @@ export function ElicitationNodePanel({ network, node, row }: ElicitationNodePane
         </h2>
         <ElicitationStatusBadge status={status} />
         <span className={styles.end}>
-          <WhoAnswers network={network} node={node} expert={expert} />
           {record && (
             <AppTooltip
               relationship="description"
@@ -78,6 +77,7 @@ export function ElicitationNodePanel({ network, node, row }: ElicitationNodePane
               </Button>
             </AppTooltip>
           )}
+          <WhoAnswers network={network} node={node} expert={expert} />
           <Acceptance {...{ network, node, record, status }} />
         </span>
       </header>

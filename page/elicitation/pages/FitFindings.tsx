@@ -1,5 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import type { FitSuggestion } from '../../../common/routes/elicitationRouteTypes';
+import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { ExpressionText } from '../../widgets/ExpressionText';
 import { RankedHandOffNote } from '../answers/RankedHandOffNote';
@@ -25,10 +26,7 @@ import { type ElicitationSession, hasCurves } from './useElicitationSession';
 
 const useStyles = makeStyles({
   line: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px' },
-  details: {
-    '& summary': { cursor: 'pointer' },
-    '& > div': { display: 'flex', flexDirection: 'column', gap: '10px', marginTop: '8px' },
-  },
+  details: { display: 'flex', flexDirection: 'column', gap: '10px' },
   expression: { fontFamily: 'var(--fontFamilyMonospace)', fontSize: '12px', lineHeight: '18px' },
 });
 
@@ -161,9 +159,8 @@ function FitDetails({ session, fit }: FindingProps) {
   const { network, node, kind, record, plan, selected, commit } = session;
   const styles = useStyles();
   return (
-    <details className={styles.details}>
-      <summary>Details of the fit: the shape, each factor’s effect, the expression</summary>
-      <div>
+    <FoldedPart title="Details of the fit: the shape, each factor’s effect, the expression">
+      <div className={styles.details}>
         <CurveShapeChooser network={network} record={record} kind={kind} fit={fit} onCommit={commit} />
         <FittedTerms network={network} node={node} fit={fit} />
         {fit.alternatives.length > 1 && (
@@ -194,6 +191,6 @@ function FitDetails({ session, fit }: FindingProps) {
         )}
         {fit.expression && <ExpressionText className={styles.expression} expr={fit.expression} round />}
       </div>
-    </details>
+    </FoldedPart>
   );
 }

@@ -99,6 +99,7 @@ function OpenDialog({ network, node, onClose }: { network: Network; node: Node; 
 
 /** From here on a table counts as more than its main effects. */
 const ADDITIVE = 0.005;
+const ROUNDING = 1e-9;
 
 /** How much of the table the main effects leave out. */
 function LeftOut({
@@ -113,7 +114,8 @@ function LeftOut({
   if (!residual) return null;
   const { max, maxConfig } = residual;
   const size = `${formatThreeSignificant(max * 100)} percentage points`;
-  if (max < ADDITIVE) return <span>The table is additive: no cell moves by more than {size}.</span>;
+  if (max < ADDITIVE)
+    return <span>The table is additive: no cell moves{max > ROUNDING && ` by more than ${size}`}.</span>;
   const record = defaultElicitation(network, node);
   return (
     <WarningText>

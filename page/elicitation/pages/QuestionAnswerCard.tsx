@@ -2,16 +2,17 @@ import { makeStyles } from '@fluentui/react-components';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import type { ElicitationAnswer } from '../../../common/document/tableTypes';
 import type { FittedFigures } from '../../../common/routes/elicitationRouteTypes';
+import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import type { DraftPlace } from '../../model/store/drafts';
-import { useDraft } from '../../widgets/useDraft';
 import { tailNote } from '../answers/answerCellTexts';
 import { BaselineDifferences } from '../answers/BaselineComparison';
 import { HowSurePicker } from '../answers/HowSurePicker';
 import { OutOf100Editor } from '../answers/OutOf100Editor';
 import type { StateCounts } from '../answers/pastedAnswer';
 import { BaselineAnswerLine } from '../answers/QuestionNotes';
+import { useAnswerDraft } from '../answers/useAnswerDraft';
 import { lawOfDistribution } from '../charts/fittedCurves';
 import { TypicalTailsCurveEditor } from '../charts/TypicalTailsCurveEditor';
 import {
@@ -22,7 +23,7 @@ import {
   tableValuesPatch,
 } from '../fit/answerVerdicts';
 import { NotHeldBox } from '../fit/NotHeldBox';
-import { answerForKey } from '../record/answers';
+import { answerForKey, isRising, NOT_RISING } from '../record/answers';
 import { caseDescription, formatThreeSignificant, questionText } from '../record/answerTexts';
 import { partReferenceConfig } from '../record/elicitationParts';
 import { outOf100Text } from '../record/outOf100';
@@ -40,7 +41,6 @@ const useStyles = makeStyles({
   field: { display: 'flex', flexDirection: 'column', gap: '4px' },
   // The line is there before the answer: the buttons below must not move away under the pointer.
   summary: { display: 'flex', alignItems: 'center', flexWrap: 'wrap', gap: '8px 16px', minHeight: '24px' },
-  shape: { '& summary': { cursor: 'pointer', marginBottom: '6px' } },
 });
 
 export type AnswerPatch = Partial<ElicitationAnswer> | undefined;
@@ -199,9 +199,11 @@ function QuantileAnswer(props: AnswerProps) {
   const { session, question, compare, answer, onSave } = props;
   const { network, node, kind, record, fitting, commit } = session;
   const styles = useStyles();
-  // Without a typical value there is no answer yet to hold the others.
-  const [early = {}, setEarly] = useDraft<Quantiles>(draftPlace(session, question));
-  const { typical, low10, high10, high100 }: Quantiles = answer ?? early;
+  // Typed one by one, the values are no answer before there is a typical one and all are in order.
+  const stored = JSON.stringify([answer?.low10, answer?.typical, answer?.high10, answer?.high100]);
+  const [waiting, setWaiting] = useAnswerDraft<Quantiles>(draftPlace(session, question), stored);
+  const { typical, low10, high10, high100 }: Quantiles = waiting ?? answer ?? {};
+  const isInOrder = isRising({ low10, typical, high10 });
   const isBaseline = question.role === 'baseline';
   const baseline = isBaseline ? undefined : baselineAnswer(props);
   const fitted = fittedEntry(props, answer)?.fitted;
@@ -211,14 +213,15 @@ function QuantileAnswer(props: AnswerProps) {
   const canBeLog = given.every((value) => value === undefined || value > 0);
   const save = (changes: Quantiles, isFinal = true) => {
     const values = { typical, low10, high10, ...(isBaseline && { high100 }), ...changes };
+    if (!isRising(values)) return setWaiting(values);
     const isAnswer = values.typical !== undefined;
-    setEarly(isAnswer || answer ? undefined : values);
+    setWaiting(isAnswer || answer ? undefined : values);
     if (isAnswer || answer) onSave(isAnswer ? values : undefined, isFinal);
   };
   return (
     <>
       <TypicalTailsCurveEditor
-        value={{ typical, low10, high10 }}
+        value={isInOrder ? { typical, low10, high10 } : (answer ?? {})}
         law={lawOfDistribution(prediction?.distribution ?? fitted?.distribution)}
         curveKind={answer ? (isNear ? 'near' : 'fitted') : 'inferred'}
         bounds={nodeBounds(session)}
@@ -245,11 +248,15 @@ function QuantileAnswer(props: AnswerProps) {
           />
         ))}
       </div>
+      {!isInOrder && (
+        <span role="status">
+          <WarningText>{NOT_RISING}</WarningText>
+        </span>
+      )}
       {isBaseline && answer?.high100 !== undefined && (
         <TailLine session={session} answer={answer} fitted={fitted?.high100} />
       )}
-      <details className={styles.shape}>
-        <summary>Curve shape</summary>
+      <FoldedPart title="Curve shape">
         <CurveShapeChooser
           network={network}
           record={record}
@@ -257,7 +264,7 @@ function QuantileAnswer(props: AnswerProps) {
           fit={fitting.fit}
           onCommit={commit}
         />
-      </details>
+      </FoldedPart>
     </>
   );
 }

@@ -21,6 +21,17 @@ export function setAnswer(
   return withOrderedAnswers({ ...record, answers });
 }
 
+type Quantiles = Pick<ElicitationAnswer, 'low10' | 'typical' | 'high10'>;
+
+/** Whether the three values rise, as far as they are given: while they are typed one by one they may not. */
+export function isRising({ low10, typical, high10 }: Quantiles): boolean {
+  const given = [low10, typical, high10].filter((value) => value !== undefined);
+  return given.every((value, i) => i === 0 || value >= given[i - 1]);
+}
+
+/** What to say of values that don't. */
+export const NOT_RISING = 'Not saved yet: these values must rise from “1 in 10 below” to “1 in 10 above”.';
+
 /** A range was said of the probability that it is around; it says nothing of one that lies elsewhere. */
 function isInRange(
   { range, probabilities: before = [] }: ElicitationAnswer,

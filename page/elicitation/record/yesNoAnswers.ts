@@ -42,7 +42,7 @@ const NUMBER = String.raw`([\d.]+)`;
 const SHARE_FORMS: [RegExp, (x: number, y: number) => number][] = [
   [new RegExp(`^all but ${NUMBER}\\s*(?:in|out of)\\s*${NUMBER}$`), (x, y) => 1 - x / y],
   [new RegExp(`^${NUMBER}\\s*(?:in|out of|/)\\s*${NUMBER}$`), (x, y) => x / y],
-  [new RegExp(`^${NUMBER}%$`), (x) => x / 100],
+  [new RegExp(`^${NUMBER}\\s*%$`), (x) => x / 100],
   // A probability is written with its zero; any other number counts cases out of 100.
   [/^(0[\d.]*)$/, (x) => (x < 1 ? x : x / 100)],
   [new RegExp(`^${NUMBER}$`), (x) => x / 100],
