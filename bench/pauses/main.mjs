@@ -43,18 +43,22 @@ await inApplication('data', async ({ page, documents, measure }) => {
   await press('save the data set', button('Save'));
 });
 
-await inApplication('network', async ({ page, measure }) => {
-  const file = join(scratch, 'Large.cmpx');
-  writeFileSync(file, JSON.stringify(largeModel()));
-  await measure(`open ${nodes} nodes`, () => dropFile(page, file));
-  await page.locator('header').getByText('Large.cmpx').waitFor();
-  await measure('Calculate', async () => {
-    await page.getByRole('button', { name: 'Calculate', exact: true }).click();
-    await page.locator('footer').getByText('Calc (DD):').waitFor();
+for (const kind of ['discrete', 'continuous'])
+  await inApplication(kind, async ({ page, measure }) => {
+    const file = join(scratch, `${kind}.cmpx`);
+    writeFileSync(file, JSON.stringify(largeModel(kind)));
+    await measure(`open ${nodes} ${kind} nodes`, () => dropFile(page, file));
+    await page.locator('header').getByText(`${kind}.cmpx`).waitFor();
+    await measure('Calculate', async () => {
+      await page.getByRole('button', { name: 'Calculate', exact: true }).click();
+      await page.locator('footer').getByText('Calc (DD):').waitFor();
+    });
+    await measure('add a node', () => page.keyboard.press('n'));
+    await measure('a letter of its name', () => page.keyboard.press('q'));
+    await page.keyboard.press('Enter');
+    await measure('undo the name', () => page.keyboard.press('Control+z'));
+    await measure('undo the node', () => page.keyboard.press('Control+z'));
   });
-  await measure('add a node', () => page.keyboard.press('n'));
-  await measure('a letter of its name', () => page.keyboard.press('q'));
-});
 rmSync(scratch, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 process.exit(0);
 
@@ -123,25 +127,32 @@ function csvText() {
   return ['record,load,heat,place,worn,wear', ...lines].join('\n');
 }
 
-/** Rows of 30 yes/no nodes, each with the one before as its cause. */
-function largeModel() {
+/** Rows of 30 nodes, each with the one before as its cause. */
+function largeModel(kind) {
   const isFirst = (i) => i % 30 === 0;
+  const yesOrNo = (i) => ({
+    type: 'Boolean',
+    states: ['False', 'True'],
+    table: {
+      type: 'Manual',
+      probabilities: isFirst(i)
+        ? [[0.4], [0.6]]
+        : [
+            [0.8, 0.3],
+            [0.2, 0.7],
+          ],
+    },
+  });
+  const sampled = (i) => ({
+    type: 'ContinuousInterval',
+    simulated: true,
+    states: [],
+    table: { type: 'Expression', expressions: [`Normal(${isFirst(i) ? 10 : `0.9 * n${i - 1} + 1`}, 4)`] },
+  });
   const list = Array.from({ length: nodes }, (_, i) => ({
     id: `n${i}`,
     name: `Node ${i}`,
-    configuration: {
-      type: 'Boolean',
-      states: ['False', 'True'],
-      table: {
-        type: 'Manual',
-        probabilities: isFirst(i)
-          ? [[0.4], [0.6]]
-          : [
-              [0.8, 0.3],
-              [0.2, 0.7],
-            ],
-      },
-    },
+    configuration: kind === 'continuous' ? sampled(i) : yesOrNo(i),
     graphics: { graph: { position: { x: (i % 30) * 230, y: Math.floor(i / 30) * 170 } } },
   }));
   const links = list.flatMap(({ id }, i) => (isFirst(i) ? [] : [{ parent: `n${i - 1}`, child: id }]));

@@ -7,6 +7,7 @@ import { basisOf, hasSameBasis } from '../model/basis/basis';
 import { basisOfAnswer, hasCurrentAnswer } from '../model/basis/resultBases';
 import { normaliseDbnResult, resultOfPlan } from '../model/dynamic/dbnResult';
 import { dbnResultKey } from '../model/dynamic/stepKeys';
+import { withoutDrawsNoted } from '../model/dynamic/valuesHeld';
 import { type Notification, notify } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../model/store/storeModelHelpers';
@@ -340,7 +341,8 @@ function storeTogether(run: GroupRun, hubResults: NodeResult[], answers: Record<
       precision,
     );
     const basis = basisOfAnswer(answer, basisOf(model, shownCase, network.id)!);
-    const entry = { result: resultOfPlan(answer, steps[network.id]), key, basis, at: Date.now() };
+    const result = withoutDrawsNoted(resultOfPlan(answer, steps[network.id]), model, network.id);
+    const entry = { result, key, basis, at: Date.now() };
     const { dbnCaseResults, ...rest } = network;
     return caseId
       ? {

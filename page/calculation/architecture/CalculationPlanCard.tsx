@@ -44,14 +44,14 @@ const useStyles = makeStyles({
 export function CalculationPlanCard() {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const particle = useModelStore((state) => state.particle);
+  const byDefault = useModelStore((state) => state.particle);
   const activeCaseId = useModelStore((state) => state.activeCaseId);
   const architecture = useMemo(
-    () => calcArchitecture(model, particle, caseById(model, activeCaseId)),
-    [model, particle, activeCaseId],
+    () => calcArchitecture(model, byDefault, caseById(model, activeCaseId)),
+    [model, byDefault, activeCaseId],
   );
   if (!model.links?.length) return null;
-  const { plan, mode, sentences } = architecture;
+  const { particle, plan, mode, sentences } = architecture;
   const blocks = plan.groups.filter(({ joined }) => joined);
   const copy = () => navigator.clipboard?.writeText(calcArchitectureMarkdown(architecture, model.id));
   return (

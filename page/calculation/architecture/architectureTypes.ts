@@ -4,11 +4,16 @@ import type { LinkMechanism } from '../../rules/links/linkMechanism';
 
 /** How the networks of a model are calculated together, and what passes between them. */
 export interface CalcArchitecture {
+  /** The particle engine is the model's, or combines some of its networks. */
   particle: boolean;
   /** The mode in force: under dynamic discretisation nothing is combined. */
   mode: CrossNetworkMode;
   plan: CrossNetworkPlan;
   counts: Record<LinkMechanism, number>;
+  /** The names, by id, of the networks that dynamic discretisation calculates. */
+  discretised: ReadonlyMap<string, string>;
+  /** How many of the One-way links lead into those networks, or out of them. */
+  marginalLinks: number;
   /** The networks that feed several others, the one with the most first. */
   hubs: CommonSource[];
   chains: NetworkSeries[];
@@ -30,7 +35,8 @@ export interface CommonSource {
 
 /** A quantity passed from network to network through nodes of the same id. */
 export interface NetworkSeries {
-  mechanism: LinkMechanism;
+  /** "partly": some of its links are Combined, and others act as One-way. */
+  mechanism: LinkMechanism | 'partly';
   /** The node's id. */
   carried: string;
   networkNames: string[];

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest';
 import type { Model, NetworkLinkType } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { architectureProblems } from '../problems/architectureProblems';
 import { calcArchitectureMarkdown } from './architectureTexts';
 import { calcArchitecture } from './calcArchitecture';
+import { combinedLabel, linkMechanismSentence } from './linkKindTexts';
 
 /** "A>B" is a Combined link, "A>B Mean" one that passes a mean; each between nodes with the id x. */
 function modelOf(ids: string, ...links: string[]): Model {
@@ -65,6 +67,32 @@ test('common sources, series and unequal particle counts', () => {
   expect(calcArchitecture(modelOf('ABCY', ...means.toReversed()), false).chains).toMatchObject([
     { networkNames: ['Y', 'A', 'B', 'C'], linkType: 'Mean', mechanism: 'statistic' },
   ]);
+});
+
+test('a Combined link between networks on different engines acts as One-way in all texts', () => {
+  const model = modelOf('ABC', 'A>B', 'B>C');
+  model.networks[0].settings = { engine: 'dd' };
+  const [link, joining] = model.links!;
+  const { counts, plan, chains, sentences } = calcArchitecture(model, true);
+  expect(counts).toEqual({ join: 1, feed: 1, statistic: 0 });
+  expect(plan.groups.map(({ networkIds }) => networkIds.join(''))).toEqual(['BC', 'A']);
+  expect(chains).toMatchObject([{ mechanism: 'partly' }]);
+  expect(sentences).toContainEqual(
+    expect.stringMatching(/^1 link from or to .* discretisation \(A\): One-way/),
+  );
+  expect(linkMechanismSentence(link, model, true)).toMatch(
+    /^This Combined link acts as One-way, as “A” runs on dynamic discretisation\. .* with no shared draw/,
+  );
+  expect(linkMechanismSentence(joining, model, true)).toMatch(/^Combined: one calculation/);
+  expect(model.links!.map((each) => combinedLabel(model, true, each))).toEqual([
+    'Combined: acts as One-way here',
+    'Combined: one calculation',
+  ]);
+  // The engine combines what runs on particles also where the others don't.
+  for (const { id } of model.networks)
+    if (id !== 'A') networkById(model, id)!.settings = { engine: 'particle' };
+  expect(linkMechanismSentence(joining, model, false)).toMatch(/^Combined: one calculation/);
+  expect(calcArchitecture(model, false).sentences[0]).toMatch(/^Particle engine, As linked: 2 calculations/);
 });
 
 test('links that cannot be calculated, or mislead', () => {

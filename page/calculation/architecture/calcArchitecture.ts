@@ -1,6 +1,6 @@
-import { planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
+import { networksOnParticles, planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model, NetworkLink } from '../../../common/document/documentTypes';
-import { type LinkMechanism, linkMechanisms } from '../../rules/links/linkMechanism';
+import { isBetweenParticles, type LinkMechanism, linkMechanisms } from '../../rules/links/linkMechanism';
 import { linkTypeLabel } from '../../rules/links/linkWords';
 import { architectureSentences } from './architectureTexts';
 import type { CalcArchitecture, CommonSource, NetworkSeries, ParticleMismatch } from './architectureTypes';
@@ -30,6 +30,8 @@ export function calcArchitecture(
     .filter(({ sourceNetwork, targetNetwork }) => names.has(sourceNetwork) && names.has(targetNetwork))
     .map((link) => ({ link, mechanism: mechanismOf(link) }));
 
+  const onParticles = networksOnParticles(model, particle);
+  const discretised = new Map([...names].filter(([id]) => !onParticles.has(id)));
   const counts = { join: 0, feed: 0, statistic: 0 };
   const statisticTypes = new Map<string, number>();
   for (const { link, mechanism } of links) {
@@ -39,10 +41,14 @@ export function calcArchitecture(
     statisticTypes.set(type, (statisticTypes.get(type) ?? 0) + 1);
   }
   const architecture = {
-    particle,
+    particle: particle || plan.groups.some(({ joined }) => joined),
     mode: plan.mode,
     plan,
     counts,
+    discretised,
+    marginalLinks: links.filter(
+      ({ link, mechanism }) => mechanism === 'feed' && !isBetweenParticles(model, particle, link),
+    ).length,
     hubs: commonSources(links, nameOf),
     chains: networkSeries(model.links ?? [], links, nameOf),
     statisticTypes,
@@ -77,23 +83,26 @@ function networkSeries(all: NetworkLink[], links: CountedLink[], nameOf: NameOf)
   const key = (network: string, link: NetworkLink) =>
     JSON.stringify([network, link.sourceNode, typeOf(link)]);
   const continued = new Set(all.map((link) => key(link.targetNetwork, link)));
-  const leaving = new Map<string, NetworkLink[]>();
-  for (const { link } of links) {
-    const place = key(link.sourceNetwork, link);
-    leaving.set(place, [...(leaving.get(place) ?? []), link]);
+  const leaving = new Map<string, CountedLink[]>();
+  for (const each of links) {
+    const place = key(each.link.sourceNetwork, each.link);
+    leaving.set(place, [...(leaving.get(place) ?? []), each]);
   }
   return links.flatMap(({ link: start, mechanism }) => {
     if (continued.has(key(start.sourceNetwork, start))) return [];
     const series = new Set([start.sourceNetwork, start.targetNetwork]);
+    const mechanisms = new Set([mechanism]);
     // A set also goes through what is added to it on the way.
     for (const network of series) {
       if (network === start.sourceNetwork) continue;
-      const next = leaving.get(key(network, start))?.find(({ targetNetwork }) => !series.has(targetNetwork));
-      if (next) series.add(next.targetNetwork);
+      const next = leaving.get(key(network, start))?.find(({ link }) => !series.has(link.targetNetwork));
+      if (!next) continue;
+      series.add(next.link.targetNetwork);
+      mechanisms.add(next.mechanism);
     }
     if (series.size < SERIES_MIN_NETWORKS) return [];
     return {
-      mechanism,
+      mechanism: mechanisms.size > 1 ? 'partly' : mechanism,
       carried: start.sourceNode,
       networkNames: [...series].map(nameOf),
       linkType: linkTypeLabel(start),

@@ -5,6 +5,7 @@ import type { Network } from '../../../common/document/documentTypes';
 import { countOf } from '../../../common/text/countTexts';
 import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import { formatProbability, formatTwoSignificant } from '../../engine/figures/figureTexts';
+import { GrowingList } from '../../kit/controls/GrowingList';
 import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
@@ -44,7 +45,7 @@ const useStyles = makeStyles({
     borderTop: '1px dashed var(--colorNeutralStroke3)',
   },
   nodes: {
-    gridTemplateColumns: 'minmax(72px, 1fr) minmax(0, 1.4fr) 92px',
+    gridTemplateColumns: 'minmax(72px, 1fr) fit-content(50%) 92px',
     '@container (width < 250px)': NAME_ABOVE,
   },
   errors: {
@@ -155,9 +156,7 @@ export function NodeFiguresTable({ facts, floating }: TableProps) {
           <span className={styles.right}>{label}</span>
           <span className={styles.right}>± {accuracyDisplayLabel(display)}</span>
         </div>
-        {rows.map((row) => (
-          <NodeFigureRow key={row.id} row={row} />
-        ))}
+        <GrowingList count={rows.length} item={(i) => <NodeFigureRow row={rows[i]} />} />
       </div>
       {notListed && <MutedText>{notListed}</MutedText>}
     </div>
@@ -191,6 +190,17 @@ export function ConvergenceTable({ facts, floating }: TableProps) {
   const columns = showsErrors ? styles.errors : styles.entropy;
   if (!rows.length)
     return <MutedText>No simulation (dynamically-discretised) nodes in this network.</MutedText>;
+  const line = (row: ConvergenceRow) => (
+    <div className={mergeClasses(styles.row, columns)}>
+      <span className={styles.name}>{row.name}</span>
+      {showsErrors && <span className={styles.right}>{row.target.toExponential(0)}</span>}
+      {showsErrors ? (
+        <EntropyError row={row} />
+      ) : (
+        <span className={styles.right}>{formatTwoSignificant(row.entropy)}</span>
+      )}
+    </div>
+  );
   return (
     <div className={styles.part}>
       <MutedText>
@@ -207,17 +217,7 @@ export function ConvergenceTable({ facts, floating }: TableProps) {
             </span>
           ))}
         </div>
-        {rows.map((row) => (
-          <div key={row.id} className={mergeClasses(styles.row, columns)}>
-            <span className={styles.name}>{row.name}</span>
-            {showsErrors && <span className={styles.right}>{row.target.toExponential(0)}</span>}
-            {showsErrors ? (
-              <EntropyError row={row} />
-            ) : (
-              <span className={styles.right}>{formatTwoSignificant(row.entropy)}</span>
-            )}
-          </div>
-        ))}
+        <GrowingList count={rows.length} item={(i) => line(rows[i])} />
       </div>
     </div>
   );
@@ -260,15 +260,20 @@ export function ObservationSurpriseList({ surprise, network }: SurpriseProps) {
       <AppTooltip relationship="description" content={SURPRISE_TIP}>
         <span className={styles.title}>Observation surprise</span>
       </AppTooltip>
-      {entries.map(([nodeId, log]) => (
-        <div
-          key={nodeId}
-          className={mergeClasses(styles.row, styles.surprise, log === smallest && styles.warning)}
-        >
-          <span className={styles.cell}>{network.nodes.find(({ id }) => id === nodeId)?.name || nodeId}</span>
-          <span>{formatProbability(Math.exp(log))}</span>
-        </div>
-      ))}
+      <GrowingList
+        count={entries.length}
+        item={(i) => {
+          const [nodeId, log] = entries[i];
+          return (
+            <div className={mergeClasses(styles.row, styles.surprise, log === smallest && styles.warning)}>
+              <span className={styles.cell}>
+                {network.nodes.find(({ id }) => id === nodeId)?.name || nodeId}
+              </span>
+              <span>{formatProbability(Math.exp(log))}</span>
+            </div>
+          );
+        }}
+      />
     </div>
   );
 }

@@ -172,6 +172,9 @@ function EngineMixNote({ network }: { network: Network }) {
   );
 }
 
+/** To send a large model takes a while, and edits follow one another. */
+const ASK_AFTER_MS = 300;
+
 /** Warns when the network's junction tree would be slow or too large. The engine is asked when the structure changes. */
 function useTreeAdvice(model: Model, network: Network, applies: boolean): FeasibilityVerdict | null {
   const [advice, setAdvice] = useState<FeasibilityVerdict | null>(null);
@@ -182,14 +185,19 @@ function useTreeAdvice(model: Model, network: Network, applies: boolean): Feasib
     if (!structure) return;
     const asked = new AbortController();
     const { signal } = asked;
-    inspectJunctionTrees(model, { simNodeStates: ESTIMATE_SIM_NODE_STATES, signal }).then(
-      (estimates) => {
-        const verdict = judgeJunctionTreeFeasibility(estimates, [network.id]);
-        if (!signal.aborted && verdict.level !== 'ok') setAdvice(verdict);
-      },
-      () => {},
-    );
-    return () => asked.abort();
+    const ask = async () => {
+      const estimates = await inspectJunctionTrees(model, {
+        simNodeStates: ESTIMATE_SIM_NODE_STATES,
+        signal,
+      });
+      const verdict = judgeJunctionTreeFeasibility(estimates, [network.id]);
+      if (!signal.aborted && verdict.level !== 'ok') setAdvice(verdict);
+    };
+    const timer = setTimeout(() => ask().catch(() => {}), ASK_AFTER_MS);
+    return () => {
+      clearTimeout(timer);
+      asked.abort();
+    };
   }, [structure, network.id]);
   return advice;
 }

@@ -26,7 +26,7 @@ export function DbnLinkStepPicker({
   const chosen = choices.find((each) => each.step === (step ?? undefined)) ?? { step, label: `Step ${step}` };
   return (
     <div style={{ display: 'flex', alignItems: 'center', gap: 8 }}>
-      <span style={{ color: 'var(--colorNeutralForeground2)' }}>When</span>
+      <span style={{ minWidth: 40, color: 'var(--colorNeutralForeground2)' }}>When</span>
       <Dropdown
         size="small"
         aria-label="When"

@@ -51,8 +51,7 @@ const KALMAN_MIXTURE =
   'Exact: a mixture of Kalman filters, one per configuration of the discrete nodes fixed for the run';
 const STEP_BY_STEP = 'Sampled step by step: a particle filter over the steps (no exact class took it)';
 
-const PARTLY_EXACT =
-  'Partly exact: a part of the step is solved exactly, and the nodes that follow from it are sampled';
+const PARTLY_EXACT = 'Partly exact: a part of the step is solved exactly, the other nodes are sampled';
 
 function dbnClassSentence(result: DbnResult): string {
   const { class: kind = '', route } = result;
@@ -239,7 +238,7 @@ export function howKind(how: string): HowKind {
 /** A sampled node with the scheme that sampled it. */
 export function howText(how: string, result: DbnResult): string {
   if (how !== 'sampled') return how;
-  if (isPartlyExact(result)) return 'sampled (from the exact nodes)';
+  if (isPartlyExact(result)) return 'sampled (beside the exact nodes)';
   const { class: kind, route } = result;
   const scheme =
     kind === 'shared'

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeResult } from '../../../common/document/resultTypes';
-import { type DbnView, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
+import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { timeWithUnit } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';
@@ -13,9 +13,11 @@ export interface DbnStepShown {
   /** "Step 3", or the time; null without a result. */
   label: string | null;
   resultFor(nodeId: string): NodeResult | null;
+  /** The node has no result because its value is known there. */
+  isGiven(nodeId: string): boolean;
 }
 
-const nothing = () => null;
+const nothing = { label: null, resultFor: () => null, isGiven: () => false };
 
 /** The step that the user picked of a dynamic network; its results stand in place of the case's. */
 export function useDbnStepLabel(networkId: string): DbnStepShown {
@@ -26,7 +28,7 @@ export function useDbnStepLabel(networkId: string): DbnStepShown {
   return useMemo(() => {
     const network = networkById(model, networkId);
     const dynamic = !!network && isDynamicNetwork(network) && !network.unrolledFrom;
-    if (!dynamic || !stored) return { dynamic, label: null, resultFor: nothing };
+    if (!dynamic || !stored) return { dynamic, ...nothing };
     const { result } = stored;
     const time = network.dbn?.timeColumn?.trim();
     const at = stepLabels(model, network, dbnStepCount(result), result.dataSteps)[step] ?? String(step + 1);
@@ -34,6 +36,7 @@ export function useDbnStepLabel(networkId: string): DbnStepShown {
       dynamic,
       label: timeWithUnit(time || 'Step', at),
       resultFor: (nodeId) => nodeResultAtStep(result, nodeId, step, view as DbnView),
+      isGiven: (nodeId) => isGivenAtStep(network, nodeId, result, step),
     };
   }, [model, networkId, stored, step, view]);
 }

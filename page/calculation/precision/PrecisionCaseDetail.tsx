@@ -27,7 +27,7 @@ import {
 import { type PrecisionMark, precisionMark } from './precisionMarks';
 import { exactOfferCovering } from './precisionOffers';
 import { percentWords } from './precisionWords';
-import { figureValue, sharePercent } from './reportNumbers';
+import { figureValue, halfWidthText, sharePercent } from './reportNumbers';
 import { type DescribedRun, exactnessOfCase } from './runSummary';
 
 const MET_TOLERANCE = 1e-12;
@@ -171,12 +171,12 @@ function SharpenedLine({ figure }: { figure: SharpenedFigure }) {
   const name = useModelStore(({ model }) => nodeOf(networkById(model, network), node)?.name || node);
   const what =
     statistic === 'mean' ? 'mean' : statistic === 'percentile' ? `${percentile}th percentile` : `P(${state})`;
-  const climb = attempts.map((each) => `${grouped(each.particles)} → ±${figureValue(each.halfWidth)}`);
+  const climb = attempts.map((each) => `${grouped(each.particles)} → ${halfWidthText(each.halfWidth)}`);
   const end = (SHARPENED_FIGURES[status] ?? SHARPENED_FIGURES.met)(figureValue(toleranceAbs));
   return (
     <span>
       <b>Sharpened figure · {name}</b> {what}: <b>{figureValue(value)}</b>
-      {` ±${figureValue(halfWidth)} from ${grouped(particles)} particles${end}.`}
+      {` ${halfWidthText(halfWidth)} from ${grouped(particles)} particles${end}.`}
       {climb.length > 1 && <MutedText>{` Attempts: ${climb.join(' · ')}.`}</MutedText>}
     </span>
   );

@@ -56,7 +56,8 @@ export async function attachPrecisionReports(
   return Promise.all(
     results.map(async (result) => {
       const own = result.retained?.token ?? token;
-      if (result.engine !== 'particle' || !own) return result;
+      const isDrawn = result.engine === 'particle' || Object.keys(result.diagnostics ?? {}).length > 0;
+      if (!isDrawn || !own) return result;
       const answer = await fetchPrecisionReport(result.id, { token: own }, server);
       return 'precisionReport' in answer ? { ...result, precisionReport: answer.precisionReport } : result;
     }),

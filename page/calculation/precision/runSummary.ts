@@ -5,6 +5,7 @@ import { countOf, grouped } from '../../../common/text/countTexts';
 import { clockText } from '../../../common/text/dateTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import { sampledOverTime } from '../../model/cases/figureExactness';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 import type { AccuracyRun } from '../../model/store/storeRecords';
 import { NETWORK_PRECISION_WORDS } from './precisionAnalysis';
 import { percentWords, preciseDuration } from './precisionWords';
@@ -43,8 +44,11 @@ export function lastAccuracyRun(model: Model, stored: AccuracyRun | null): Descr
 /** Results of a helper network that a dynamic network's end leaves behind. */
 const isDynamicEnd = (network?: string) => !!network?.endsWith('__dbnEnd');
 
-export function exactFigureCounts({ results }: Pick<Case, 'results'>): { exact: number; total: number } {
-  const shown = results.filter(({ network }) => !isDynamicEnd(network));
+/** Discretised figures are neither exact nor sampled. */
+export function exactFigureCounts(dataSet: Case): { exact: number; total: number } {
+  const shown = dataSet.results.filter(
+    ({ network }) => !isDynamicEnd(network) && isOnParticles(dataSet, network),
+  );
   return {
     exact: shown.filter(({ summaryStatistics }) => summaryStatistics?.exact).length,
     total: shown.length,

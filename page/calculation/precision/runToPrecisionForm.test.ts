@@ -38,6 +38,8 @@ const dataSet: Case = {
     result('a', 'known', { exact: true }),
     result('a', 'strike', {}, 0),
     result('b', 'known', { exact: true }),
+    // Without particles, as the whole network.
+    result('b', 'discretised', { mean: 5 }),
   ],
   diagnostics: { a: { particles: 1000 } },
 };
@@ -45,7 +47,7 @@ const model: Model = {
   id: 'm',
   networks: [
     { id: 'a', name: 'A', nodes: [numeric('known'), numeric('loss'), yesNo('strike')], links: [] },
-    { id: 'b', name: 'B', nodes: [numeric('known')], links: [] },
+    { id: 'b', name: 'B', nodes: [numeric('known'), numeric('discretised')], links: [] },
   ],
   dataSets: [dataSet],
   settings: { particle: { refineTarget: 0.05 } },

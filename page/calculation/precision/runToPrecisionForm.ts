@@ -1,10 +1,12 @@
 import type { Case, Model, Network, Node, SharpenRequest } from '../../../common/document/documentTypes';
+import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { refineTargetOf } from '../../../common/document/particleSettings';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
 import { typedNumber, typedPercent } from '../../kit/text/typedNumber';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 
 /** What the dialog opens with. */
@@ -50,10 +52,15 @@ export interface OfferedNetwork {
 
 const statesOf = ({ configuration }: Node) => configuration.states ?? [];
 
-/** Before the first calculation every node may be sampled; from then on those that were. */
+/** Before the first calculation every node may be sampled that particles calculate; from then on those that were. */
 export function offeredFigures(model: Model, dataSet: Case | undefined): OfferedNetwork[] {
   const results = dataSet?.results ?? [];
   return model.networks
+    .filter((network) =>
+      results.length
+        ? isOnParticles(dataSet, network.id)
+        : resolvedNetworkEngine(model, network, true) === 'particle',
+    )
     .map((network) => ({
       network,
       nodes: network.nodes.filter((node) => {
@@ -137,7 +144,7 @@ export function currentFigure(
   if (statistics?.impossibleStates?.includes(state)) return { value, ruledOut: true };
   const own = statistics?.unresolvedState?.state === state ? statistics : undefined;
   const bound = stateBoundOf(own, unreachedStateBound(model, dataSet, network));
-  return { value, bound: dataSet?.engine === 'particle' ? bound : undefined, ruledOut: false };
+  return { value, bound: isOnParticles(dataSet, network) ? bound : undefined, ruledOut: false };
 }
 
 export const isUnreached = ({ bound }: CurrentFigure) => bound !== undefined;

@@ -5,14 +5,17 @@ import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { functionsMeta, loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { checkBlockedFindings } from '../../rules/problems/blockedFindings';
 import {
   checkDdConvergence,
   checkDdCorrelationBreak,
   checkDynamicNetworks,
   checkMixedJoinPass,
   checkOpenStates,
+  checkOutsideStates,
 } from '../../rules/problems/calculationWarnings';
 import { checkDdDependence } from '../../rules/problems/ddDependence';
+import { checkEngines } from '../../rules/problems/engineProblems';
 import { dynamicNameRepairIssues } from '../../rules/problems/linkedNameProblems';
 import { findModelProblems, type ModelProblem } from '../../rules/problems/modelProblems';
 import { architectureProblems } from './architectureProblems';
@@ -115,6 +118,7 @@ function problemsOfModel(): ModelProblem[] {
       ...found,
       ...checkDynamicNetworks(settled, found),
       ...checkOpenStates(settled),
+      ...checkOutsideStates(settled),
       ...checkDdConvergence(settled),
     ];
     ofModel = { model: settled, functions, problems };
@@ -132,7 +136,9 @@ function checkModel(): ModelProblems {
   const { particle, openRepairs, activeCaseId, usageMode } = useModelStore.getState();
   const diagnostics = [
     ...problemsOfModel(),
+    ...checkEngines(settled, particle),
     ...checkMixedJoinPass(settled, particle),
+    ...checkBlockedFindings(settled, particle),
     ...checkDdCorrelationBreak(settled, particle),
     ...checkDdDependence(settled, particle),
     ...architectureProblems(settled, particle, caseById(settled, activeCaseId)),

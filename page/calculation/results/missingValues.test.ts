@@ -3,7 +3,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { missingValueLines } from './missingValues';
 
 test('nodes without a value in some runs are told once, with the share', () => {
-  const nodes = ['irr', 'log', 'rare', 'fine'].map((id) => ({
+  const nodes = ['irr', 'log', 'rare', 'gate', 'fine'].map((id) => ({
     ...{ id, name: id.toUpperCase() },
     configuration: { type: 'ContinuousInterval' as const },
   }));
@@ -12,7 +12,8 @@ test('nodes without a value in some runs are told once, with the share', () => {
     ...{ node, network: 'net', resultValues: [] },
     summaryStatistics: { undefined: share },
   });
-  const results = [result('irr', 1), result('log', 0.126), result('rare', 0.005), result('fine')];
+  const gate = { ...result('gate', 0.5), resultValues: [{ label: 'Infinity', value: 0.5 }] };
+  const results = [result('irr', 1), result('log', 0.126), result('rare', 0.005), gate, result('fine')];
   const lines = missingValueLines(model, [{ results }, { results }]);
   expect(lines).toHaveLength(2);
   expect(lines[0]).toMatch(/^IRR \(Plan\) has no value in any run: /);

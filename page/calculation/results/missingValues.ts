@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { endlessMass, valuelessShare } from '../../../common/results/marginalBins';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { networkById } from '../../model/store/storeModelHelpers';
 
@@ -12,8 +13,10 @@ const WHY =
 export function missingValueLines(model: Model, cases: readonly Pick<CaseCalcResult, 'results'>[]): string[] {
   const lines = new Set<string>();
   for (const { results } of cases)
-    for (const { node, network: networkId, summaryStatistics } of results) {
-      const share = summaryStatistics?.undefined ?? 0;
+    for (const { node, network: networkId, resultValues, summaryStatistics } of results) {
+      if (!summaryStatistics?.undefined) continue;
+      // What may never happen has a time that is infinite, and lacks nothing.
+      const share = valuelessShare(summaryStatistics.undefined, endlessMass(resultValues));
       if (share < TOLD_HERE) continue;
       const network = networkById(model, networkId);
       const name = network?.nodes.find(({ id }) => id === node)?.name || node;

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
+import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
 import { linkedModel } from '../../model/store/testing/storeFixture';
-import { calcButtonState, calcWithAncestorsApplies } from './calcButtonState';
+import { calcButtonState } from './calcButtonState';
 
 const facts: Parameters<typeof calcButtonState>[0] = {
   model: linkedModel(),
@@ -55,7 +56,7 @@ test('a part is calculated apart only where links pass values on', () => {
   const joined = linkedModel({ settings: { engine: 'particle' } });
   const [link] = joined.links!;
   const passing = { ...joined, links: [{ ...link, type: 'Mean' as const }] };
-  expect([joined, passing].map((model) => calcWithAncestorsApplies(model, true))).toEqual([false, true]);
-  expect(calcWithAncestorsApplies(joined, false)).toBe(true);
-  expect(calcWithAncestorsApplies({ ...joined, links: [] }, false)).toBe(false);
+  expect([joined, passing].map((model) => crossNetworkPassesValues(model, true))).toEqual([false, true]);
+  expect(crossNetworkPassesValues(joined, false)).toBe(true);
+  expect(crossNetworkPassesValues({ ...joined, links: [] }, false)).toBe(false);
 });

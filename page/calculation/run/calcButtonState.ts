@@ -1,4 +1,3 @@
-import { crossNetworkModeOf } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { particleCountOf } from '../../../common/document/particleSettings';
 import { counted } from '../../../common/text/countTexts';
@@ -114,17 +113,6 @@ export function calcButtonState(facts: Facts): CalcButtonState {
 
 function firstLine(text = '') {
   return text.split('\n', 1)[0].trim().slice(0, 160);
-}
-
-/** Whether some part of the model can be calculated with what it reads, apart from the rest. */
-export function calcWithAncestorsApplies(model: Model, particle: boolean): boolean {
-  if (!model.links?.length) return false;
-  if (!particle) return true;
-  const mode = crossNetworkModeOf(model);
-  return (
-    mode === 'passResults' ||
-    (mode === 'automatic' && model.links.some(({ type = 'Marginals' }) => type !== 'Marginals'))
-  );
 }
 
 function shownCase(model: Model, caseId: string): Case | undefined {

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import type { Case, Model, Node } from '../../../common/document/documentTypes';
+import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
@@ -284,6 +284,25 @@ test('a part is calculated with what it reads, and what is up to date is not cal
   expect(chance('Case 1', 'grass', 'garden')).toBeCloseTo((0.26 * 0.3) / 0.0854);
 });
 
+/** Counts the beds in which somebody slips. */
+function addBeds(garden: Network) {
+  const table = { type: 'Expression' as const, expressions: ['AggregateCount("Beds", "n", slip, "Yes")'] };
+  const configuration = { type: 'IntegerInterval' as const, simulated: true, table };
+  garden.nodes.push({ id: 'beds', name: 'beds', configuration });
+  garden.links.push({ parent: 'slip', child: 'beds' });
+}
+
+test('figures of saved data are not told to be those of data that are being edited', async () => {
+  const beds = { id: 't', name: 'Beds', columns: ['n'], rows: [['3']] };
+  const model = gardenModel({ dataTables: [beds], settings: { engine: 'particle' } });
+  addBeds(model.networks[1]);
+  open(model);
+  await calculateCommand();
+  store().setDraft({ table: 't' }, { ...beds, rows: [['4']] });
+  await calculateCommand();
+  expect(shownNotes().at(-1)!.body).toMatch(/^The figures are those of the saved data: “Beds” has/);
+});
+
 test('a network is not calculated from a linked data file that is missing; the others are', async () => {
   const link = { absPath: '/gone.csv', format: 'csv', fingerprint: { size: 1, modified: 1, hash: 'h' } };
   const model = gardenModel({
@@ -293,13 +312,7 @@ test('a network is not calculated from a linked data file that is missing; the o
   const [, garden] = model.networks;
   // Otherwise the two are calculated as one.
   model.links![0].type = 'MarginalForward';
-  const table = { type: 'Expression' as const, expressions: ['AggregateCount("Beds", "n", slip, "Yes")'] };
-  garden.nodes.push({
-    id: 'beds',
-    name: 'beds',
-    configuration: { type: 'IntegerInterval', simulated: true, table },
-  });
-  garden.links.push({ parent: 'slip', child: 'beds' });
+  addBeds(garden);
   open(model);
   await calculateCommand();
   expect(store().calcError).toMatch('The file of the data set “Beds” is missing: /gone.csv.');

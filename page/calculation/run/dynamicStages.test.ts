@@ -170,22 +170,43 @@ test('networks that read a common source are calculated with it, and inform it',
     const nodes = level.nodes.map((node) =>
       node.id === 'drift' ? { ...node, timeRole: 'input' as const } : node,
     );
-    return { ...level, id, name: id, nodes, dbn: { tableId: 'months' } };
+    // A scale that is off by as much in every month.
+    nodes.push(
+      numberNode('off', 'Normal(0, 1)', { timeRole: 'static' }),
+      numberNode('scale', 'Normal(off, 0.01)'),
+    );
+    const links = [...level.links, { parent: 'off', child: 'scale' }];
+    return { ...level, id, name: id, nodes, links, dbn: { tableId: 'months' } };
+  };
+  const read = ['scale', 'off'].map((id) => numberNode(id, 'Normal(0, 9)'));
+  const plan: Network = {
+    id: 'plan',
+    name: 'Plan',
+    nodes: [...read, numberNode('noise', 'Arithmetic(scale - off)')],
+    links: read.map(({ id }) => ({ parent: id, child: 'noise' })),
   };
   store().setModel(
     {
       ...model,
       dataTables,
-      networks: [{ id: 'rain', name: 'Rain', nodes: years, links: [] }, fed('north'), fed('south')],
-      links: ['north', 'south'].flatMap((targetNetwork) =>
-        years.map(({ id }, i) => ({
-          sourceNetwork: 'rain',
+      networks: [{ id: 'rain', name: 'Rain', nodes: years, links: [] }, fed('north'), fed('south'), plan],
+      links: [
+        ...read.map(({ id }) => ({
+          sourceNetwork: 'north',
           sourceNode: id,
-          targetNetwork,
-          targetNode: 'drift',
-          step: i + 1,
+          targetNetwork: 'plan',
+          targetNode: id,
         })),
-      ),
+        ...['north', 'south'].flatMap((targetNetwork) =>
+          years.map(({ id }, i) => ({
+            sourceNetwork: 'rain',
+            sourceNode: id,
+            targetNetwork,
+            targetNode: 'drift',
+            step: i + 1,
+          })),
+        ),
+      ],
     },
     {},
   );
@@ -201,6 +222,10 @@ test('networks that read a common source are calculated with it, and inform it',
   // The levels rose by more than the rain alone would tell.
   const rain = store().nodeResultFor('rain', 'rain_3', 'Case 1')!.summaryStatistics!;
   expect(rain.standardDeviation).toBeLessThan(0.95);
+  // What is fixed for the run comes with it.
+  expect(store().dbnResults.north.result.parameters!.off.sd).toBeCloseTo(1, 0);
+  const noise = store().nodeResultFor('plan', 'noise', 'Case 1')!.summaryStatistics!;
+  expect(noise.standardDeviation).toBeCloseTo(0.1, 1);
   expect(planNow().stages).toEqual([]);
 });
 

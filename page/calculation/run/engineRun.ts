@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
-import { applyResults } from '../../engine/client/applyResults';
+import { applyResults, readDistributions } from '../../engine/client/applyResults';
 import {
   type CalculateOptions,
   EngineObservationRefusedError,
@@ -104,6 +104,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     throwIfCancelled(signal);
     const engineMs = performance.now() - started;
     const results = await attachPrecisionReports(answers, heldToken());
+    await readDistributions(results);
     throwIfCancelled(signal);
     const outcome = applyAnswer(run, results, engineMs);
     const done = end(outcome, engineMs);

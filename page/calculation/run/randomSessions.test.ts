@@ -5,6 +5,7 @@ import { type RealEngine, realEngine } from '../../engine/client/testing/realEng
 import { engineCaps } from '../../engine/routes/engineCaps';
 import { answerFor, hasCurrentAnswer } from '../../model/basis/resultBases';
 import { networkHasResults } from '../../model/cases/caseCalcStatus';
+import { tableReaders } from '../../model/dataTables/tableReaders';
 import { parseModelText } from '../../model/document/readModelText';
 import { serializeModel } from '../../model/document/writeModelText';
 import { analysisCaseMissing, isAnalysisStale } from '../../model/store/analysisStaleness';
@@ -167,7 +168,8 @@ const NEUTRAL: Record<string, Action> = {
   /** Columns of the time table go by names. */
   swapNames(store, { network, node, oneOf }) {
     const other = oneOf(network.nodes);
-    if (other === node) return;
+    // What one node is no longer called may be a column still, which a copy of the network reads.
+    if (other === node || tableReaders(store.model, 'units').length > 1) return;
     store.renameNode(node.id, `${node.name} for now`, network.id);
     store.renameNode(other.id, node.name!, network.id);
     store.renameNode(node.id, other.name!, network.id);

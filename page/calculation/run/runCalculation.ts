@@ -1,5 +1,5 @@
-import type { Model, ParticleSettings } from '../../../common/document/documentTypes';
-import { ddLinkedToParticleOnly, ddTpxMismatch } from '../../../common/document/engineChoice';
+import type { DataTable, Model, ParticleSettings } from '../../../common/document/documentTypes';
+import { ddLinkedToParticleOnly } from '../../../common/document/engineChoice';
 import { particleCountOf, particleSeedOption, refineMaxOf } from '../../../common/document/particleSettings';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import type { CalculateOptions } from '../../engine/client/calculateStream';
@@ -17,10 +17,12 @@ import {
 import { problemRefusal } from '../../engine/planning/calculationRefusal';
 import { AUTO_CALC_LIMIT_MS } from '../../engine/planning/workEstimate';
 import { sampledResultCounts } from '../../model/cases/figureExactness';
+import { tableReaders } from '../../model/dataTables/tableReaders';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
+import { combineAllRefusal } from '../../rules/problems/engineProblems';
 import {
   type ArchivedCases,
   archiveCaseParticles,
@@ -113,11 +115,7 @@ function withoutNetworks(request: RunRequest, answered: ReadonlySet<string>): Ru
 function refusalOf(model: Model, particle: boolean, only?: readonly string[]): string | undefined {
   const problems = problemRefusal(model, only);
   if (problems) return problems;
-  const linked = ddLinkedToParticleOnly(model, particle);
-  if (linked || !ddTpxMismatch(model, particle)) return linked;
-  const mode =
-    model.settings?.particle?.crossNetwork === 'combineAll' ? 'Combine all networks' : 'Pass results';
-  return `This model is set up for the TRAVEX engine — its cross-network mode is “${mode}”, which Dynamic Discretisation can’t apply. Set the model’s engine to TRAVEX in Model settings → Engine to calculate it (or change the cross-network mode there).`;
+  return ddLinkedToParticleOnly(model, particle) ?? combineAllRefusal(model, particle);
 }
 
 type PrecisionRequest = RunRequest & { refine: { startCount: number; target?: number } };
@@ -148,17 +146,29 @@ function withParticleSettings(model: Model, particle: ParticleSettings): Model {
   return { ...model, settings: { ...model.settings, particle } };
 }
 
-function tellUpToDate({ dataSets }: Model) {
-  const tighten = dataSets.some(({ engine }) => engine === 'particle')
+function tellUpToDate(model: Model) {
+  const tighten = model.dataSets.some(({ engine }) => engine === 'particle')
     ? ' To tighten a figure, use Run to precision on the Calculate menu.'
     : '';
+  const unsaved = tablesBeingEdited(model);
+  // Data that are being edited look as if the figures were theirs.
+  const state = unsaved.length
+    ? `The figures are those of the saved data: ${unsaved.map(({ name }) => `“${name}”`).join(', ')} ${unsaved.length > 1 ? 'have' : 'has'} unsaved changes.`
+    : 'Every case is already up to date — nothing to recompute.';
   notify({
     id: 'calc-up-to-date',
     intent: 'info',
     timeout: 6000,
     title: 'Already calculated',
-    body: `Every case is already up to date — nothing to recompute.${tighten}`,
+    body: state + tighten,
   });
+}
+
+function tablesBeingEdited(model: Model): DataTable[] {
+  const { drafts } = useModelStore.getState();
+  return (model.dataTables ?? []).filter(
+    ({ id }) => drafts.some(({ place }) => place.table === id) && tableReaders(model, id).length,
+  );
 }
 
 /** "Calculating 2 networks · 1/3 cases…" */

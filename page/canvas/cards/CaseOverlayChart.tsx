@@ -16,15 +16,7 @@ import { type CanvasNodeCase, SOFT_OBSERVATION } from '../network/canvasProjecti
 
 type OverlaidCase = Pick<
   CanvasNodeCase,
-  | 'id'
-  | 'color'
-  | 'failed'
-  | 'observed'
-  | 'marginals'
-  | 'rawMarginals'
-  | 'smoothCurve'
-  | 'curveShape'
-  | 'summaryStatistics'
+  'id' | 'color' | 'failed' | 'observed' | 'rawMarginals' | 'smoothCurve' | 'curveShape' | 'summaryStatistics'
 >;
 
 interface CaseOverlayChartProps {
@@ -59,7 +51,7 @@ export const CaseOverlayChart = memo(function CaseOverlayChart(props: CaseOverla
   const styles = useStyles();
   const ink = useInk();
   const drawn = useMemo(() => (props.continuous ? overlaidCases(props) : null), [props]);
-  if (!continuous || !drawn) return <StateProbabilityBars cases={cases} />;
+  if (!continuous || !drawn) return <StateProbabilityBars cases={cases.map(barsOf)} />;
 
   const { chart, markers, missing } = drawn;
   const missingList = missing.length > 0 && <MissingCases cases={missing} />;
@@ -84,6 +76,8 @@ export const CaseOverlayChart = memo(function CaseOverlayChart(props: CaseOverla
     </div>
   );
 });
+
+const barsOf = ({ id, color, rawMarginals }: OverlaidCase) => ({ id, color, marginals: rawMarginals });
 
 function MissingCases({ cases }: { cases: readonly OverlaidCase[] }) {
   const styles = useStyles();

@@ -10,11 +10,12 @@ import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { useIsOtherNetworkContext } from '../../widgets/NetworkContext';
+import { isModelLocked } from '../../widgets/useModelLocked';
 import { toolAreas } from '../controls/toolAreas';
 import { WHOLE_CARD_HANDLE } from '../controls/wholeCardHandle';
 import type { CanvasNodeData, NodeProblemSummary } from '../network/canvasProjection';
 import { useIsFar } from '../network/drawingDetail';
-import { flowNodes, useFlowStore } from '../network/flowElements';
+import { type CardContents, type CardFlowNode, flowNodes, useFlowStore } from '../network/flowElements';
 import { ExpressionStrip, ForecastStrip, InputStrip } from './DefinitionStrips';
 import { GroupChip, InterventionChip, NodeChips } from './NodeCardChips';
 import { NodeDataEntry } from './NodeDataEntry';
@@ -23,6 +24,7 @@ import { NodeHoverBar } from './NodeHoverBar';
 import { cardView, hoverBarSide, isObservedLayout } from './nodeCardStyle';
 import { ObservedValueLines, ObservedValuesRow } from './ObservedValues';
 import { ResultBody, useInputSource } from './ResultBody';
+import { useCardContents } from './useCardContents';
 import { useContentTurn } from './useContentTurn';
 
 const useStyles = makeStyles({
@@ -140,13 +142,13 @@ const useStyles = makeStyles({
 
 interface NodeCardProps {
   id: string;
-  data: CanvasNodeData;
+  data: CardFlowNode['data'];
   selected?: boolean;
   /** Once it was measured. */
   height?: number;
 }
 
-/** A node on the canvas. It is drawn again only when its record changes, not when it moves. */
+/** A node on the canvas. It is drawn again only when its look changes, not when it moves; its contents follow by themselves. */
 export const NodeCard = memo(
   function NodeCard({ id, data, selected = false, height }: NodeCardProps) {
     const styles = useStyles();
@@ -163,7 +165,7 @@ export const NodeCard = memo(
           'zm-card source',
           !showsContent && 'zm-waiting',
           styles.card,
-          data.problems ? styles[data.problems.severity] : undefined,
+          data.severity && styles[data.severity],
           selected && mark !== 'focus' && styles.selected,
         )}
         data-emphasised={selected || undefined}
@@ -180,14 +182,21 @@ export const NodeCard = memo(
             className={mergeClasses('zm-whole-card', styles.wholeHandle)}
           />
         )}
-        {showsContent && <CardContent id={id} data={data} />}
+        {showsContent && <FollowedContents id={id} contents={data.contents} />}
         {!showsContent && !isFar && (
-          <div className={mergeClasses(styles.head, styles.title, data.twoLineNames && styles.twoLines)}>
+          <div
+            className={mergeClasses(
+              styles.head,
+              styles.title,
+              data.contents.now.twoLineNames && styles.twoLines,
+            )}
+          >
             {data.name}
           </div>
         )}
-        {showsContent && data.problems && <ProblemBadge problems={data.problems} />}
-        {barSide && allowsBar && <NodeHoverBar nodeId={id} data={data} side={barSide} onLeave={hideBar} />}
+        {barSide && allowsBar && (
+          <NodeHoverBar nodeId={id} contents={data.contents} side={barSide} onLeave={hideBar} />
+        )}
       </div>
     );
   },
@@ -206,14 +215,15 @@ function useCardState(id: string) {
   // What is traced belongs to the active network.
   const isOther = useIsOtherNetworkContext();
   return useModelStore(
-    useShallow(({ highlight, usageMode, showHoverActions, shell, graphTool }) => {
+    useShallow((state) => {
+      const { highlight, usageMode, showHoverActions, shell, graphTool, graphInteractive } = state;
       const traced = isOther ? null : highlight;
       const isMarked = traced?.nodes.includes(id);
       const mark: Mark = isMarked ? (traced!.red ? 'red' : 'traced') : undefined;
       return {
         mark: traced?.focus === id ? ('focus' as const) : mark,
         allowsBar: usageMode !== 'use' && (showHoverActions || shell !== 'ribbon'),
-        connects: graphTool === 'connect',
+        connects: graphTool === 'connect' && graphInteractive && !isModelLocked(state),
       };
     }),
   );
@@ -223,6 +233,16 @@ function useCardState(id: string) {
 function outlineOf(mark: Mark): CSSProperties | undefined {
   const color = mark === 'traced' ? 'var(--colorBrandStroke1)' : 'var(--colorStatusDangerBorderActive)';
   return mark && { outline: `3.5px solid ${color}`, outlineOffset: '2px' };
+}
+
+function FollowedContents({ id, contents }: { id: string; contents: CardContents }) {
+  const data = useCardContents(contents);
+  return (
+    <>
+      <CardContent id={id} data={data} />
+      {data.problems && <ProblemBadge problems={data.problems} />}
+    </>
+  );
 }
 
 const CardContent = memo(function CardContent({ id, data }: { id: string; data: CanvasNodeData }) {
@@ -239,11 +259,12 @@ const CardContent = memo(function CardContent({ id, data }: { id: string; data: 
   const view = cardView(data, show.charts);
   const chips = <NodeChips nodeId={id} data={data} showTypes={show.types} showExact={show.exact} />;
   const intervention = data.intervened && <InterventionChip name={data.name} value={data.intervened.value} />;
-  const fill = data.bgColor && isHexColor(data.bgColor) ? ink(data.bgColor) : undefined;
+  // The chosen colour itself, in both themes: names are read on it.
+  const fill = data.bgColor && isHexColor(data.bgColor) ? data.bgColor : undefined;
   const compact = view === 'compact';
   const onFill = fill && textColorOn(fill);
   const tint = fill
-    ? { background: tintColor(fill, 'var(--colorNeutralBackground1)'), borderRadius: 4 }
+    ? { background: tintColor(ink(fill), 'var(--colorNeutralBackground1)'), borderRadius: 4 }
     : undefined;
 
   if (isObservedLayout(data, view))
@@ -307,6 +328,7 @@ function NodeTitle({ id, data, className }: { id: string; data: CanvasNodeData; 
     <DelayedTooltip
       content={<DefinitionTip id={id} data={data} />}
       maxWidth={definitionTipWidth(data.definition, data.isInput)}
+      inside=".react-flow"
     >
       <div className={className}>
         <span>{data.name}</span>
@@ -318,7 +340,7 @@ function NodeTitle({ id, data, className }: { id: string; data: CanvasNodeData; 
 /** Looks the sources up only while the tip shows. */
 function DefinitionTip({ id, data }: { id: string; data: CanvasNodeData }) {
   const source = useInputSource(id, data.isInput);
-  const { model } = useModelStore.getState();
+  const { model, particle } = useModelStore.getState();
   return (
     <NodeDefinitionTooltip
       def={data.definition}
@@ -326,16 +348,17 @@ function DefinitionTip({ id, data }: { id: string; data: CanvasNodeData }) {
       nodeId={id}
       isInput={data.isInput}
       source={source}
-      inputDef={data.isInput ? inputNodeSource(model, data.networkId, id) : null}
+      inputDef={data.isInput ? inputNodeSource(model, particle, data.networkId, id) : null}
     />
   );
 }
 
 function DefinitionStrip({ id, data }: { id: string; data: CanvasNodeData }) {
   const model = useModelStore((state) => (data.isInput ? state.model : null));
+  const particle = useModelStore((state) => state.particle);
   if (data.forecast) return <ForecastStrip source={data.forecast} nodeId={id} />;
   if (!model) return <ExpressionStrip def={data.definition} name={data.name} nodeId={id} />;
-  const source = inputNodeSource(model, data.networkId, id);
+  const source = inputNodeSource(model, particle, data.networkId, id);
   return source && <InputStrip source={source} nodeId={id} />;
 }
 

@@ -6,7 +6,8 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
 import type { FloatingSectionKind } from '../../model/store/storeModelHelpers';
 import { HoverBar } from '../controls/HoverBar';
-import type { CanvasNodeData } from '../network/canvasProjection';
+import type { CardContents } from '../network/flowElements';
+import { useCardContents } from './useCardContents';
 
 const useStyles = makeStyles({
   line: { height: '1px', margin: '2px 4px', background: 'var(--colorNeutralStroke2)' },
@@ -14,14 +15,15 @@ const useStyles = makeStyles({
 
 interface NodeHoverBarProps {
   nodeId: string;
-  data: CanvasNodeData;
+  contents: CardContents;
   side: 'left' | 'right';
   onLeave(): void;
 }
 
 /** Opens the sections of a node from its card. */
-export function NodeHoverBar({ nodeId, data, side, onLeave }: NodeHoverBarProps) {
+export function NodeHoverBar({ nodeId, contents, side, onLeave }: NodeHoverBarProps) {
   const styles = useStyles();
+  const data = useCardContents(contents);
   const select = () => useModelStore.getState().selectNode(nodeId);
   const openSection = (key: FloatingSectionKind, event: MouseEvent) => {
     select();

@@ -11,6 +11,7 @@ import { meanAndIntervalLines } from '../../calculation/results/resultLines';
 import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
@@ -61,7 +62,7 @@ export const ResultBody = memo(function ResultBody({ nodeId, data }: ResultBodyP
   const styles = useStyles();
   const { cases, continuous } = data;
   // Bars of no case would be an empty card; its states say more.
-  const hasBars = cases.some(({ marginals, failed }) => marginals?.length || failed);
+  const hasBars = cases.some(({ rawMarginals, failed }) => rawMarginals?.length || failed);
   if (cases.length > 1 && (continuous || hasBars))
     return (
       <Faded when={cases.some(({ stale }) => stale)}>
@@ -79,7 +80,7 @@ export const ResultBody = memo(function ResultBody({ nodeId, data }: ResultBodyP
 
 function SingleResult({ nodeId, data }: ResultBodyProps) {
   const styles = useStyles();
-  const { continuous, marginals, summaryStatistics, stale, chart } = data;
+  const { continuous, rawMarginals, summaryStatistics, stale, chart } = data;
   const input = useChartInput(data);
   if (input)
     return (
@@ -104,11 +105,11 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
       </Faded>
     );
   }
-  if (marginals?.length)
+  if (rawMarginals?.length)
     return (
       <Faded when={stale}>
         <StateBars
-          values={marginals}
+          values={rawMarginals}
           color={chart?.color ?? BRAND_BLUE}
           maxLabelWidth={84}
           {...particleBounds(data)}
@@ -127,7 +128,7 @@ function particleBounds(data: CanvasNodeData) {
   const { networkId, cases, summaryStatistics } = data;
   const { model, activeCaseId } = useModelStore.getState();
   const each = caseById(model, cases[0]?.id ?? activeCaseId);
-  if (each?.engine !== 'particle') return {};
+  if (!isOnParticles(each, networkId)) return {};
   return {
     zeroBound: stateBoundOf(summaryStatistics, unreachedStateBound(model, each, networkId)),
     impossibleStates: summaryStatistics?.impossibleStates,

@@ -86,6 +86,6 @@ export function cardHeightEstimate(
   if (view === 'compact') return head + 5;
   const strip = view === 'chart' && showExpressions ? 36 : 0;
   if (data.continuous) return head + (data.rawMarginals ? 98 : 44) + strip;
-  const rows = data.marginals?.length ?? Math.ceil(data.states.length / 3);
+  const rows = data.rawMarginals?.length ?? Math.ceil(data.states.length / 3);
   return head + 8 + Math.min(10, rows) * 19 + strip;
 }

@@ -2,6 +2,9 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Panel, type PanelPosition } from '@xyflow/react';
 import type { ReactNode } from 'react';
 
+/** The container of what lies over the network or the map. */
+export const CANVAS_AREA = 'zm-canvas-area';
+
 const useStyles = makeStyles({
   panel: {
     '&.react-flow__panel': { margin: '10px' },
@@ -13,7 +16,11 @@ const useStyles = makeStyles({
     background: 'var(--colorNeutralBackground1)',
     boxShadow: 'var(--shadow2)',
   },
-  vertical: { flexDirection: 'column' },
+  vertical: {
+    flexDirection: 'column',
+    // The tools in the other corner reach as far as here.
+    [`@container ${CANVAS_AREA} (width < 345px)`]: { '&.react-flow__panel': { marginTop: '52px' } },
+  },
   line: {
     alignSelf: 'stretch',
     flexShrink: 0,

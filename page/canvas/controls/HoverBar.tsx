@@ -1,5 +1,5 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { type ReactNode, type SyntheticEvent, useEffect, useRef } from 'react';
+import { type ReactNode, type SyntheticEvent, useEffect, useLayoutEffect, useRef } from 'react';
 
 const useStyles = makeStyles({
   bar: {
@@ -34,6 +34,7 @@ const stop = (event: SyntheticEvent) => event.stopPropagation();
 export function HoverBar({ side, onLeave, children }: HoverBarProps) {
   const styles = useStyles();
   const bar = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => raiseIntoView(bar.current!), []);
   useEffect(() => {
     if (!onLeave) return;
     const card = bar.current!.closest('.react-flow__node');
@@ -53,4 +54,13 @@ export function HoverBar({ side, onLeave, children }: HoverBarProps) {
       {children}
     </div>
   );
+}
+
+/** Beside a low card its last buttons would lie below the canvas. */
+function raiseIntoView(bar: HTMLElement) {
+  const canvas = bar.closest('.react-flow');
+  if (!canvas) return;
+  const { bottom, height } = bar.getBoundingClientRect();
+  const hidden = bottom + 2 - canvas.getBoundingClientRect().bottom;
+  if (hidden > 0) bar.style.top = `${-2 - (hidden * bar.offsetHeight) / height}px`;
 }

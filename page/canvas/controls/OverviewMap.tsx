@@ -2,9 +2,13 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import {
   type FitViewOptions,
   getNodesBounds,
+  getViewportForBounds,
   MiniMap,
+  type Node,
+  type Transform,
   useNodesStore,
   useReactFlow,
+  useReactFlowStoreApi,
   useViewportStore,
 } from '@xyflow/react';
 import { useEffect, useMemo, useRef } from 'react';
@@ -35,7 +39,7 @@ interface OverviewMapProps {
 export function OverviewMap({ colorOf, fitOptions }: OverviewMapProps) {
   const styles = useStyles();
   const isNeedless = useAllCardsInView();
-  useFitWhenSmaller(isNeedless, fitOptions);
+  useFitToSize(isNeedless, fitOptions);
   return (
     <MiniMap
       pannable
@@ -61,21 +65,54 @@ function useAllCardsInView(): boolean {
   });
 }
 
-/** Cards that were all in view stay so when the canvas shrinks, and grow with it again while nobody moves the view. */
-function useFitWhenSmaller(isAllInView: boolean, fitOptions: () => FitViewOptions) {
+interface SeenView {
+  transform: Transform;
+  width: number;
+  height: number;
+}
+
+/**
+ * Cards that were all in view stay so when the canvas shrinks. What had been fitted to the canvas is fitted to its new
+ * size too, unless somebody has moved the view since.
+ */
+function useFitToSize(isAllInView: boolean, fitOptions: () => FitViewOptions) {
   const flow = useReactFlow();
+  const { viewportStore, nodesStore, optionsStore } = useReactFlowStoreApi();
+  /** The view as it was last moved, and how the cards lay then: they may have grown since. */
+  const moved = useRef<{ view: SeenView; nodes: Node[]; fit: FitViewOptions }>(undefined);
+  useEffect(() => {
+    const note = (view: SeenView) => {
+      moved.current = { view, nodes: nodesStore.getState().nodes, fit: fitOptions() };
+    };
+    return viewportStore.subscribe((view, last) => view.transform !== last.transform && note(view));
+  }, [viewportStore, nodesStore, fitOptions]);
+
   const width = useViewportStore((view) => view.width);
   const height = useViewportStore((view) => view.height);
   const before = useRef({ width, height, isAllInView });
-  const fitted = useRef('');
   useEffect(() => {
     const last = before.current;
     before.current = { width, height, isAllInView };
     if (width === last.width && height === last.height) return;
-    const wasFitted = fitted.current === JSON.stringify(flow.getViewport());
-    if (wasFitted || (last.isAllInView && !isAllInView))
-      flow.fitView(fitOptions()).then(() => {
-        fitted.current = JSON.stringify(flow.getViewport());
-      });
-  }, [width, height, isAllInView, flow, fitOptions]);
+    const { transform } = viewportStore.getState();
+    const { nodes: now } = nodesStore.getState();
+    const { view, nodes, fit } = moved.current ?? {
+      view: { ...last, transform },
+      nodes: now,
+      fit: fitOptions(),
+    };
+    const options = { ...optionsStore.getState(), ...fit };
+    // When the view was moved, the sizes of new cards may not have been known.
+    const wasFitted = isFitted(view, nodes, options) || isFitted(view, now, options);
+    if (wasFitted || (last.isAllInView && !isAllInView)) void flow.fitView(fitOptions());
+  }, [width, height, isAllInView, flow, viewportStore, nodesStore, optionsStore, fitOptions]);
+}
+
+function isFitted(
+  { transform: [x, y, zoom], width, height }: SeenView,
+  nodes: Node[],
+  { minZoom, maxZoom, padding }: Required<Pick<FitViewOptions, 'minZoom' | 'maxZoom'>> & FitViewOptions,
+): boolean {
+  const fit = getViewportForBounds(getNodesBounds(nodes), width, height, minZoom, maxZoom, padding ?? 0);
+  return Math.hypot(fit.x - x, fit.y - y) < 2 && Math.abs(fit.zoom / zoom - 1) < 0.01;
 }

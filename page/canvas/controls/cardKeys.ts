@@ -45,7 +45,7 @@ export function focusCanvas(part = '') {
 }
 
 /** The canvas library moves the selected cards with the arrow keys; once the key is released they have their place. */
-export function isMoveDone({ key, target }: KeyboardEvent): boolean {
+export function isMoveKey({ key, target }: KeyboardEvent): boolean {
   return (
     key.startsWith('Arrow') &&
     (target as Element).matches('.react-flow__node, .react-flow__nodesselection-rect')

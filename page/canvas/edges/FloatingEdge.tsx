@@ -1,4 +1,4 @@
-import { type EdgeProps, useInternalNode } from '@xyflow/react';
+import { type EdgeProps, type Node, useInternalNode, useNodesStore } from '@xyflow/react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -7,7 +7,8 @@ import { useLinkTurn } from '../cards/useContentTurn';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import { useIsFar } from '../network/drawingDetail';
 import { nodeBoxes, useFlowStore } from '../network/flowElements';
-import { routeCanvasEdge } from './canvasEdgeRoute';
+import { keptPerObject } from '../network/keptValues';
+import { MOST_OBSTACLES, routeCanvasEdge } from './canvasEdgeRoute';
 import { CutBadge, EdgeLabels } from './EdgeLabels';
 import { edgeStrokeStyle } from './edgeStroke';
 
@@ -24,7 +25,7 @@ export const FloatingEdge = memo(function FloatingEdge(props: EdgeProps) {
 function NearEdge(props: EdgeProps) {
   const { id, source, target, selected, markerEnd, style } = props;
   const data = props.data as FloatingEdgeData;
-  const route = useRoute(source, target);
+  const route = useRoute(source, target, data.severed);
   const isTraced = useModelStore((state) => !!state.highlight?.edges.includes(id));
   const { hovered, ...hover } = useHover();
   if (!route) return null;
@@ -52,11 +53,12 @@ function NearEdge(props: EdgeProps) {
   );
 }
 
-/** The way is sought again only when an end, the network's links or the style changed. */
-function useRoute(source: string, target: string) {
+/** The way is sought again when an end, the links or the style changed, and when a card lies elsewhere or has grown. */
+function useRoute(source: string, target: string, severed: boolean) {
   const store = useFlowStore();
   const from = useInternalNode(source);
   const to = useInternalNode(target);
+  const places = useNodesStore(({ nodes }) => placesOf(nodes));
   const style = useModelStore((state) => state.edgeStyle);
   const curve = useModelStore((state) => state.edgeCurve);
   const networkId = useCurrentNetworkId();
@@ -65,8 +67,19 @@ function useRoute(source: string, target: string) {
   return useMemo(() => {
     const { edges } = store.edgesStore.getState();
     return routeCanvasEdge(source, target, nodeBoxes(store), edges, style, curve);
-  }, [store, source, target, placeOf(from), placeOf(to), links, style, curve]);
+  }, [store, source, target, placeOf(from), placeOf(to), places, links, severed, style, curve]);
 }
+
+/** A way may lead around any of them. Under a hand that moves them they count once they are let go. */
+const placesOf = keptPerObject((nodes: Node[]) =>
+  nodes.length > MOST_OBSTACLES + 2
+    ? ''
+    : nodes
+        .map(({ position: { x, y }, measured, dragging }) =>
+          dragging ? '' : [x, y, measured?.width, measured?.height].join(),
+        )
+        .join(' '),
+);
 
 /** A card is another object with every new result, but mostly in its old place. */
 function placeOf(node: ReturnType<typeof useInternalNode>) {

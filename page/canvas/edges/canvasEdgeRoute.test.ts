@@ -62,6 +62,24 @@ test('links of one side share it without crossing', () => {
   expect(['high', 'level', 'low'].map(startOf)).toEqual(['M 100 225', 'M 100 250', 'M 100 275']);
 });
 
+test('links from different nodes share no line, so that none seems to lead elsewhere', () => {
+  const boxes = new Map([
+    ['a', boxAt(0, 0)],
+    ['b', boxAt(300, 0)],
+    ['c', boxAt(0, 300)],
+    ['d', boxAt(300, 300)],
+  ]);
+  const edges = [
+    { source: 'a', target: 'd' },
+    { source: 'b', target: 'c' },
+  ];
+  const [down, back] = edges.map(({ source, target }) => {
+    const { path } = routeCanvasEdge(source, target, boxes, edges, 'orthogonal', 0)!;
+    return [...path.matchAll(/[ML] (\S+) \S+/g)].map(([, x]) => Number(x)).slice(1, -1);
+  });
+  expect(down.filter((x) => back.includes(x))).toEqual([]);
+});
+
 test('ends that lie almost level are joined without a step', () => {
   const boxes = new Map([
     ['a', boxAt(0, 0, 100, 90)],

@@ -14,7 +14,7 @@ import {
   type Side,
   sidePoint,
 } from './edgeGeometry';
-import { routeOrthogonal } from './orthogonalRoute';
+import { routeOrthogonal, withoutStraightPoints } from './orthogonalRoute';
 
 /** How a link is drawn. */
 export interface EdgeRoute {
@@ -29,6 +29,7 @@ export interface EdgeRoute {
 interface EdgeEnds {
   source: string;
   target: string;
+  data?: { severed?: boolean; confounder?: true };
 }
 
 /** A way runs so far straight out of a box before it may turn. */
@@ -40,7 +41,7 @@ const MOST_DETOUR = 150;
 /** A smaller step between two ends that face each other would look like a mistake. */
 const LEAST_STEP = 12;
 /** Around more boxes than this no way is sought; it then may cross cards. */
-const MOST_OBSTACLES = 60;
+export const MOST_OBSTACLES = 60;
 
 /** The way of a link between two nodes; null when either is not on the canvas. */
 export function routeCanvasEdge(
@@ -78,7 +79,7 @@ export function routeCanvasEdge(
     stubEnd(to, from, stubLength(to, others)),
     others,
   );
-  const way = [from.point, ...corners, to.point];
+  const way = inLane([from.point, ...corners, to.point], laneOf(source, target, edges), others);
   const middle = (way.length - 1) / 2;
   const [before, after] = [way[Math.floor(middle)], way[Math.ceil(middle)]];
   const mid = middleOf(before, after);
@@ -120,6 +121,35 @@ export function wayAround(
     if (best && lengthOf(best) <= shortest + MOST_DETOUR) break;
   }
   return best ?? [start, end];
+}
+
+/** Links from different nodes lie so far beside one another where they would share a line. */
+const LANES = [0, 6, -6, 12, -12];
+
+/** A link that a do() cuts leaves the line of the others, which would seem to be cut. */
+function laneOf(source: string, target: string, edges: readonly EdgeEnds[]): number {
+  const { lanes, severed } = neighboursOf(edges);
+  return LANES[((lanes.get(source) ?? 0) + (severed.has(`${source}\0${target}`) ? 1 : 0)) % LANES.length];
+}
+
+/** What the arrow needs. */
+const LEAST_END = 14;
+/** A way in its lane keeps at least so far from other boxes. */
+const LANE_CLEARANCE = 3;
+
+/** The way with the stretches between its first and last corner moved aside, if there is room. */
+function inLane(way: Point[], offset: number, boxes: Box[]): Point[] {
+  const corners = withoutStraightPoints(way);
+  const isLevel = corners.slice(1).every(([x, y], i) => x === corners[i][0] || y === corners[i][1]);
+  if (!offset || corners.length < 4 || !isLevel) return way;
+  const moved = corners.map(([x, y]): Point => [x, y]);
+  for (let i = 1; i < corners.length - 2; i++) {
+    const across = corners[i][1] === corners[i + 1][1] ? 1 : 0;
+    for (const point of [moved[i], moved[i + 1]]) point[across] += offset;
+  }
+  const ends = [moved.slice(0, 2), moved.slice(-2)];
+  const isFree = !boxes.some((box) => meetsWay(moved, grownBox(box, LANE_CLEARANCE)));
+  return isFree && ends.every((end) => lengthOf(end) >= LEAST_END) ? moved : way;
 }
 
 /** Of a way that runs only across and down. */
@@ -193,7 +223,11 @@ const neighboursOf = keptPerObject((edges: readonly EdgeEnds[]) => {
     note(source, { id: target, key });
     note(target, { id: source, key });
   }
-  return { directed, byNode };
+  const lanes = new Map([...new Set(edges.map(({ source }) => source))].map((id, i) => [id, i]));
+  const severed = new Set(
+    edges.flatMap(({ source, target, data }) => (data?.severed ? [`${source}\0${target}`] : [])),
+  );
+  return { directed, byNode, lanes, severed };
 });
 
 interface Anchor {

@@ -158,7 +158,8 @@ function isBefore(a: { estimate: number; order: number }, b: { estimate: number;
   return a.estimate < b.estimate || (a.estimate === b.estimate && a.order < b.order);
 }
 
-function withoutStraightPoints(way: Point[]): Point[] {
+/** The way with its ends and corners alone. */
+export function withoutStraightPoints(way: Point[]): Point[] {
   const kept: Point[] = [];
   way.forEach((point, i) => {
     const [before, next] = [kept[kept.length - 1], way[i + 1]];

@@ -9,6 +9,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { StickyNote } from '../cards/StickyNote';
+import { CANVAS_AREA } from '../controls/CanvasPanel';
 import { onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
@@ -42,6 +43,7 @@ const useStyles = makeStyles({
   map: {
     outline: 'none',
     containerType: 'inline-size',
+    containerName: CANVAS_AREA,
     background: 'var(--colorNeutralBackground3)',
     fontFamily: 'var(--fontFamilyBase)',
     // The buttons beside a card reach over its neighbours.

@@ -1,6 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Handle, Position } from '@xyflow/react';
-import { type CSSProperties, type MouseEvent, memo, useContext, useState } from 'react';
+import { type CSSProperties, type MouseEvent, memo, useContext, useMemo, useState } from 'react';
 import { counted } from '../../../common/text/countTexts';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
@@ -16,12 +16,19 @@ import { GroupHoverBar, NetworkHoverBar } from './MapHoverBars';
 import { edgePortLabelWidth, HIDDEN_PORTS_BAR_HEIGHT, NO_PORTS_LINE, sideLabelRoom } from './mapCardSizes';
 import { useMapFlow } from './mapFlow';
 import { MapConnectingContext, type MapGeometry, MapGeometryContext } from './mapGeometry';
-import { CARD_HEADER_HEIGHT, type Port, type PortPlacement, type PortRole, portKey } from './mapPorts';
+import {
+  CARD_HEADER_HEIGHT,
+  type Port,
+  type PortPlacement,
+  type PortRole,
+  portKey,
+  portPoint,
+} from './mapPorts';
 import { tracePort } from './mapTrace';
 import type { NetworkCardData } from './modelMapProjection';
 import { NetworkCardHeader } from './NetworkCardHeader';
 import { NetworkThumbnail } from './NetworkThumbnail';
-import { PortHandle } from './PortHandle';
+import { PORT_NAME, PortHandle } from './PortHandle';
 import { WHOLE_CARD } from './useLinkDrawing';
 
 const useStyles = makeStyles({
@@ -104,6 +111,7 @@ export const NetworkCard = memo(
     );
     const [hoverSide, setHoverSide] = useState<'left' | 'right' | null>(null);
     const { isGroup, w, h, compact, hiddenIo, thumb } = data;
+    const names = useMemo(() => sideNames(id, data, geometry), [id, data, geometry]);
     const isEmpty = !data.inputs.length && !data.outputs.length;
     const HoverButtons = isGroup ? GroupHoverBar : NetworkHoverBar;
     return (
@@ -126,6 +134,7 @@ export const NetworkCard = memo(
             width={w}
             height={Math.max(0, h - CARD_HEADER_HEIGHT)}
             top={isEmpty ? NO_PORTS_LINE : 0}
+            names={names}
           />
         )}
         <NetworkCardHeader data={data} />
@@ -214,6 +223,19 @@ function portEntries(id: string, { inputs, outputs }: NetworkCardData, { ports }
       placement: ports.get(portKey(id, port.id, role)) ?? { side, frac: (i + 1) / (list.length + 1) },
     }));
   return [...entries(inputs, 'in', 'left'), ...entries(outputs, 'out', 'right')];
+}
+
+/** Where the names of the ports at the left and right lie, below the card's header. */
+function sideNames(id: string, data: NetworkCardData, geometry: MapGeometry): Box[] {
+  const entries = portEntries(id, data, geometry);
+  return entries.flatMap(({ port: { name }, placement }) => {
+    const { side } = placement;
+    if (side === 'top' || side === 'bottom') return [];
+    const width = sideLabelRoom([name]);
+    const y = portPoint(data.w, data.h, placement)[1] - CARD_HEADER_HEIGHT;
+    const x = side === 'left' ? PORT_NAME.inset : data.w - PORT_NAME.inset - width;
+    return [{ minX: x, maxX: x + width, minY: y - PORT_NAME.height / 2, maxY: y + PORT_NAME.height / 2 }];
+  });
 }
 
 interface CardPortsProps {

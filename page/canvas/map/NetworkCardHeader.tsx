@@ -22,9 +22,9 @@ const useStyles = makeStyles({
     boxSizing: 'border-box',
     height: `${CARD_HEADER_HEIGHT}px`,
     padding: '0 7px 0 11px',
-    borderBottom: '1px solid var(--colorNeutralStroke2)',
     borderRadius: '6px 6px 0 0',
-    boxShadow: 'inset 4px 0 0 var(--zmAccent)',
+    // The hairline must not cut the bar in the network's colour.
+    boxShadow: 'inset 4px 0 0 var(--zmAccent), inset 0 -1px 0 var(--colorNeutralStroke2)',
   },
   square: {
     flexShrink: 0,

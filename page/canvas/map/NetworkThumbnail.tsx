@@ -2,7 +2,7 @@ import { makeStyles } from '@fluentui/react-components';
 import { memo, useId, useMemo } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
-import { organicCurve, type Point, roundedPolylinePath, type Side } from '../edges/edgeGeometry';
+import { type Box, organicCurve, type Point, roundedPolylinePath, type Side } from '../edges/edgeGeometry';
 import { THUMBNAIL_SCALE } from './mapCardSizes';
 import { CARD_HEADER_HEIGHT } from './mapPorts';
 import type { Thumbnail } from './networkThumbnailData';
@@ -24,6 +24,8 @@ interface NetworkThumbnailProps {
   height: number;
   /** Room kept free above. */
   top: number;
+  /** Where the names of the card's ports lie, from the top left corner of the drawing. */
+  names: readonly Box[];
 }
 
 /** What a network looks like on its own canvas, behind the ports of its card. */
@@ -32,13 +34,17 @@ export const NetworkThumbnail = memo(function NetworkThumbnail({
   width,
   height,
   top,
+  names,
 }: NetworkThumbnailProps) {
   const styles = useStyles();
   const ink = useInk();
   const arrow = useId();
   const style = useModelStore((state) => state.edgeStyle);
   const curve = useModelStore((state) => state.edgeCurve);
-  const points = useMemo(() => fitted(data, width, height, top), [data, width, height, top]);
+  const points = useMemo(
+    () => fitted(data, width, height, top).map((point) => besideNames(point, names)),
+    [data, width, height, top, names],
+  );
   const lines = useMemo(
     () => data.edges.map(([from, to]) => linePath(points[from], points[to], style, curve)),
     [data, points, style, curve],
@@ -80,6 +86,17 @@ function fitted({ pts, bw, bh }: Thumbnail, width: number, height: number, top: 
   const left = MARGIN + (areaWidth - bw * scale) / 2;
   const above = MARGIN + top + (areaHeight - bh * scale) / 2;
   return pts.map(({ x, y }) => [left + x * bw * scale, above + y * bh * scale]);
+}
+
+/** A node that a port's name would cover moves above or below it. */
+function besideNames([x, y]: Point, names: readonly Box[]): Point {
+  const [beside, above] = [NODE.width / 2 + 2, NODE.height / 2 + 2];
+  const name = names.find(
+    ({ minX, maxX, minY, maxY }) =>
+      x > minX - beside && x < maxX + beside && y > minY - above && y < maxY + above,
+  );
+  if (!name) return [x, y];
+  return [x, y < (name.minY + name.maxY) / 2 ? name.minY - above : name.maxY + above];
 }
 
 /** From the side of one node that looks at the other to the side that looks back. */

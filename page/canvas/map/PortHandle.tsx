@@ -11,6 +11,9 @@ const PORT_COLORS: Record<PortRole, string> = {
   out: 'var(--colorBrandStroke1)',
 };
 
+/** The name of a port at the left or right, in pixels. */
+export const PORT_NAME = { inset: 11, height: 16 };
+
 const useStyles = makeStyles({
   handle: {
     // The canvas library's own rules would win otherwise.
@@ -32,7 +35,7 @@ const useStyles = makeStyles({
     position: 'absolute',
     zIndex: 1,
     boxSizing: 'border-box',
-    height: '16px',
+    height: `${PORT_NAME.height}px`,
     padding: '0 6px',
     overflow: 'hidden',
     textOverflow: 'ellipsis',
@@ -129,7 +132,8 @@ const POSITIONS: Record<Side, Position> = {
 
 /** Inside the card, beside its port. */
 function labelPlace(side: Side, [x, y]: Point): CSSProperties {
-  if (side === 'left' || side === 'right') return { [side]: 11, top: y, transform: 'translateY(-50%)' };
+  if (side === 'left' || side === 'right')
+    return { [side]: PORT_NAME.inset, top: y, transform: 'translateY(-50%)' };
   const across = { left: x, transform: 'translateX(-50%)' };
   return side === 'top' ? { ...across, top: CARD_HEADER_HEIGHT + 7 } : { ...across, bottom: 7 };
 }

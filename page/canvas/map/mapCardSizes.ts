@@ -160,6 +160,9 @@ export function baseCardSize(network: Network): CardSize {
   };
 }
 
+/** A card that is moved off others keeps so far away. */
+export const CARD_GAP = 24;
+
 /** The sizes that the cards have when they stand at these places. */
 export function cardSizesAt(
   model: Pick<Model, 'networks' | 'links'>,

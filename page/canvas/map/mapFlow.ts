@@ -8,9 +8,6 @@ import type { NoteNode } from '../network/useCanvasProjection';
 import { DEFAULT_CARD_HEIGHT, DEFAULT_CARD_WIDTH } from './mapCardSizes';
 import type { CardNode, LinkEdge } from './modelMapProjection';
 
-/** A card that is moved off others keeps so far away. */
-export const CARD_GAP = 24;
-
 /** A card or a note, with what the canvas library keeps of it. */
 export type MapNode = (CardNode | (NoteNode & { width?: number; height?: number })) & {
   selected?: boolean;
@@ -57,16 +54,25 @@ export function collapseGroup(flow: MapFlow, groupId: string) {
   });
 }
 
-/** Stores new places of cards and notes as one change of the model. */
+/**
+ * Stores new places of cards and notes as one change of the model. The others are stored where they are seen: an
+ * automatic layout would lay those without a place elsewhere when the file is opened.
+ */
 export function storePositions(flow: MapFlow, positions: Record<string, Position>) {
-  const { networks, groups, notes } = sortedPositions(flow, positions);
+  const { networks, groups, notes } = sortedPositions(flow, { ...seenPlaces(flow), ...positions });
   useModelStore.getState().setMapPositions(networks, groups, notes);
 }
 
 /** The same for cards that have just come, which nobody has moved. */
 export function placeNewCards(flow: MapFlow, positions: Record<string, Position>) {
-  const { networks, groups } = sortedPositions(flow, positions);
+  if (!Object.keys(positions).length) return;
+  const { networks, groups } = sortedPositions(flow, { ...seenPlaces(flow), ...positions });
   useModelStore.getState().placeNewNetworks(networks, groups);
+}
+
+/** Of networks; notes always have a place, and a group's card one that is found for it. */
+function seenPlaces(flow: MapFlow) {
+  return positionsOf(mapNodes(flow).filter(({ id, type }) => type === 'networkCard' && !isGroupRef(id)));
 }
 
 function sortedPositions(flow: MapFlow, positions: Record<string, Position>) {

@@ -149,6 +149,19 @@ test('cards without a place are laid out once and then stay', () => {
   expect(placesOf([])).toEqual(first);
 });
 
+test('a card without a place lies on no other', () => {
+  const networks = ['a', 'b', 'c'].map((id) => network(id, [node('o', 'output'), node('i', 'input')]));
+  const free = withCardPositions(model(networks, ['c.o > a.i', 'a.o > b.i'])).networks[0].mapPosition!;
+  const stored = [
+    networks[0],
+    { ...networks[1], mapPosition: free },
+    { ...networks[2], mapPosition: { x: 900, y: 0 } },
+  ];
+  const opened = { ...model(stored, ['c.o > a.i', 'a.o > b.i']), id: 'opened again' };
+  const [{ x, y }] = withCardPositions(opened).networks.map(({ mapPosition }) => mapPosition!);
+  expect(Math.abs(x - free.x) > 140 || Math.abs(y - free.y) > 60).toBe(true);
+});
+
 test('cards and links of the map are known by their networks and keys', () => {
   const whole = model(
     [network('a', [node('o', 'output')]), network('b', [node('i', 'input')])],

@@ -6,8 +6,9 @@ import { layeredBoxPositions } from '../../model/layout/layeredPositions';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { networksByColor } from '../../model/networks/ownedNetworks';
 import { calcOrderNumbers } from '../../rules/networks/networkCalcOrder';
+import { placeClearOfOthers } from '../layout/boxPlacement';
 import type { MapLink } from './groupCollapse';
-import { baseCardSize, type CardSize, cardSizesAt } from './mapCardSizes';
+import { baseCardSize, CARD_GAP, type CardSize, cardSizesAt } from './mapCardSizes';
 import { linkedPortKeys, networkPorts, type Port } from './mapPorts';
 import { networkThumbnailData, type Thumbnail } from './networkThumbnailData';
 
@@ -128,7 +129,7 @@ export function projectModelMap(model: Model, compact: boolean, whole = model): 
   };
 }
 
-/** Networks that nobody has placed yet stand where a layout of all puts them. */
+/** Networks that nobody has placed yet stand where a layout of all puts them, or beside what already lies there. */
 export function withCardPositions(model: Model): Model {
   if (model.networks.every(({ mapPosition }) => mapPosition)) return model;
   const laidOut = cachedMissingCardPositions(model);
@@ -148,7 +149,7 @@ function cachedMissingCardPositions(model: Model): Map<string, Position> {
   const signature = cardLayoutSignature(model);
   const before = lastLayout?.modelId === model.id ? lastLayout : undefined;
   if (before?.signature === signature) return before.positions;
-  const positions = new Map([...missingCardPositions(model), ...(before?.positions ?? [])]);
+  const positions = new Map([...clearPositions(model), ...(before?.positions ?? [])]);
   lastLayout = { modelId: model.id, signature, positions };
   return positions;
 }
@@ -161,6 +162,24 @@ function cardLayoutSignature({ networks, links = [] }: Model) {
     }),
     links.map(({ sourceNetwork, targetNetwork }) => `${sourceNetwork}>${targetNetwork}`),
   ]);
+}
+
+/** The layout knows nothing of the cards that have a place. */
+function clearPositions(model: Model) {
+  const laidOut = missingCardPositions(model);
+  const placed = model.networks.flatMap(({ id, mapPosition }) =>
+    mapPosition ? [[id, mapPosition] as const] : [],
+  );
+  const sizes = cardSizesAt(model, new Map([...laidOut, ...placed]));
+  const boxes = placed.map(([id, position]) => ({ ...position, ...sizes.get(id)! }));
+  for (const { id, mapPosition } of model.networks) {
+    if (mapPosition || !boxes.length) continue;
+    const box = { ...laidOut.get(id)!, ...sizes.get(id)! };
+    const position = placeClearOfOthers(box, boxes, CARD_GAP);
+    boxes.push({ ...box, ...position });
+    laidOut.set(id, position);
+  }
+  return laidOut;
 }
 
 /** The first layout tells how large the cards are, the second uses it. */

@@ -4,14 +4,14 @@ import type { NetworkLink, Position } from '../../../common/document/documentTyp
 import { useModelStore } from '../../model/store/modelStore';
 import { groupIdOf, isGroupRef } from '../../model/views/mapCards';
 import { isModelLocked } from '../../widgets/useModelLocked';
-import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
+import { isMoveKey, storeKeyMove } from '../controls/cardKeys';
 import { placeClearOfOthers } from '../layout/boxPlacement';
 import { selectClicked } from '../network/flowElements';
 import type { MapMenuRequest } from './MapMenus';
+import { CARD_GAP } from './mapCardSizes';
 import { selectedCards } from './mapClipboard';
 import {
   boxOfNode,
-  CARD_GAP,
   type MapFlow,
   type MapNode,
   mapNodes,
@@ -89,7 +89,7 @@ export function useMapPointer(setOpenLink: (link: NetworkLink | null) => void) {
         dropNodes(flow, node as MapNode, dragged as MapNode[]);
       },
       onKeyUp: (event: KeyboardEvent) =>
-        isMoveDone(event) && storeKeyMove(() => storePositions(flow, positionsOf(selectedNodes(flow)))),
+        isMoveKey(event) && storeKeyMove(() => storePositions(flow, positionsOf(selectedNodes(flow)))),
       onSelectionDragStop: (_: unknown, dragged: unknown[]) =>
         storePositions(flow, positionsOf(dragged as MapNode[])),
 

@@ -6,15 +6,8 @@ import type { StoreState } from '../../model/store/storeState';
 import { chosenCards, groupRef } from '../../model/views/mapCards';
 import { placeClearOfOthers, type SizedBox } from '../layout/boxPlacement';
 import { type MapActions, runModelAction } from './mapActions';
-import {
-  boxOfNode,
-  CARD_GAP,
-  type MapFlow,
-  type MapNode,
-  mapNodes,
-  placeNewCards,
-  useMapFlow,
-} from './mapFlow';
+import { CARD_GAP } from './mapCardSizes';
+import { boxOfNode, type MapFlow, type MapNode, mapNodes, placeNewCards, useMapFlow } from './mapFlow';
 import type { DrawnMap } from './useMapProjection';
 
 type OneRequest = StoreState['focusNetworkRequest'];
@@ -118,7 +111,7 @@ function placeBeside(flow: MapFlow, node: MapNode) {
         y: Math.min(...others.map(({ y }) => y)),
       }
     : { x: 0, y: 0 };
-  useModelStore.getState().placeNewNetworks({ [node.id]: position });
+  placeNewCards(flow, { [node.id]: position });
   return { ...boxOfNode(node), ...position };
 }
 

@@ -64,7 +64,9 @@ function FarLinks({ edges }: { edges: CanvasEdge[] }) {
 function useLines() {
   const { nodeLookup } = useNodesStore((state) => state);
   const style = useModelStore((state) => state.edgeStyle);
-  const curve = useModelStore((state) => state.edgeCurve);
+  const edgeCurve = useModelStore((state) => state.edgeCurve);
+  // Nobody sees from far away how corners are rounded.
+  const curve = style === 'organic' ? edgeCurve : 0;
   const known = useRef(new Map<string, { told: unknown[]; path: string }>());
   return (
     { id, source, target }: CanvasEdge,
@@ -97,10 +99,10 @@ function FarCards() {
     if (type !== 'bnNode') continue;
     const { width = 0, height = 0 } = measured ?? {};
     const rectangle = (tall: number) => `M${position.x} ${position.y}h${width}v${tall}h${-width}z`;
-    const color = data.bgColor && isHexColor(data.bgColor) ? ink(data.bgColor) : undefined;
+    const color = data.color && isHexColor(data.color) ? data.color : undefined;
     add(
-      color ? tintColor(color, NEUTRAL) : NEUTRAL,
-      frameColor(data.problems?.severity, selected),
+      color ? tintColor(ink(color), NEUTRAL) : NEUTRAL,
+      frameColor(data.severity, selected),
       rectangle(height),
     );
     if (color) add(color, 'none', rectangle(Math.min(height, HEAD_HEIGHT)));

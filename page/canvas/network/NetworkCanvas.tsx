@@ -24,8 +24,8 @@ import { useInk } from '../../widgets/charts/useInk';
 import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId';
 import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
-import { CanvasPanel } from '../controls/CanvasPanel';
-import { onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
+import { CANVAS_AREA, CanvasPanel } from '../controls/CanvasPanel';
+import { isMoveKey, onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
@@ -67,6 +67,8 @@ const UNDER_TOOLS = { marginTop: '36px', '::after': { minWidth: '42px' } };
 
 const useStyles = makeStyles({
   canvas: {
+    containerType: 'inline-size',
+    containerName: CANVAS_AREA,
     outline: 'none',
     background: 'var(--colorNeutralBackground3)',
     fontFamily: 'var(--fontFamilyBase)',
@@ -203,7 +205,6 @@ function NetworkGraphEditor({ id }: { id?: string }) {
   const painting = useModelStore((state) => state.colourPainting);
   const showsTools = useModelStore((state) => state.showCanvasToolbars || state.shell !== 'ribbon');
   const { canEditStructure, isLocked, calculating } = useEditGates();
-  const isFree = !calculating && !isLocked;
   return (
     <DetailContext value={detail}>
       <ReactFlow
@@ -236,8 +237,10 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         zoomOnDoubleClick={false}
         // They are raised already, to just below a selected card and what hangs on it.
         elevateEdgesOnSelect={false}
-        nodesDraggable={isFree && tool === 'select'}
-        nodesConnectable={isFree && canEditStructure}
+        nodesDraggable={!isLocked && tool === 'select'}
+        // With the settings for it each card would be drawn anew when a calculation begins, and when it ends.
+        nodeDragThreshold={calculating ? Number.POSITIVE_INFINITY : 1}
+        onKeyDownCapture={(event) => calculating && isMoveKey(event) && event.stopPropagation()}
         proOptions={NO_ATTRIBUTION}
         onlyRenderVisibleElements={!isWhole}
         onMoveEnd={keepViewport}
@@ -330,7 +333,7 @@ function NetworkOverview() {
   const colorOf = useMemo(
     () => (node: unknown) => {
       const { data, type } = node as FlowNode;
-      const own = type === 'bnNode' ? data.bgColor || data.chart?.color : undefined;
+      const own = type === 'bnNode' ? data.color || data.chartColor : undefined;
       return `color-mix(in srgb, ${ink(own ?? BRAND_BLUE)} 50%, transparent)`;
     },
     [ink],

@@ -1,12 +1,17 @@
 import { makeStyles } from '@fluentui/react-components';
 import { Panel } from '@xyflow/react';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
+import { CANVAS_AREA } from '../controls/CanvasPanel';
 import type { DrawnNetwork } from './useCanvasProjection';
 
 const useStyles = makeStyles({
   legend: {
     // Between the zoom buttons and the overview.
     '&.react-flow__panel': { margin: '12px', maxWidth: 'calc(100% - 320px)', pointerEvents: 'none' },
+    // Above them, where too little room is left.
+    [`@container ${CANVAS_AREA} (width < 620px)`]: {
+      '&.react-flow__panel': { marginBottom: '48px', maxWidth: 'calc(100% - 24px)' },
+    },
     display: 'flex',
     flexWrap: 'wrap',
     justifyContent: 'center',
@@ -18,7 +23,7 @@ const useStyles = makeStyles({
     color: 'var(--colorNeutralForeground2)',
     background: 'color-mix(in srgb, var(--colorNeutralBackground3) 85%, transparent)',
   },
-  entry: { display: 'inline-flex', alignItems: 'center', gap: '5px' },
+  entry: { display: 'inline-flex', alignItems: 'center', gap: '5px', whiteSpace: 'nowrap' },
 });
 
 /** Whose results the colours on the cards are, where there are several. */

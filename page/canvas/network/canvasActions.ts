@@ -76,8 +76,11 @@ function drawnNodes(store: FlowStore) {
   return flowNodes(store).flatMap((node) => {
     if (node.type !== 'bnNode') return [];
     const { w: width, h, x, y } = boxOf(node);
-    const height = measured.has(node.id) ? h : cardHeightEstimate(node.data, showNodeCharts, showExpressions);
-    return { id: node.id, name: node.data.name, width, height, x, y };
+    const { name, contents } = node.data;
+    const height = measured.has(node.id)
+      ? h
+      : cardHeightEstimate(contents.now, showNodeCharts, showExpressions);
+    return { id: node.id, name, width, height, x, y };
   });
 }
 

@@ -108,9 +108,10 @@ test('an edit leaves the data of all other nodes as they were, but not that of c
 
 test('the canvas keeps its selection and what is being dragged when the network changes', () => {
   const [a, b] = project(modelOf([node('a'), node('b')])).nodes;
+  const [first, second] = followProjection([], [a, b]);
   const present = [
-    { ...a, selected: true, dragging: true, position: { x: 77, y: 7 } },
-    { ...b, selected: true },
+    { ...first, selected: true, dragging: true, position: { x: 77, y: 7 } },
+    { ...second, selected: true },
   ];
   const moved = followProjection(present, [
     { ...a, position: { x: 1, y: 1 } },
@@ -121,7 +122,7 @@ test('the canvas keeps its selection and what is being dragged when the network 
 });
 
 test('the view follows a new node only as far as needed, and brings what is out of view or small into the middle', () => {
-  const { nodes } = project(modelOf([node('a', { graphics: at(100, 500) })]));
+  const nodes = followProjection([], project(modelOf([node('a', { graphics: at(100, 500) })])).nodes);
   const view = { x: 0, y: 0, zoom: 0.5 };
   const size = { width: 800, height: 600 };
   const shown = (request: object, from = view) =>

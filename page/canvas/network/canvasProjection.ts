@@ -80,8 +80,6 @@ export interface CanvasLookups {
 type CaseFigures = {
   /** "soft observation" stands for several entries. */
   observed: number | string | null;
-  /** With labels as they are shown. */
-  marginals: ResultValue[] | null;
   rawMarginals: ResultValue[] | null;
   stale: boolean;
   summaryStatistics?: SummaryStatistics;
@@ -265,7 +263,7 @@ function nodeData(
         node,
         sources.flatMap(({ shown }) => caseById(model, shown?.id ?? '') ?? []),
       )
-    : boundsOf(configuration, node);
+    : boundsOf(node);
   const figures = sources.map((source) => figuresOf(node, source, context));
   const cases = sources.flatMap(({ shown }, i): CanvasNodeCase[] =>
     shown
@@ -280,8 +278,7 @@ function nodeData(
         ]
       : [],
   );
-  const { observed, marginals, rawMarginals, stale, summaryStatistics, exactness, smoothCurve, curveShape } =
-    figures[0];
+  const { observed, rawMarginals, stale, summaryStatistics, exactness, smoothCurve, curveShape } = figures[0];
   const set = intervened.get(node.id);
   const forecast =
     node.timeRole === 'forecast' && node.forecastOf
@@ -292,7 +289,6 @@ function nodeData(
     isSummaryNode({ ...network, links: context.linksInto.get(node.id) ?? NONE }, node);
   return {
     observed,
-    marginals,
     rawMarginals,
     stale,
     summaryStatistics,
@@ -337,14 +333,12 @@ function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkC
   const { shown, observation, current, earlier } = source;
   const observed = observedValue(observation);
   const point = pointResultValues(node, observed);
-  if (point) return { observed, marginals: point, rawMarginals: point, stale: false };
+  if (point) return { observed, rawMarginals: point, stale: false };
 
   const result = earlier ?? current;
   const values = result?.resultValues ?? null;
-  const continuous = isContinuousNode(node);
   const figures = {
     observed,
-    marginals: values && continuous ? shownValues(values, isInteger(node)) : values,
     rawMarginals: values,
     stale: !!earlier,
     summaryStatistics: result?.summaryStatistics,
@@ -354,7 +348,7 @@ function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkC
   return {
     ...figures,
     exactness: each && figureExactness(model, each, network.id, node.id, current?.summaryStatistics),
-    smoothCurve: values && continuous ? curveOf(values, current, isInteger(node)) : undefined,
+    smoothCurve: values && isContinuousNode(node) ? curveOf(values, current, isInteger(node)) : undefined,
     curveShape: current?.curveShape,
   };
 }
@@ -399,10 +393,6 @@ const shownStates = keptPerObject(({ states = [] }: NodeConfiguration, integer: 
   states.map((label) => formatStateLabel(label, integer)),
 );
 
-const shownValues = keptPerObject((values: ResultValue[], integer: boolean) =>
-  values.map(({ label, value }) => ({ label: formatStateLabel(label, integer), value })),
-);
-
 const curveOf = keptPerObject((values: ResultValue[], result: NodeResult | null, integer: boolean) => {
   let made: { curve: CurvePoint[] | undefined } | undefined;
   return () => {
@@ -411,7 +401,10 @@ const curveOf = keptPerObject((values: ResultValue[], result: NodeResult | null,
   };
 });
 
-const boundsOf = keptPerObject((_: NodeConfiguration, node: Node) => structuralEntryBounds(node));
+const keepBounds = keptWhile<ValueBounds | null>();
+
+/** They follow from the definition alone; the node changes with each calculation. */
+const boundsOf = (node: Node) => keepBounds(node.configuration, NONE, () => structuralEntryBounds(node));
 
 const keepDefinition = keptWhile<NodeDefinitionSummary>();
 
@@ -476,7 +469,9 @@ function needTwoLines(nodes: Node[], { compact, showTypes }: CanvasLookups): boo
   const font = `600 ${compact ? 14 : 12}px ${NAME_FONT}`;
   return nodes.some(({ name, configuration }) => {
     // What the chips beside the name leave.
-    const room = (showTypes ? 90 : 130) - (configuration.table?.elicitation?.answers.length ? 54 : 0);
+    const accepted = configuration.table?.elicitation?.answers.length ? 54 : 0;
+    const port = configuration.input || configuration.output ? 26 : 0;
+    const room = (showTypes ? 90 : 130) - accepted - port;
     // No letter is wider than it is high, so short names need not be measured.
     return name.length * 14 > room && textWidth(name, font) > room;
   });

@@ -11,9 +11,28 @@ import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePo
 import { cardHeightEstimate } from '../cards/nodeCardStyle';
 import type { Box } from '../edges/edgeGeometry';
 import type { CanvasEdge } from './canvasEdges';
-import type { CanvasNode } from './canvasProjection';
+import type { CanvasNode, CanvasNodeData, NodeProblemSummary } from './canvasProjection';
 import { keptPerObject, sameContent } from './keptValues';
 import type { NoteNode } from './useCanvasProjection';
+
+/**
+ * What is in a card. The library would draw a thousand cards anew when a calculation ends; so it keeps the same record
+ * of a node, and the cards that show something are told here.
+ */
+export interface CardContents {
+  now: CanvasNodeData;
+  readers: Set<() => void>;
+}
+
+/** What can be seen of a card from far away too. */
+type CardLook = {
+  name: string;
+  networkId: string;
+  color?: string;
+  chartColor?: string;
+  severity?: NodeProblemSummary['severity'];
+  contents: CardContents;
+};
 
 /** What the canvas library adds to a drawn node: it alone keeps the selection, sizes and moves. */
 interface FlowState {
@@ -24,7 +43,8 @@ interface FlowState {
   handles?: NodeHandle[];
 }
 
-export type FlowNode = (CanvasNode | NoteNode) & FlowState;
+export type CardFlowNode = Omit<CanvasNode, 'data'> & { data: CardLook } & FlowState;
+export type FlowNode = CardFlowNode | (NoteNode & FlowState);
 export type FlowStore = ReactFlowStoreApi<FlowNode, CanvasEdge>;
 
 /** The library's own store. Writing there moves and selects without drawing the whole canvas anew. */
@@ -97,10 +117,9 @@ export function selectOnly<NodeType extends Node, EdgeType extends Edge>(
 const MOST_MEASURED = 150;
 
 /** The node with the size that its card will about have, so that it need not be drawn before it is in view. */
-function withEstimatedSize(node: CanvasNode | NoteNode, showNodeCharts: boolean): FlowNode {
-  if (node.type !== 'bnNode') return node;
+function withEstimatedSize(node: CardFlowNode, showNodeCharts: boolean): CardFlowNode {
   const width = LAYOUT_NODE_WIDTH;
-  const height = cardHeightEstimate(node.data, showNodeCharts);
+  const height = cardHeightEstimate(node.data.contents.now, showNodeCharts);
   return {
     ...node,
     measured: { width, height },
@@ -108,9 +127,23 @@ function withEstimatedSize(node: CanvasNode | NoteNode, showNodeCharts: boolean)
   };
 }
 
+function lookOf(
+  { name, networkId, bgColor, chart, problems }: CanvasNodeData,
+  contents: CardContents,
+): CardLook {
+  return {
+    name,
+    networkId,
+    color: bgColor,
+    chartColor: chart?.color,
+    severity: problems?.severity,
+    contents,
+  };
+}
+
 /**
- * The newly projected nodes with what the library knows of them. A node of which nothing changed stays the
- * same object, so that its card is not drawn again.
+ * The newly projected nodes with what the library knows of them. A node that looks and lies as before stays the same
+ * object, so that its card is not drawn again; what is in the card is told to it alone.
  */
 export function followProjection(
   present: readonly FlowNode[],
@@ -120,9 +153,18 @@ export function followProjection(
   const known = new Map(present.map((node) => [node.id, node]));
   return projected.map((node) => {
     const old = known.get(node.id);
-    if (!old || old.type !== node.type)
-      return projected.length > MOST_MEASURED ? withEstimatedSize(node, showNodeCharts) : node;
-    return followed(old, node);
+    if (node.type === 'stickyNote') return old?.type === node.type ? followed(old, node) : node;
+    const { data, ...place } = node;
+    if (old?.type !== 'bnNode') {
+      const card = { ...place, data: lookOf(data, { now: data, readers: new Set() }) };
+      return projected.length > MOST_MEASURED ? withEstimatedSize(card, showNodeCharts) : card;
+    }
+    const { contents } = old.data;
+    if (contents.now !== data) {
+      contents.now = data;
+      for (const draw of contents.readers) draw();
+    }
+    return followed(old, { ...place, data: lookOf(data, contents) });
   });
 }
 

@@ -4,7 +4,7 @@ import type { Position } from '../../../common/document/documentTypes';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
-import { isMoveDone, storeKeyMove } from '../controls/cardKeys';
+import { isMoveKey, storeKeyMove } from '../controls/cardKeys';
 import { useRings } from '../controls/useRings';
 import { placeClearOfOthers } from '../layout/boxPlacement';
 import {
@@ -56,7 +56,7 @@ export function useCanvasSelection({ nodes }: DrawnNetwork, endConnecting: () =>
         else storePositions(nodes);
       },
       onKeyUp: (event: KeyboardEvent) =>
-        isMoveDone(event) &&
+        isMoveKey(event) &&
         storeKeyMove(() => storePositions(flowNodes(store).filter(({ selected }) => selected))),
       onSelectionDragStart: () => setBoxDragged(true),
       onSelectionDragStop(_: unknown, dragged: unknown[]) {

@@ -66,21 +66,34 @@ test('many single values of a continuous node become bins of equal width', () =>
     ['2', 0.2],
     ['10', 0.1],
   ];
-  const [applied] = applyResults(model, [{ ...answer, results: [result('a', values)] }]).dataSets;
+  const drawn = () => ({ ...result('a', values), summaryStatistics: { percentiles: { 50: 1 } } });
+  const [applied] = applyResults(model, [{ ...answer, results: [drawn()] }]).dataSets;
   const bins = applied.results[0].resultValues;
   expect(bins.map(({ value }) => value)).toEqual([0.4, 0.3, 0.2, 0, 0, 0, 0, 0, 0, 0.1]);
   expect([bins[0].label, bins[9].label]).toEqual(['0 - 1', '9 - 10']);
   // A value that holds most of all stays a value.
   values[1] = ['1', 0.6];
   values[0] = ['0', 0.1];
-  const [rare] = applyResults(model, [{ ...answer, results: [result('a', values)] }]).dataSets;
+  const [rare] = applyResults(model, [{ ...answer, results: [drawn()] }]).dataSets;
   expect(rare.results[0].resultValues.slice(0, 4)).toEqual([
     { label: '0 - 1', value: 0.1 },
     { label: '1', value: 0.6 },
     { label: '1 - 2', value: 0 },
     { label: '2 - 3', value: 0.2 },
   ]);
-  const exact = { ...result('a', values), summaryStatistics: { exact: true } };
-  const [kept] = applyResults(model, [{ ...answer, results: [exact] }]).dataSets;
-  expect(kept.results[0]).toBe(exact);
+  // A node's own states stay, also when each holds a single value.
+  const states = [0, 1, 2, 3].map((i) => ({
+    label: `${i} - ${i + 1}`,
+    value: 0.25,
+    within: [i, i] as [number, number],
+  }));
+  const stated = { ...drawn(), resultValues: states };
+  expect(applyResults(model, [{ ...answer, results: [stated] }]).dataSets[0].results[0].resultValues).toEqual(
+    states,
+  );
+  // What is exact stays, and what was discretised: its percentiles are read from its values.
+  for (const each of [{ ...result('a', values), summaryStatistics: { exact: true } }, result('a', values)]) {
+    const [kept] = applyResults(model, [{ ...answer, results: [each] }]).dataSets;
+    expect(kept.results[0]).toBe(each);
+  }
 });

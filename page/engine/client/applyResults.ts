@@ -2,9 +2,11 @@ import type { Case, Model, Network } from '../../../common/document/documentType
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { integerSmoothCurve } from '../../../common/results/densityCurves';
+import { marginalBins } from '../../../common/results/marginalBins';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { asCalculatedBy } from '../../model/basis/basis';
 import { basesOfResults } from '../../model/basis/resultBases';
+import { pageTurn, pausesEvery } from '../../model/document/pageTurns';
 import { widenErrorsByDistinctDraws } from '../dynamic/distinctDraws';
 import { equalBins } from './equalBins';
 import { currentEngineBuild } from './modelToken';
@@ -17,6 +19,21 @@ interface ApplyOptions {
   merge?: boolean;
   /** The model that was calculated, when the open one may have changed since. */
   calculated?: Model;
+}
+
+/**
+ * Reads the distributions of an answer, with pauses in which the page answers. Each is read only once, so it is quick
+ * then to put the results into the model.
+ */
+export async function readDistributions(answer: readonly CaseCalcResult[]): Promise<void> {
+  const pause = pausesEvery(30);
+  for (const { results } of answer)
+    for (const { resultValues } of results) {
+      marginalBins(resultValues);
+      const pausing = pause();
+      if (pausing) await pausing;
+    }
+  await pageTurn();
 }
 
 /** The model with the answer's results in its cases. */
@@ -129,6 +146,8 @@ function tidied(
         : undefined;
     return curve ? { ...result, smoothCurve: curve } : result;
   }
-  const bins = type === 'ContinuousInterval' ? equalBins(resultValues) : undefined;
+  // Without percentiles beside it, a distribution is read from these values alone.
+  const isDrawing = type === 'ContinuousInterval' && !!summaryStatistics?.percentiles;
+  const bins = isDrawing ? equalBins(resultValues) : undefined;
   return bins ? { ...result, resultValues: bins } : result;
 }

@@ -43,5 +43,6 @@ test('constants that leave no room are refused by name', () => {
   expect(() => gridWith(0.7, cells([0.2, 0.5, 0.3], 'p', 'q'))).toThrow(
     'Case "Case 2": “pump” has probabilities that add up to 1.5, not 1 — check constants p, q.',
   );
+  expect(() => gridWith(0.35, cells([0.2, 0, 0], 'p'))).toThrow('add up to 0.35, not 1');
   expect(() => gridWith(1.5, cells([0.2, 0.8], 'p'), ['a', 'b'])).toThrow('resolves to a probability of 1.5');
 });

@@ -170,9 +170,10 @@ function checkResolvedProbabilities(
   return undefined;
 }
 
-/** The sum of the first column that adds up to 1 in the model and no longer does so in the case. */
+/** The sum of the first column that the case changes and that does not add up to 1. */
 function unevenInCase({ configuration: { table } }: Node, grid: number[][]): number | undefined {
-  const before = new Set(unevenColumns(table?.probabilities ?? []));
-  const column = unevenColumns(grid).find((each) => !before.has(each));
+  const before = table?.probabilities ?? [];
+  const isChanged = (column: number) => grid.some((row, state) => row[column] !== before[state]?.[column]);
+  const column = unevenColumns(grid).find(isChanged);
   return column === undefined ? undefined : grid.reduce((sum, row) => sum + row[column], 0);
 }

@@ -6,6 +6,8 @@ const MOST_POINTS = 3;
 
 /** A continuous result with many point masses as bins of equal width; nothing for any other. */
 export function equalBins(resultValues: readonly ResultValue[]): ResultValue[] | undefined {
+  // Ranges in which the values lie elsewhere than evenly are the node's own states.
+  if (resultValues.some(({ within }) => within)) return undefined;
   const bins = marginalBins(resultValues)?.bins ?? [];
   if (bins.filter(({ point, mass }) => point && mass > 0).length <= MOST_POINTS) return undefined;
   const lowest = bins.reduce((least, { lo }) => Math.min(least, lo), Number.POSITIVE_INFINITY);

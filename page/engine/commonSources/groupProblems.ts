@@ -1,6 +1,10 @@
-import { isStatisticLink, jointNetworks } from '../../../common/document/crossNetworkPlan';
+import {
+  isStatisticLink,
+  jointNetworks,
+  networksOnParticles,
+} from '../../../common/document/crossNetworkPlan';
 import type { Model } from '../../../common/document/documentTypes';
-import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/engineChoice';
 import { isStepLink } from '../../model/links/stepLinks';
 
 /**
@@ -14,7 +18,8 @@ export function groupProblems(
   const networks = new Map(model.networks.map((network) => [network.id, network]));
   const nameOf = (id: string) => networks.get(id)?.name || id;
   const ordinary = model.networks.filter((network) => !isDynamicNetwork(network));
-  const joined = jointNetworks({ ...model, networks: ordinary }, new Set(ordinary.map(({ id }) => id)));
+  const onParticles = networksOnParticles(model, modelDefaultEngine(model) === 'particle');
+  const joined = jointNetworks({ ...model, networks: ordinary }, onParticles);
   const found = new Set(joined.filter((ids) => ids.some((id) => sources.includes(id))).flat());
   const hubs = [...sources, ...[...found].filter((id) => !sources.includes(id))];
   const problems = new Set<string>();

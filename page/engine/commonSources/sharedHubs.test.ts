@@ -42,6 +42,7 @@ function modelOf(...links: NetworkLink[]): Model {
   const input: Node = { ...node('x'), timeRole: 'input', perStepLink: true };
   return {
     id: 'M',
+    settings: { engine: 'particle' },
     networks: [...'DEF']
       .map(
         (id): Network => ({ id, name: id, kind: 'dynamic', nodes: [input], links: [], dbn: { horizon: 2 } }),

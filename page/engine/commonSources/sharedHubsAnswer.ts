@@ -3,6 +3,7 @@ import type { DbnPrecision, DbnSchemes } from '../../../common/document/dynamicR
 import type {
   CumulativeShares,
   DbnNodeSeries,
+  DbnParameter,
   DbnResult,
   NodeResult,
 } from '../../../common/document/resultTypes';
@@ -11,7 +12,7 @@ import { linearQuantile } from '../../../common/results/percentileReading';
 import type { DbnStepPlan, StepNode } from '../../../common/routes/dynamicTypes';
 import { numberResult } from '../../model/dynamic/numberResults';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { changingNodes } from '../dynamicRun/dynamicRunOptions';
+import { changingNodes, fixedNodes } from '../dynamicRun/dynamicRunOptions';
 
 /** What the engine answers for dynamic networks calculated together with their common sources. */
 export interface SharedAnswer {
@@ -65,6 +66,7 @@ export function chainAnswerFromShared(
   const nodes = step.nodes
     .filter(({ id }) => ids.includes(id))
     .map((node) => [node.id, seriesOf(step, node, chain, steps)] as const);
+  const fixed = step.nodes.filter(({ id }) => fixedNodes(step).includes(id) && paths[id]);
   const warnings = warningsOf(chain, answer);
   const { method, schemes, diagnostics } = answer;
   const { logEvidence, oneWay, ess, lineage } = chain;
@@ -73,7 +75,13 @@ export function chainAnswerFromShared(
     route: 'shared',
     method,
     steps,
-    nodes: Object.fromEntries(nodes),
+    nodes: Object.fromEntries([
+      ...nodes,
+      ...fixed.filter(({ states }) => states).map((node) => [node.id, fixedStates(step, node, chain, steps)]),
+    ]),
+    parameters: Object.fromEntries(
+      fixed.filter(({ states }) => !states).map((node) => [node.id, parameterOf(step, node, chain)]),
+    ),
     ...(logEvidence !== undefined && { logEvidence }),
     ...(oneWay && { oneWay, ...(ess !== undefined && { ess }), ...(lineage !== undefined && { lineage }) }),
     ...(ids.length && {
@@ -82,13 +90,46 @@ export function chainAnswerFromShared(
         form: 'paths',
         steps,
         draws: paths[ids[0]].length,
-        values: paths,
+        values: Object.fromEntries(
+          step.nodes.filter(({ id }) => paths[id]).map((node) => [node.id, withLabels(node, paths[node.id])]),
+        ),
       },
     }),
     exact: 'sampled',
     ...(warnings.length && { warnings }),
     ...(diagnostics && { diagnostics: { precision: diagnostics } }),
     ...(schemes !== undefined && { schemes }),
+  };
+}
+
+/** Whoever reads the draws knows the states by their labels. */
+function withLabels({ states }: StepNode, draws: (number | string)[][]) {
+  if (!states) return draws;
+  return draws.map((values) => values.map((value) => (typeof value === 'number' ? states[value] : value)));
+}
+
+/** A node with states that has one for the whole run. */
+function fixedStates(step: DbnStepPlan, node: StepNode, chain: ChainAnswer, steps: number): DbnNodeSeries {
+  const { probabilities, mostProbable, ...rest } = seriesOf(step, node, chain, 1);
+  const everywhere = <T>([first]: T[]) => Array<T>(steps).fill(first);
+  return {
+    ...rest,
+    fixed: true,
+    probabilities: everywhere(probabilities!),
+    mostProbable: everywhere(mostProbable!),
+    ...(rest.probabilitiesSe && { probabilitiesSe: everywhere(rest.probabilitiesSe) }),
+  };
+}
+
+function parameterOf(step: DbnStepPlan, node: StepNode, chain: ChainAnswer): DbnParameter {
+  const { mean, sd, bands, density, cumulative, meanSe } = seriesOf(step, node, chain, 1);
+  return {
+    mean: mean![0] ?? undefined,
+    sd: sd![0] ?? undefined,
+    bands: bands![0] ?? undefined,
+    density: density![0] ?? undefined,
+    cumulative: cumulative![0] ?? undefined,
+    ...(sd![0] === 0 ? { exact: true } : { particleSamplingError: meanSe?.[0] ?? undefined }),
   };
 }
 

@@ -11,7 +11,7 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
-import { changingNodes } from '../dynamicRun/dynamicRunOptions';
+import { changingNodes, fixedNodes } from '../dynamicRun/dynamicRunOptions';
 import { type MustMeetNode, mustMeetNodes } from '../routes/dbnRoutes';
 import { type SharedHubGroup, type SharedInputs, sharedInputsOf } from './sharedHubs';
 
@@ -144,7 +144,7 @@ function chainForRequest(model: Model, id: string, step: DbnStepPlan): ChainRequ
     id,
     step: kept.length ? { ...rest, inputLaws: Object.fromEntries(kept) } : rest,
     inputs,
-    paths: [...changingNodes(step)],
+    paths: [...changingNodes(step), ...fixedNodes(step)],
     ...(oneWay && { oneWay }),
   };
 }

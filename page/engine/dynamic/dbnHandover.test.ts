@@ -5,7 +5,7 @@ import {
   dbnMarginalsHandover,
   downstreamAnswersToResults,
   endLawOutputs,
-  singleStepOutputs,
+  outputsByStep,
 } from './dbnHandover';
 import { dbnStandInsFor } from './dbnStandIns';
 import { registerDistinctDraws, widenErrorsByDistinctDraws } from './distinctDraws';
@@ -59,7 +59,7 @@ test('findings on the networks that it feeds belong to the run of a dynamic netw
     observations: [fed],
   });
   expect(endLawOutputs(given, 'steps')).toEqual(['x']);
-  expect(singleStepOutputs(given, 'steps')).toEqual([{ nodes: ['y'], step: 2 }]);
+  expect(outputsByStep(given, 'steps')).toEqual([{ nodes: ['y'], step: 2 }]);
 });
 
 test('a network is taken from the answer only when every node was answered', () => {

@@ -6,6 +6,7 @@ import type {
 } from '../../../common/document/dynamicRunTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import { pointResult } from '../../model/dynamic/numberResults';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
@@ -73,15 +74,13 @@ export function stepLinkedOutputs(model: Model, dbnId: string): string[] {
   return [...new Set(links.map(({ sourceNode }) => sourceNode))];
 }
 
-/** The same with their step, when it is one and the same for all. */
-export function singleStepOutputs(model: Model, dbnId: string): { nodes: string[]; step: number }[] {
-  const steps = new Set(
-    linksIntoOrdinary(model, dbnId)
-      .filter(hasStep)
-      .map(({ step }) => step!),
-  );
-  const [step] = steps;
-  return steps.size === 1 ? [{ nodes: stepLinkedOutputs(model, dbnId), step }] : [];
+/** The same by step. */
+export function outputsByStep(model: Model, dbnId: string): { nodes: string[]; step: number }[] {
+  const links = linksIntoOrdinary(model, dbnId).filter(hasStep);
+  return [...groupedBy(links, ({ step }) => String(step))].map(([step, own]) => ({
+    nodes: [...new Set(own.map(({ sourceNode }) => sourceNode))],
+    step: Number(step),
+  }));
 }
 
 /** Drops the long list of draws when the laws at the steps asked for say all that is read. */

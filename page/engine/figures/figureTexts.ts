@@ -1,7 +1,10 @@
 import type { Case } from '../../../common/document/documentTypes';
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { percentileGrid } from '../../../common/results/percentileGrid';
+import { gridValueAt } from '../../../common/results/percentileReading';
 import { formatRelativeToScale } from '../../../common/results/resultTexts';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 import { type AccuracyDisplay, displayedError, ownErrorForDisplay } from './figureAccuracy';
 
 type Maybe = number | null | undefined;
@@ -41,7 +44,7 @@ export function samplingContextOf(
 ): SamplingContext {
   const diagnostics = caseResult?.diagnostics?.[networkId];
   return {
-    sampled: forcedSampled || caseResult?.engine === 'particle',
+    sampled: forcedSampled || isOnParticles(caseResult, networkId),
     reps: diagnostics?.replicates,
     particles: diagnostics?.particles,
   };
@@ -58,8 +61,15 @@ export function statisticSamplingError(
   const error =
     statistic === 'mean'
       ? statistics.particleSamplingError
-      : (errors?.[String(statistic)] ?? errors?.[statistic.toFixed(1)]);
+      : (errors?.[String(statistic)] ?? errors?.[statistic.toFixed(1)] ?? errorBetween(errors, statistic));
   return isNumber(error) && error > 0 ? error : undefined;
+}
+
+/** A percentile between two others is about as uncertain as they are. */
+function errorBetween(percentiles: Record<string, number> | undefined, percent: number) {
+  const errors = percentileGrid({ percentiles });
+  const isCovered = percent >= errors[0]?.[0] && percent <= errors.at(-1)![0];
+  return isCovered ? gridValueAt(errors, percent) : undefined;
 }
 
 export function statisticDisplayedError(

@@ -1,5 +1,6 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 
 /** The square of the two-sided 95 % normal quantile. */
 const WILSON_Z2 = 3.841458820694124;
@@ -17,10 +18,10 @@ export function wilsonUpperBound(proportion: number, count: number): number {
 export function unreachedStateBound(
   model: Pick<Model, 'settings'>,
   dataSet: Case | null | undefined,
-  networkId?: string,
+  networkId: string,
 ): number | undefined {
-  if (dataSet?.engine !== 'particle') return undefined;
-  const own = networkId === undefined ? undefined : dataSet.diagnostics?.[networkId]?.particles;
+  if (!isOnParticles(dataSet, networkId)) return undefined;
+  const own = dataSet.diagnostics?.[networkId]?.particles;
   const bound = wilsonUpperBound(0, own ?? model.settings?.particle?.count ?? 1000);
   return Number.isFinite(bound) ? bound : undefined;
 }

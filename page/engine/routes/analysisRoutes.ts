@@ -244,18 +244,28 @@ export interface ValueSampleOptions extends RouteOptions {
 
 /** The draws of a node with numbers; null when there are none to be had. */
 export async function fetchNodeValueSamples(
+  ...asked: Parameters<typeof fetchJointSamples>
+): Promise<number[] | null> {
+  const { type, samples } = (await fetchJointSamples(...asked)) ?? {};
+  return type === 'value'
+    ? samples!.filter((value): value is number => typeof value === 'number' && Number.isFinite(value))
+    : null;
+}
+
+/** Its draws in the order that all nodes of the case share. */
+export async function fetchJointSamples(
   node: string,
   network: string | undefined,
   dataSet: string | undefined,
   { token, model, max, ...options }: ValueSampleOptions = {},
-): Promise<number[] | null> {
+): Promise<Pick<NodeSamples, 'type' | 'samples'> | null> {
   const held = token ?? tokenForModelId(options.server ?? apiRoot(), model?.id);
   if (!held) return null;
   const bases = model && basesToRead(model, { network, dataSet });
   const body = modelOrTokenBody(null, held, { node, network, dataSet, max, ...bases });
   const reply = await askRoute('tools/samples', body, options).catch(() => null);
-  const { type, samples } = (reply?.ok ? reply.answer : null) ?? {};
-  return type === 'value' && Array.isArray(samples)
-    ? samples.filter((value): value is number => Number.isFinite(value))
+  const answer = reply?.ok ? (reply.answer as Partial<NodeSamples> | null) : null;
+  return answer?.type && Array.isArray(answer.samples)
+    ? { type: answer.type, samples: answer.samples }
     : null;
 }

@@ -11,6 +11,29 @@ export const CHART_MODE_COLOR = '#534AB7';
 /** What the colour picker offers. */
 export const SWATCH_PALETTE = [BRAND_BLUE, ...GROUP_PALETTE, '#888780'];
 
+const COLOR_NAMES: Record<string, string> = {
+  '#3a60c4': 'Blue',
+  '#2e54c8': 'Deep blue',
+  '#0f766e': 'Teal',
+  '#b7791f': 'Ochre',
+  '#6b46c1': 'Violet',
+  '#b91c5c': 'Crimson',
+  '#0e7490': 'Cyan',
+  '#4d7c0f': 'Olive green',
+  '#9a3412': 'Rust',
+  '#888780': 'Grey',
+  '#1d9e75': 'Green',
+  '#185fa5': 'Dark blue',
+  '#534ab7': 'Indigo',
+  '#d85a30': 'Orange',
+  '#ba7517': 'Amber',
+};
+
+/** A name that can be said for the colours that are offered; another one is told by its code. */
+export function colorName(color: string): string {
+  return COLOR_NAMES[colorKey(color)] ?? `Colour ${color}`;
+}
+
 /** The cases compared in a node's chart, used in turn. */
 export const CASE_SERIES_COLORS = [
   BRAND_BLUE,

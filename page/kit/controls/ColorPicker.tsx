@@ -1,7 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ColorRegular, EyedropperRegular } from '@fluentui/react-icons';
 import { useEffect, useRef } from 'react';
-import { BRAND_BLUE, colorKey, normaliseHexColor, SWATCH_PALETTE } from '../charts/displayColours';
+import { BRAND_BLUE, colorKey, colorName, normaliseHexColor, SWATCH_PALETTE } from '../charts/displayColours';
 import { IconButton } from './IconButton';
 
 /** The screen's own picker, where the platform has one. */
@@ -12,7 +12,7 @@ declare global {
 }
 
 const useStyles = makeStyles({
-  picker: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
+  picker: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '4px 2px' },
   plain: {
     display: 'flex',
     alignItems: 'center',
@@ -35,8 +35,8 @@ const useStyles = makeStyles({
   current: { marginLeft: 'auto', color: 'var(--colorNeutralForeground3)', fontSize: '11px' },
   swatch: {
     position: 'relative',
-    width: '18px',
-    height: '18px',
+    width: '24px',
+    height: '24px',
     padding: 0,
     boxSizing: 'border-box',
     border: '1px solid var(--colorNeutralStroke1)',
@@ -44,8 +44,6 @@ const useStyles = makeStyles({
     cursor: 'pointer',
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
     ':focus-within': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
-    // The room around it takes the press too.
-    '::before': { content: '""', position: 'absolute', inset: '-4px' },
   },
   chosen: {
     border: '2px solid var(--colorNeutralForeground1)',
@@ -54,9 +52,10 @@ const useStyles = makeStyles({
   custom: { background: 'conic-gradient(red, yellow, lime, cyan, blue, magenta, red)' },
   input: {
     position: 'absolute',
-    inset: '-4px',
+    inset: '-1px',
     width: '24px',
     height: '24px',
+    padding: 0,
     opacity: 0,
     cursor: 'pointer',
   },
@@ -93,7 +92,7 @@ export function ColorPicker({
         <button
           type="button"
           className={mergeClasses(styles.plain, isDefault && styles.chosenPlain)}
-          aria-label={`${defaultLabel} colour`}
+          aria-label={/colour/.test(defaultLabel) ? defaultLabel : `${defaultLabel} colour`}
           aria-pressed={isDefault}
           onClick={onDefault}
         >
@@ -112,8 +111,8 @@ export function ColorPicker({
           <button
             key={key}
             type="button"
-            title={each}
-            aria-label={`Colour ${each}`}
+            title={`${colorName(each)} ${each}`}
+            aria-label={colorName(each)}
             aria-pressed={chosen}
             className={mergeClasses(styles.swatch, chosen && styles.chosen)}
             style={{ background: each }}

@@ -166,10 +166,10 @@ function CellTrigger(props: { children: ReactNode }) {
 }
 
 /** A tip that waits a moment, for places that the pointer often crosses. */
-export function DelayedTooltip({ content, children, maxWidth }: TipProps) {
+export function DelayedTooltip({ content, children, maxWidth, inside }: Omit<OnDemandProps, 'when'>) {
   if (isEmpty(content)) return children;
   return (
-    <TipOnDemand content={content} maxWidth={maxWidth}>
+    <TipOnDemand content={content} maxWidth={maxWidth} inside={inside}>
       {children}
     </TipOnDemand>
   );
@@ -184,6 +184,12 @@ export function TruncationTooltip({ content, children, positioning = 'after', ma
   );
 }
 
+interface OnDemandProps extends TipProps {
+  when?(element: Element): boolean;
+  /** The part of the page, as a selector, beyond whose sides a wide tip would cover other work. */
+  inside?: string;
+}
+
 /**
  * Lists hold thousands of these tips. So nothing of the kit's tip exists before it shows, and it then
  * stands beside its child: the child is never drawn anew.
@@ -194,10 +200,12 @@ export function TipOnDemand({
   positioning,
   maxWidth = 320,
   when = () => true,
-}: TipProps & { when?(element: Element): boolean }) {
+  inside,
+}: OnDemandProps) {
   const [target, setTarget] = useState<HTMLElement | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const shown = useContent(content, maxWidth);
+  const area = inside && target?.closest<HTMLElement>(inside);
+  const shown = useContent(content, area ? Math.min(maxWidth, area.clientWidth) : maxWidth);
   useEffect(() => () => clearTimeout(timer.current), []);
   const open = (element: HTMLElement) => {
     clearTimeout(timer.current);
@@ -233,7 +241,7 @@ export function TipOnDemand({
       onVisibleChange={(_, { documentKeyboardEvent }) => documentKeyboardEvent && close()}
       relationship="inaccessible"
       content={shown}
-      positioning={{ ...positioningProps(positioning), target }}
+      positioning={{ ...positioningProps(positioning), target, ...(area && { overflowBoundary: area }) }}
     />
   );
   // A row holds nothing but cells.

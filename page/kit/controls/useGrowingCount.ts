@@ -15,7 +15,8 @@ export function useGrowingCount<End extends HTMLElement>(
     if (isWhole || !end.current) return;
     const observer = new IntersectionObserver(
       ([{ isIntersecting }]) => isIntersecting && setDrawn((before) => before + STEP),
-      { rootMargin: '400px' },
+      // The second counts where the list scrolls in a part of the page.
+      { rootMargin: '400px', scrollMargin: '400px' } as IntersectionObserverInit,
     );
     observer.observe(end.current);
     return () => observer.disconnect();

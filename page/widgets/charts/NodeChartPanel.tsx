@@ -6,7 +6,7 @@ import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { noValueText } from '../../../common/results/resultTexts';
 import { findObservationEntry } from '../../model/cases/observationIndex';
-import { type DbnView, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
+import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../NetworkContext';
@@ -78,7 +78,10 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
     Object.assign(last, { shown, view });
   }, [shown, view]);
   const atStep = useStepResult(network, node);
-  const isCalculated = useModelStore(({ dbnResults }) => !!dbnResults[network.id]);
+  const isGiven = useModelStore(({ dbnResults, dbnStepIndex }) => {
+    const run = dbnResults[network.id];
+    return !!run && isGivenAtStep(network, node.id, run.result, dbnStepIndex[network.id] ?? 0);
+  });
   const listed = useMemo(() => {
     if (atStep === undefined) return listedCases(model, network, node);
     const dataSet = caseById(model, active);
@@ -92,7 +95,7 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
   if (!focus || (continuous && !focus.bins)) {
     const result = findObservationEntry(caseById(model, active)?.results, network.id, node.id);
     const why =
-      atStep === null && isCalculated
+      atStep === null && isGiven
         ? 'Nothing to draw at this step: the node is observed there.'
         : noValueText(result?.summaryStatistics);
     return (

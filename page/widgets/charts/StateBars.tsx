@@ -38,6 +38,9 @@ const useStyles = makeStyles({
     overflow: 'hidden',
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',
+    // The dots of capital umlauts would be cut.
+    padding: '2px 0',
+    margin: '-2px 0',
     // As they are measured.
     fontVariantNumeric: 'normal',
     color: 'var(--colorNeutralForeground2)',

@@ -25,7 +25,7 @@ export function tornadoNumber(x: Maybe): string {
 }
 
 export function twoDecimals(x: Maybe): string {
-  return isNumber(x) ? rounded(x) : '';
+  return isNumber(x) ? withMinusSign(rounded(x)) : '';
 }
 
 /** The key of a percentile in a curve point's record. */

@@ -245,12 +245,12 @@ test('nothing is drawn of what is not there', () => {
 });
 
 test('cases drawn together share one scale, observed ones are marks on it', () => {
-  const results = { marginals: hump, rawMarginals: hump, failed: false };
+  const results = { rawMarginals: hump, failed: false };
   const cases = [
     { id: 'a', color: '#1', observed: null, ...results },
     { id: 'b', color: '#2', observed: 8, ...results },
     { id: 'c', color: '#3', observed: '≥5', ...results },
-    { id: 'd', color: '#4', observed: null, marginals: null, rawMarginals: null, failed: true },
+    { id: 'd', color: '#4', observed: null, rawMarginals: null, failed: true },
   ];
   const all = { cases, continuous: true, integer: false, width: 166 };
   const { chart, missing } = overlaidCases(all);

@@ -205,7 +205,7 @@ function drawnDistributions(props: MarginalChartProps, frame?: ChartFrame): Draw
   const dashes = dashesApart(all.map(({ color }) => color));
   return all.map((each, i) => {
     // Beside single values, another case's curve would have a scale of its own.
-    const values = showsValues ? fewValuesAsPoints(each.bins) : null;
+    const values = showsValues ? fewValuesAsPoints(each.bins) : straysAsPoints(each.bins);
     const bins = values ?? each.bins;
     const curve = values ? undefined : curveOrUndefined(each.smoothCurve);
     return {
@@ -226,10 +226,23 @@ function fewValuesAsPoints(bins: MarginalBin[]): MarginalBin[] | null {
   const spread = bins.filter(isSpread);
   const few = spread.length >= 1 && spread.length <= 10;
   if (!few || spread.some(({ lo, hi }) => hi - lo > 1 + 1e-9)) return null;
-  return bins.map((bin) => {
-    const x = (bin.lo + bin.hi) / 2;
-    return bin.point ? bin : { ...bin, lo: x, hi: x, x, point: true, density: bin.mass };
-  });
+  return bins.map(asPoint);
+}
+
+function asPoint(bin: MarginalBin): MarginalBin {
+  const x = (bin.lo + bin.hi) / 2;
+  return bin.point ? bin : { ...bin, lo: x, hi: x, x, point: true, density: bin.mass };
+}
+
+const MANY_POINTS = 10;
+const MOST_STRAYS = 0.05;
+
+/** Among many single values, the little that lies between them would stand as high as they do, by its own scale. */
+function straysAsPoints(bins: MarginalBin[]): MarginalBin[] | null {
+  const massOf = (some: MarginalBin[]) => some.reduce((sum, { mass }) => sum + mass, 0);
+  const spread = bins.filter(isSpread);
+  const isStray = spread.length > 0 && massOf(spread) <= MOST_STRAYS * massOf(bins);
+  return isStray && bins.filter(({ point }) => point).length >= MANY_POINTS ? bins.map(asPoint) : null;
 }
 
 function timesValue(curve: Curve | undefined): Curve | undefined {

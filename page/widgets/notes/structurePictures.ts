@@ -1,4 +1,5 @@
 import type { Model, Network, Node, NodeType, Position } from '../../../common/document/documentTypes';
+import { withoutGeneratedNetworks } from '../../model/networks/ownedNetworks';
 import { referencedEntries } from './modelPictures';
 
 /** A model's structure as a small drawing needs it. */
@@ -118,7 +119,7 @@ export function freezeStructures(
   const name = `s${n}`;
   return {
     text: text.replaceAll(LIVE_REFERENCE, `](structure:${name})`),
-    add: { [name]: modelDiagram(model) },
+    add: { [name]: modelDiagram(withoutGeneratedNetworks(model)) },
   };
 }
 

@@ -11,6 +11,8 @@ import { NodeNameWithId } from './NodeNameWithId';
 export const useNetworkPickerStyles = makeStyles({
   picker: { display: 'inline-flex', alignItems: 'center', gap: '6px', minWidth: 0 },
   dropdown: { minWidth: '200px', maxWidth: '360px' },
+  // Else a long name makes the row of choices higher.
+  chosen: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
   list: {
     minWidth: 'min(360px, 92vw)',
     maxWidth: 'min(480px, 92vw)',
@@ -34,6 +36,7 @@ export function NetworkPicker(props: NetworkPickerProps) {
   const { value, onChange, options, ariaLabel = 'Network', disabled, triggerStyle } = props;
   const styles = useNetworkPickerStyles();
   const model = useModelStore((state) => state.model);
+  const name = networkById(model, value)?.name || value;
   return (
     <span className={styles.picker}>
       <ColorSwatch color={networkColor(model, value)} />
@@ -44,7 +47,8 @@ export function NetworkPicker(props: NetworkPickerProps) {
         listbox={{ className: `zorvik-network-list ${styles.list}` }}
         aria-label={ariaLabel}
         disabled={disabled}
-        value={networkById(model, value)?.name || value}
+        value={name}
+        button={{ children: <span className={styles.chosen}>{name}</span> }}
         selectedOptions={[value]}
         onOptionSelect={(_, { optionValue }) => optionValue && onChange(optionValue)}
       >

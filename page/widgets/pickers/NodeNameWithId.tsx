@@ -17,6 +17,9 @@ const useStyles = makeStyles({
   block: { display: 'flex', flexDirection: 'column', minWidth: 0 },
   line: { display: 'flex', alignItems: 'baseline', gap: '6px', minWidth: 0 },
   cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  // What tells the copies of one thing apart stands at the end of their names, as in "Herd [2008]".
+  whole: { display: 'flex', minWidth: 0 },
+  ending: { flexShrink: 0, whiteSpace: 'pre' },
   id: { fontFamily: 'var(--fontFamilyMonospace)', color: 'var(--colorNeutralForeground3)' },
   // An id that has no room for a few letters goes to the next line, which is not shown.
   words: {
@@ -31,6 +34,8 @@ const useStyles = makeStyles({
   beside: { flex: '1 1 6ch', maxWidth: 'max-content' },
   mark: { display: 'inline-flex', alignSelf: 'center', ':empty': { display: 'none' } },
 });
+
+const COPY_ENDING = / \[[^[\]]{1,12}\]$/;
 
 interface NodeNameWithIdProps {
   name: string;
@@ -52,6 +57,7 @@ export const NodeNameWithId = memo(function NodeNameWithId({
 }: NodeNameWithIdProps) {
   const styles = useStyles();
   const isInline = layout === 'inline';
+  const ending = COPY_ENDING.exec(name)?.[0];
   const shownId = id && id !== name && (
     <span
       className={mergeClasses(styles.cut, styles.id, isInline && styles.beside)}
@@ -73,7 +79,15 @@ export const NodeNameWithId = memo(function NodeNameWithId({
         </span>
       )}
       <span className={styles.words}>
-        <span className={styles.cut}>{name}</span> {isInline && shownId}
+        {ending ? (
+          <span className={styles.whole}>
+            <span className={styles.cut}>{name.slice(0, -ending.length)}</span>
+            <span className={styles.ending}>{ending}</span>
+          </span>
+        ) : (
+          <span className={styles.cut}>{name}</span>
+        )}{' '}
+        {isInline && shownId}
       </span>
     </span>
   );

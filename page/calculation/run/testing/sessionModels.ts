@@ -117,6 +117,20 @@ export const SESSION_MODELS: Record<string, () => Model> = {
       [drawn('a'), drawn('b'), chain('c')],
       [['a.h', 'b.g', { type: 'UpperPercentile', percentile: 75 }]],
     ),
+  /** Of so many units, for which a table says r by its name. */
+  counted: () => {
+    const units = chain('a');
+    const { configuration, ...node } = number('n', 'AggregateCount("Units", "count", s, "Yes")');
+    units.nodes.push({ ...node, configuration: { ...configuration, type: 'IntegerInterval' } });
+    units.links.push({ parent: 's', child: 'n' });
+    const rows = [
+      ['40', 'Yes'],
+      ['10', 'No'],
+    ];
+    return modelOf([units, chain('b')], [['a.r', 'b.r', ONE_WAY]], {
+      dataTables: [{ id: 'units', name: 'Units', columns: ['count', 'r name'], rows }],
+    });
+  },
   /** W tells two networks over time whether it rains, and hears of their levels; Q reads it One-way. */
   commonSource: () => {
     const rain = {

@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { getNodesBounds, Panel, useNodesStore, useViewportStore } from '@xyflow/react';
 import { type RefObject, useRef } from 'react';
+import { networksOnParticles } from '../../../../common/document/crossNetworkPlan';
 import { useModelStore } from '../../../model/store/modelStore';
 import { LINK_MECHANISM_LABELS, type LinkMechanism } from '../../../rules/links/linkMechanism';
 import { LINK_LINES } from './linkKinds';
@@ -35,10 +36,12 @@ const SAMPLE = { width: 26, height: 8 };
 /** What the lines of the map mean. */
 export function LinkKindLegend() {
   const styles = useStyles();
+  const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
+  const canCombine = particle || networksOnParticles(model, particle).size > 1;
   const legend = useRef<HTMLDivElement>(null);
   const coversCards = useCoversCards(legend);
-  const kinds: LinkMechanism[] = particle ? ['join', 'feed', 'statistic'] : ['feed', 'statistic'];
+  const kinds: LinkMechanism[] = canCombine ? ['join', 'feed', 'statistic'] : ['feed', 'statistic'];
   return (
     <Panel
       ref={legend}

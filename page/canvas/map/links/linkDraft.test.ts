@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { Model, Node } from '../../../../common/document/documentTypes';
+import type { Model, NetworkLinkType, Node } from '../../../../common/document/documentTypes';
 import { useModelStore } from '../../../model/store/modelStore';
 import { mayPassForwardOnly } from '../../../rules/links/linkMechanism';
 import {
@@ -75,9 +75,13 @@ test('the new link passes what was chosen', () => {
 
 test('one-way is offered where it means something else than combined', () => {
   const combining = { ...model, settings: { particle: { crossNetwork: 'combineAll' as const } } };
-  expect(mayPassForwardOnly(model, true, 'shop')).toBe(true);
-  expect(mayPassForwardOnly(model, false, 'shop')).toBe(false);
-  expect(mayPassForwardOnly(model, false, 'run')).toBe(true);
-  expect(mayPassForwardOnly(combining, true, 'shop')).toBe(false);
-  expect(mayPassForwardOnly(combining, true, 'shop', 'MarginalForward')).toBe(true);
+  const from = (sourceNetwork: string, type?: NetworkLinkType) => ({
+    ...{ sourceNetwork, targetNetwork: 'year' },
+    type,
+  });
+  expect(mayPassForwardOnly(model, true, from('shop'))).toBe(true);
+  expect(mayPassForwardOnly(model, false, from('shop'))).toBe(false);
+  expect(mayPassForwardOnly(model, false, from('run'))).toBe(true);
+  expect(mayPassForwardOnly(combining, true, from('shop'))).toBe(false);
+  expect(mayPassForwardOnly(combining, true, from('shop', 'MarginalForward'))).toBe(true);
 });

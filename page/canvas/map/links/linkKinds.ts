@@ -10,15 +10,9 @@ export const LINK_LINES: Record<LinkMechanism, { dash?: string; width: number }>
   statistic: { dash: '2 4', width: 1.5 },
 };
 
-/** For the model last asked about: all links of the map ask. */
-let known: { model?: Model; particle?: boolean; mechanismOf?: (link: NetworkLink) => LinkMechanism } = {};
-
 /** What a link does under the engine on which the model is calculated. */
 export function linkKindIn(model: Model, particle: boolean, link: MapLink): LinkMechanism {
-  if (link.aggKinds) return linkKindSummary(link.aggKinds).kind;
-  if (known.model !== model || known.particle !== particle)
-    known = { model, particle, mechanismOf: linkMechanisms(model, particle) };
-  return known.mechanismOf!(link);
+  return link.aggKinds ? linkKindSummary(link.aggKinds).kind : linkMechanisms(model, particle)(link);
 }
 
 /** What the link passes, where that is not the whole distribution. */
