@@ -23,7 +23,7 @@ import { useState } from 'react';
 import type { Network, NetworkGroup } from '../../../common/document/documentTypes';
 import { GROUP_PALETTE } from '../../../common/document/groupColours';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
-import { tintColor } from '../../kit/charts/displayColours';
+import { colorName, tintColor } from '../../kit/charts/displayColours';
 import { IconButton } from '../../kit/controls/IconButton';
 import { InlineNameField } from '../../kit/controls/InlineNameField';
 import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
@@ -55,8 +55,8 @@ const useStyles = makeStyles({
   members: { display: 'flex', flexDirection: 'column', gap: '4px', padding: '4px 8px 8px' },
   colours: { display: 'flex', gap: '4px', paddingBottom: '4px' },
   colour: {
-    width: '14px',
-    height: '14px',
+    width: '24px',
+    height: '24px',
     padding: 0,
     border: 'none',
     borderRadius: '3px',
@@ -187,7 +187,7 @@ function GroupMembers({ group, index, ungrouped }: NetworkGroupCardProps) {
           <button
             key={color}
             type="button"
-            aria-label={`Colour ${color}`}
+            aria-label={colorName(color)}
             aria-pressed={color === present}
             className={mergeClasses(styles.colour, color === present && styles.present)}
             style={{ background: color }}

@@ -1,20 +1,21 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { DeleteRegular, EyeOffRegular, EyeRegular } from '@fluentui/react-icons';
 import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
-import type { NetworkLink } from '../../../common/document/documentTypes';
+import type { Model, NetworkLink } from '../../../common/document/documentTypes';
 import { networkLinkKey } from '../../../common/document/ids';
 import { DbnLinkStepPicker } from '../../calculation/dynamicReport/DbnLinkStepPicker';
 import { RoleTag } from '../../kit/blocks/RoleTag';
 import { IconButton } from '../../kit/controls/IconButton';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
-import {
-  type StepLinkBundle,
-  stepLinkBundleKind,
-  stepLinkBundleText,
-} from '../../model/links/stepLinkBundles';
+import { type StepLinkBundle, stepLinkBundleText } from '../../model/links/stepLinkBundles';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import { linkPassingText, linkRoutingNote, linkStepText } from '../../rules/links/linkWords';
+import {
+  linkPassingText,
+  linkRoutingNote,
+  linkStepText,
+  stepLinkBundleKind,
+} from '../../rules/links/linkWords';
 import { LinkPassTypePicker } from './LinkPassTypePicker';
 
 const useStyles = makeStyles({
@@ -46,6 +47,7 @@ interface ConnectionRowProps {
 export function ConnectionRow({ networkId, link, dir, family }: ConnectionRowProps) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
+  const particle = useModelStore((state) => state.particle);
   const caseId = useModelStore((state) => state.activeCaseId);
   const links = family?.links ?? [link];
   const isLit = useModelStore(({ highlight }) => !!highlight?.edges.includes(networkLinkKey(link)));
@@ -89,7 +91,7 @@ export function ConnectionRow({ networkId, link, dir, family }: ConnectionRowPro
       </div>
       <div className={styles.details}>
         {family ? (
-          <span>{familyPassingText(family)}</span>
+          <span>{familyPassingText(model, particle, family)}</span>
         ) : (
           <>
             <LinkPassTypePicker link={link} />
@@ -108,14 +110,14 @@ export function ConnectionRow({ networkId, link, dir, family }: ConnectionRowPro
   );
 }
 
-function familyPassingText(family: StepLinkBundle) {
+function familyPassingText(model: Model, particle: boolean, family: StepLinkBundle) {
   const [link] = family.links;
   if (isStatisticLink(link)) return `Passes ${linkPassingText(link)} at each step.`;
   const what =
     family.dir === 'in'
       ? 'Passes each step’s distribution from that step’s node'
       : 'Passes this node’s distribution at each step';
-  return `${what}, ${stepLinkBundleKind(family)}.`;
+  return `${what}, ${stepLinkBundleKind(model, particle, family)}.`;
 }
 
 function showLinks(links: NetworkLink[]) {

@@ -1,4 +1,5 @@
 import { Button, makeStyles } from '@fluentui/react-components';
+import { networksOnParticles } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import { networkLinkKey } from '../../../common/document/ids';
 import { FoldedNote } from '../../kit/blocks/FoldedNote';
@@ -40,7 +41,7 @@ export function ConnectionsCard({ networkId }: { networkId: string }) {
   });
   return (
     <div className={styles.card}>
-      <LinkKindHelp />
+      <LinkKindHelp networkId={networkId} />
       <ConnectionPicker key={networkId} networkId={networkId} />
       <div className={styles.title}>Connections{rows.length > 0 && ` (${rows.length})`}</div>
       {!rows.length && <MutedText>No cross-network links yet — add one above.</MutedText>}
@@ -54,13 +55,15 @@ export function ConnectionsCard({ networkId }: { networkId: string }) {
   );
 }
 
-function LinkKindHelp() {
+function LinkKindHelp({ networkId }: { networkId: string }) {
+  const model = useModelStore((state) => state.model);
   const particle = useModelStore((state) => state.particle);
+  const isOnParticles = networksOnParticles(model, particle).has(networkId);
   return (
     <MutedText>
       <FoldedNote>
         Each connection sets how the source reaches this node.{' '}
-        {particle ? (
+        {isOnParticles ? (
           <>
             <b>Combined</b> makes the two networks one calculation; <b>One-way</b> passes the source’s
             particles forward (source calculated on its own, its per-particle correlation preserved).

@@ -1,9 +1,7 @@
 import { Dropdown, makeStyles, mergeClasses, Option } from '@fluentui/react-components';
-import { passesToOrFromRun, runsOverTime } from '../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLinkType } from '../../../common/document/documentTypes';
 import {
-  COMBINED_EXPLAINED,
-  COMBINED_WITH_RUN_EXPLAINED,
+  combinedExplained,
   ONE_WAY_EXAMPLES,
   ONE_WAY_EXPLAINED,
 } from '../../calculation/architecture/linkKindTexts';
@@ -105,7 +103,7 @@ export function LinkKindChooser({
   const styles = useStyles();
   const particle = useModelStore((state) => state.particle);
   const { summary, state, states } = linkSourceInfo(model, sourceNetwork, sourceNode);
-  const isWithRun = passesToOrFromRun({ sourceNetwork, targetNetwork, step }, runsOverTime(model));
+  const link = { sourceNetwork, targetNetwork, step, type };
   const current = linkEditorKind(type);
   const shownState = passState ?? states[0];
   return (
@@ -113,17 +111,11 @@ export function LinkKindChooser({
       <div role="radiogroup" aria-label="How the value is passed" className={styles.options}>
         <LinkKindOption
           title={LINK_MECHANISM_LABELS.join}
-          description={
-            particle
-              ? isWithRun
-                ? COMBINED_WITH_RUN_EXPLAINED
-                : COMBINED_EXPLAINED
-              : 'Under dynamic discretisation there is no combined calculation: this link passes the whole marginal forward, one-way.'
-          }
+          description={combinedExplained(model, particle, link)}
           chosen={current === 'marginals'}
           onPick={() => onType('Marginals')}
         />
-        {mayPassForwardOnly(model, particle, sourceNetwork, type) && (
+        {mayPassForwardOnly(model, particle, link) && (
           <LinkKindOption
             title={LINK_MECHANISM_LABELS.feed}
             description={ONE_WAY_EXPLAINED}

@@ -1,13 +1,7 @@
 import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
-import { passesToOrFromRun, runsOverTime } from '../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import {
-  COMBINED_LABEL,
-  COMBINED_WITH_RUN_LABEL,
-  ONE_WAY_EXAMPLES,
-  ONE_WAY_LABEL,
-} from '../../calculation/architecture/linkKindTexts';
+import { combinedLabel, ONE_WAY_EXAMPLES, ONE_WAY_LABEL } from '../../calculation/architecture/linkKindTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import {
   linkSourceInfo,
@@ -22,6 +16,8 @@ import { LinkPercentileField, linkEditorKind } from './LinkKindChooser';
 
 const useStyles = makeStyles({
   line: { display: 'flex', alignItems: 'center', gap: '8px' },
+  // As wide as that of the list below it.
+  label: { minWidth: '40px' },
   list: { flex: 1, minWidth: 0 },
 });
 
@@ -42,7 +38,7 @@ export function LinkPassTypePicker({ link }: { link: NetworkLink }) {
         content={link.type === 'MarginalForward' && !isOutOfDynamic ? ONE_WAY_EXAMPLES : shown}
       >
         <div className={styles.line}>
-          Passes
+          <span className={styles.label}>Passes</span>
           <Dropdown
             size="small"
             aria-label="Passes"
@@ -71,12 +67,10 @@ export function LinkPassTypePicker({ link }: { link: NetworkLink }) {
 }
 
 function passOptions(model: Model, particle: boolean, link: NetworkLink) {
-  const { sourceNetwork, sourceNode, type } = link;
-  const { summary, state, states } = linkSourceInfo(model, sourceNetwork, sourceNode);
-  const combined = passesToOrFromRun(link, runsOverTime(model)) ? COMBINED_WITH_RUN_LABEL : COMBINED_LABEL;
+  const { summary, state, states } = linkSourceInfo(model, link.sourceNetwork, link.sourceNode);
   return [
-    { value: 'Marginals', label: particle ? combined : 'Pass marginals (one-way)' },
-    ...(mayPassForwardOnly(model, particle, sourceNetwork, type)
+    { value: 'Marginals', label: combinedLabel(model, particle, link) },
+    ...(mayPassForwardOnly(model, particle, link)
       ? [{ value: 'MarginalForward', label: ONE_WAY_LABEL }]
       : []),
     ...(summary ? SUMMARY_STATISTICS.map(({ value, label }) => ({ value: `summary:${value}`, label })) : []),

@@ -1,5 +1,5 @@
 import { Button, Field, Input, makeStyles } from '@fluentui/react-components';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import {
   identifierLengthWarning,
@@ -7,8 +7,10 @@ import {
   networkIdentifierProblem,
 } from '../../../common/document/identifiers';
 import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
+import { constructSpecHash } from '../../engine/constructs/constructSpecHash';
 import { PropertyRow } from '../../kit/blocks/PropertyRow';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { WarningText } from '../../kit/text/MutedText';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
@@ -58,6 +60,7 @@ export function NetworkPropertiesCard({ networkId }: { networkId: string }) {
         <PropertyRow label="Nodes" value={String(network.nodes.length)} />
         <PropertyRow label="Calc order" value={`${index} of ${total}`} />
       </div>
+      <OutdatedEstimates model={model} network={network} />
       <div className={styles.buttons}>
         {inModel && (
           <Button size="small" onClick={open}>
@@ -81,6 +84,20 @@ export function NetworkPropertiesCard({ networkId }: { networkId: string }) {
         )}
       </div>
     </div>
+  );
+}
+
+/** A fitted model keeps the estimates of its day. */
+function OutdatedEstimates({ model, network: { fittedFrom } }: { model: Model; network: Network }) {
+  const construct = fittedFrom && constructOfNetwork(model, fittedFrom.network);
+  const key = useMemo(() => construct && constructSpecHash(construct), [construct]);
+  if (!key || key === fittedFrom!.key) return null;
+  const { name } = networkById(model, fittedFrom!.network)!;
+  return (
+    <WarningText>
+      Its numbers are out of date: the data or settings of {name} have changed since. “Add to my model” there
+      makes a new one.
+    </WarningText>
   );
 }
 

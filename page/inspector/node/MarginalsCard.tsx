@@ -14,6 +14,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard, tsvCell } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
 import { figureExactness } from '../../model/cases/figureExactness';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { formatProbabilityWithPercent } from '../../widgets/charts/numberFormats';
@@ -65,7 +66,7 @@ function NodeMarginals({ node }: { node: Node }) {
         <ResultChooser shown={shown} />
         <span className={styles.tools}>
           {status && <MutedText>{status}</MutedText>}
-          {dataSet?.engine === 'particle' && !step.dynamic && (
+          {isOnParticles(dataSet, shown.networkId) && !step.dynamic && (
             <CopyParticlesButton {...{ node, shown, exact }} disabled={!hasValues} onStatus={setStatus} />
           )}
           <IconButton
@@ -259,7 +260,13 @@ function CopyParticlesButton({ node, shown, exact, disabled, onStatus }: CopyPar
           : "Copy this node's raw particle values (TRAVEX), for pasting into a spreadsheet"
       }
     >
-      <Button size="small" icon={<DataHistogramRegular />} disabled={disabled || copying} onClick={copy}>
+      <Button
+        size="small"
+        icon={<DataHistogramRegular />}
+        style={{ flexShrink: 0 }}
+        disabled={disabled || copying}
+        onClick={copy}
+      >
         {copying ? 'Copying…' : 'Copy particles'}
       </Button>
     </AppTooltip>

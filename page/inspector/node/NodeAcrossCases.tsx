@@ -88,7 +88,12 @@ function CaseFinding({ node, caseId, index }: { node: Node; caseId: string; inde
           <span className={styles.cut}>{caseId}</span>
         </button>
       </AppTooltip>
-      <ObservationCell node={node} caseId={caseId} networkId={networkId} />
+      <ObservationCell
+        node={node}
+        caseId={caseId}
+        networkId={networkId}
+        title={`${node.name} in ${caseId}`}
+      />
     </div>
   );
 }

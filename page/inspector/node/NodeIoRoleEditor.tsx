@@ -6,7 +6,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { crossLinksOfNode, linkTypeLabel, type NodeLinkItem } from '../../rules/links/linkWords';
+import { crossLinksOfNode, linkActsAs, type NodeLinkItem } from '../../rules/links/linkWords';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 
 type Role = 'none' | 'input' | 'output';
@@ -99,7 +99,7 @@ function manageConnections(networkId: string) {
 function LinkedNode({ item }: { item: NodeLinkItem }) {
   const styles = useStyles();
   const { direction, networkId, nodeId, networkName, nodeName } = item;
-  const type = linkTypeLabel(item.link);
+  const type = useModelStore(({ model, particle }) => linkActsAs(model, particle, item.link));
   const Arrow = direction === 'to' ? ArrowRightRegular : ArrowLeftRegular;
   return (
     <AppTooltip content={`Jump to “${nodeName}” in “${networkName}” (${type})`} relationship="description">

@@ -9,11 +9,11 @@ export function ResultChooser({ shown: { step, caseId, choose } }: { shown: Show
 }
 
 /** Stands in place of the figures where there are none. */
-export function noMarginalsText({ step, caseId, result }: ShownResult): string {
+export function noMarginalsText({ step, caseId, result, isGiven }: ShownResult): string {
   const noValue = noValueText(result?.summaryStatistics);
   if (noValue) return noValue;
   if (!step.dynamic) return `No marginals for “${caseId}” — run Calculate.`;
-  return step.label
+  return isGiven
     ? `No marginals at ${step.label}: the node is observed there.`
     : 'No marginals yet — run Calculate.';
 }

@@ -17,6 +17,7 @@ import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard, tsvCell } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 import { useModelStore } from '../../model/store/modelStore';
 import { ExactBadge } from './ExactBadge';
 import { ResultChooser } from './ResultChooser';
@@ -41,7 +42,7 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
   const { networkId, dataSet, step, result } = shown;
   const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
   const statistics = result?.summaryStatistics;
-  const sampled = dataSet?.engine === 'particle' && !step.dynamic;
+  const sampled = isOnParticles(dataSet, networkId) && !step.dynamic;
   const exactness = sampled ? figureExactness(model, dataSet, networkId, node.id, statistics) : undefined;
   const exact = !!exactness && isExactState(exactness);
   const errors = sampled && !exact ? statistics?.stateSamplingErrors : undefined;

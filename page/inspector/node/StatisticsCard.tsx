@@ -5,7 +5,8 @@ import type { Case, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { SharpenedFigure, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { marginalBins } from '../../../common/results/marginalBins';
+import { type EndlessMass, marginalBins, valuelessShare } from '../../../common/results/marginalBins';
+import { halfWidthText } from '../../calculation/precision/reportNumbers';
 import { SharpenButton } from '../../calculation/precision/SharpenButton';
 import { mergedRouting } from '../../calculation/routing/routingRecords';
 import { currentEngineBuild } from '../../engine/client/modelToken';
@@ -22,10 +23,11 @@ import { copyToClipboard } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
 import { missingDecimals } from '../../kit/text/missingDecimals';
 import { figureExactness, isExactState } from '../../model/cases/figureExactness';
+import { isOnParticles } from '../../model/cases/isOnParticles';
 import { pointResult } from '../../model/dynamic/numberResults';
 import { useModelStore } from '../../model/store/modelStore';
 import { settledPoint } from '../../widgets/charts/nodeChartView';
-import { missingShareNote, undefinedShareNote } from '../observations/undefinedShare';
+import { endlessNote, missingShareNote, undefinedShareNote } from '../observations/undefinedShare';
 import { ExactBadge } from './ExactBadge';
 import { noMarginalsText, ResultChooser } from './ResultChooser';
 import { StateProbabilitiesCard, samplingPrecisionText } from './StateProbabilitiesCard';
@@ -86,7 +88,7 @@ function NumericStatistics({ node }: { node: Node }) {
   const result = (!step.dynamic && dataSet && settledResult(dataSet, networkId, node)) || shown.result;
   const summaryStatistics = result?.summaryStatistics;
   const context = samplingContextOf(dataSet, networkId, step.dynamic);
-  const isParticle = dataSet?.engine === 'particle' && !step.dynamic;
+  const isParticle = isOnParticles(dataSet, networkId) && !step.dynamic;
   const exactness = isParticle
     ? figureExactness(model, dataSet, networkId, node.id, summaryStatistics)
     : undefined;
@@ -104,8 +106,9 @@ function NumericStatistics({ node }: { node: Node }) {
     });
   const missing = missingDecimals(statistics?.rows.map(({ text }) => text) ?? []);
   const hasErrors = !!statistics?.rows.some(({ error }) => error !== undefined);
-  // A guessed width is no matter of particles.
-  const isSampled = isParticle && !exact && (hasErrors || !summaryStatistics?.guessedWidth);
+  // A guessed width is no matter of particles, nor is what lies outside of the states.
+  const isComputed = !!summaryStatistics?.guessedWidth || !!summaryStatistics?.outsideStates;
+  const isSampled = isParticle && !exact && (hasErrors || !isComputed);
   const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
   const sharpened = dataSet?.sharpen;
   return (
@@ -134,6 +137,7 @@ function NumericStatistics({ node }: { node: Node }) {
       {!exact && summaryStatistics && (
         <SamplingNotes
           {...{ summaryStatistics, isParticle }}
+          endless={bins?.endless ?? NOTHING_ENDLESS}
           unsettled={!!statistics && isMeanUnsettled(summaryStatistics, statistics.summary.mean, context)}
           effective={dataSet?.diagnostics?.[networkId]?.ess}
           particles={particles || (model.settings?.particle?.count ?? 1000)}
@@ -230,8 +234,11 @@ function EngineBuildNote({ dataSet, networkId }: { dataSet?: Case; networkId: st
   );
 }
 
+const NOTHING_ENDLESS: EndlessMass = { below: 0, above: 0 };
+
 interface SamplingNotesProps {
   summaryStatistics: SummaryStatistics;
+  endless: EndlessMass;
   isParticle: boolean;
   unsettled: boolean;
   effective?: number;
@@ -241,16 +248,18 @@ interface SamplingNotesProps {
 /** What makes a sampled result less than it seems. */
 function SamplingNotes({
   summaryStatistics,
+  endless,
   isParticle,
   unsettled,
   effective,
   particles,
 }: SamplingNotesProps) {
   const styles = useStyles();
-  const { distinctFraction, moveFraction, guessedWidth } = summaryStatistics;
+  const { distinctFraction, moveFraction, guessedWidth, outsideStates } = summaryStatistics;
   const few = isParticle && fewDistinctParticlesNote(effective, particles);
-  const missing = summaryStatistics.undefined;
+  const missing = valuelessShare(summaryStatistics.undefined, endless);
   const undefinedNote = undefinedShareNote(missing) ?? missingShareNote(missing);
+  const infiniteNote = endlessNote(endless);
   const moved =
     moveFraction === undefined ? '' : ` (the step changed ${(100 * moveFraction).toFixed(0)}% of them)`;
   return (
@@ -264,6 +273,7 @@ function SamplingNotes({
         </Note>
       )}
       {few && <div>{few}</div>}
+      {infiniteNote && <div>{infiniteNote}</div>}
       {undefinedNote && <div>{undefinedNote}</div>}
       {!!guessedWidth && (
         <Note
@@ -272,6 +282,15 @@ function SamplingNotes({
         >
           {formatProbabilityAsPercent(guessedWidth)} lies in a range without an end: these figures rest on a
           guessed width.
+        </Note>
+      )}
+      {!!outsideStates && (
+        <Note
+          className={styles.warning}
+          tip="Give the node states that cover its values: “−∞ start” and “+∞ end” add what lies beyond."
+        >
+          Up to {formatProbabilityAsPercent(outsideStates)} lies outside of the states: these figures are not
+          those of the whole.
         </Note>
       )}
       {isParticle && distinctFraction !== undefined && distinctFraction < 0.5 && (
@@ -361,8 +380,8 @@ function SharpenedBox({ figure, format }: { figure: SharpenedFigure } & Pick<Sta
       content="The last Sharpen run was on this node. The figure, its 90% half-width, the tolerance you asked for and the particles it took."
     >
       <div className={styles.sharpened}>
-        Sharpened {what} to within ±{within}: <strong>{format(value)}</strong> ±
-        {formatTwoSignificant(halfWidth)} from {particles.toLocaleString('en-GB')} particles ·{' '}
+        Sharpened {what} to within ±{within}: <strong>{format(value)}</strong>{' '}
+        {halfWidthText(halfWidth, formatTwoSignificant)} from {particles.toLocaleString('en-GB')} particles ·{' '}
         {SHARPENED_ENDS[status] ?? 'within tolerance'}
       </div>
     </AppTooltip>

@@ -109,14 +109,20 @@ export function statisticsOf({
       readable: !(error !== undefined && size > 1e-12 && error > size),
     };
   };
+  const readAt = (percent: number) => {
+    const read = valueAtPercentile(percent, { statistics, bins });
+    return { value: read.value ?? Number.NaN, text: quantileReadText(read, format) };
+  };
   return {
     summary,
     format,
     rows: [
-      ...STATISTICS.map((statistic) => row(statistic, statistic.read(summary))),
+      ...STATISTICS.map((statistic) =>
+        row(statistic, statistic.read(summary), statistic.key === 'median' ? readAt(50).text : undefined),
+      ),
       ...percentiles.map((percent) => {
-        const read = valueAtPercentile(percent, { statistics, bins });
-        return row(percentileStatistic(percent), read.value ?? Number.NaN, quantileReadText(read, format));
+        const { value, text } = readAt(percent);
+        return row(percentileStatistic(percent), value, text);
       }),
     ],
   };

@@ -16,6 +16,8 @@ export interface ShownResult {
   /** The step shown of a dynamic network, whose result then stands in place of the case's. */
   step: DbnStepShown;
   result: NodeResult | null;
+  /** There is none because the value is known at the step. */
+  isGiven: boolean;
 }
 
 /** The result that a card shows of a node: of the case chosen in the card, else of the active one. */
@@ -37,6 +39,7 @@ export function useShownResult(node: Node | undefined): ShownResult {
     dataSet: caseById(model, caseId),
     choose: (id) => setChoice({ place, caseId: id }),
     step,
+    isGiven: step.isGiven(nodeId),
     result: !node ? null : step.dynamic ? step.resultFor(nodeId) : resultFor(networkId, nodeId, caseId),
   };
 }

@@ -19,6 +19,8 @@ const useStyles = makeStyles({
 });
 
 interface NumericObservationFieldProps extends EntryPlace {
+  /** What is observed, in the field's name; by default the node. */
+  title?: string;
   /** The only entry of the observation. */
   entry?: ObservationEntry;
   intervening: boolean;
@@ -28,7 +30,7 @@ interface NumericObservationFieldProps extends EntryPlace {
 
 /** A field for a number, or for a range in which it lies: "≥5", "≤10", "5..10". */
 export function NumericObservationField(props: NumericObservationFieldProps) {
-  const { node, caseId, networkId, entry, intervening, rangeTip } = props;
+  const { node, caseId, networkId, title = node.name, entry, intervening, rangeTip } = props;
   const styles = useStyles();
   const historyTick = useModelStore((state) => state.historyTick);
   const stored = entry ? observationEntryText(entry) : '';
@@ -62,7 +64,7 @@ export function NumericObservationField(props: NumericObservationFieldProps) {
           borderColor:
             flagged?.color ?? (intervening ? 'var(--colorPaletteMarigoldBorderActive)' : undefined),
         }}
-        aria-label={intervening ? `do() value of ${node.name}` : `Observed value of ${node.name}`}
+        aria-label={`${intervening ? 'do()' : 'Observed'} value of ${title}`}
         placeholder="—"
         value={text}
         onChange={(_, { value }) => setText(value)}

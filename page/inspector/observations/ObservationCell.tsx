@@ -35,8 +35,13 @@ const useStyles = makeStyles({
 
 const NONE = '__none__';
 
+interface ObservationCellProps extends EntryPlace {
+  /** What the fields are called for, where those of several cases stand together; by default the node. */
+  title?: string;
+}
+
 /** What is known of a node in a case, to read and to change in one line. */
-export function ObservationCell({ node, caseId, networkId }: EntryPlace) {
+export function ObservationCell({ node, caseId, networkId, title = node.name }: ObservationCellProps) {
   const model = useModelStore((state) => state.model);
   const activeNetworkId = useModelStore((state) => state.activeNetworkId);
   const activeCaseId = useModelStore((state) => state.activeCaseId);
@@ -83,10 +88,10 @@ export function ObservationCell({ node, caseId, networkId }: EntryPlace) {
     <div className={styles.line}>
       {causal && <DoSwitch intervening={intervening} onChange={setIntervening} />}
       {isContinuousNode(node) ? (
-        <NumericObservationField {...place} entry={entries[0]} intervening={sets} />
+        <NumericObservationField {...place} title={title} entry={entries[0]} intervening={sets} />
       ) : (
         <>
-          <StateDropdown {...place} value={entries[0]?.value} intervening={sets} />
+          <StateDropdown {...place} title={title} value={entries[0]?.value} intervening={sets} />
           <IgnoredMark note={lostEntriesNote(node, entries)} />
         </>
       )}
@@ -112,7 +117,7 @@ export function closedEntry(model: Model, network: Network, node: Node, particle
     return { text: 'in the time table', tip: OBSERVED_OVER_TIME, computed: false };
   }
   if (node.configuration.input) {
-    const source = incomingLinkText(model, network.id, node.id, particle);
+    const source = incomingLinkText(model, particle, network.id, node.id);
     const fed = source?.startsWith('combined with') ? `This node is ${source}` : `Fed by ${source}`;
     const tip = source
       ? `${fed} — observe the source, not here.`
@@ -136,11 +141,12 @@ function boundedTrials(model: Model, node: Node) {
 }
 
 interface StateDropdownProps extends EntryPlace {
+  title: string;
   value?: string | number;
   intervening: boolean;
 }
 
-function StateDropdown({ node, caseId, networkId, value, intervening }: StateDropdownProps) {
+function StateDropdown({ node, caseId, networkId, title, value, intervening }: StateDropdownProps) {
   const styles = useStyles();
   const { activeNetworkId, clearObservation, setObservation, setIntervention } = useModelStore.getState();
   const chosen = value === undefined ? '' : String(value);
@@ -154,7 +160,7 @@ function StateDropdown({ node, caseId, networkId, value, intervening }: StateDro
     <Dropdown
       size="small"
       className={styles.dropdown}
-      aria-label={`State of ${node.name}`}
+      aria-label={`State of ${title}`}
       placeholder={intervening ? 'set do()…' : '—'}
       value={chosen}
       selectedOptions={chosen ? [chosen] : []}

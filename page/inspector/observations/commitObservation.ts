@@ -53,7 +53,7 @@ export function commitNumericObservation(
     else if (isAllowed(value)) store.setIntervention(node.id, { value }, caseId, network?.id);
     return;
   }
-  const censoring = typedRange(typed);
+  const censoring = typedRange(typed, node);
   if (!typed) store.clearObservation(node.id, caseId, networkId);
   else if (censoring) store.setObservationCensored(node.id, censoring, caseId, networkId);
   else if (value === undefined) tellOfNoNumber(typed);

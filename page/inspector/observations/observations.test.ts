@@ -1,10 +1,11 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { Model, Node } from '../../../common/document/documentTypes';
+import { valuelessShare } from '../../../common/results/marginalBins';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { commitNumericObservation } from './commitObservation';
 import { rangeLikelihoodRows, setEntryWeight } from './rangeLikelihood';
-import { undefinedShareNote } from './undefinedShare';
+import { endlessNote, missingShareNote, undefinedShareNote } from './undefinedShare';
 
 const load: Node = {
   id: 'load',
@@ -94,6 +95,13 @@ test.each([
   [0.00005, /^Undefined in 0.005% .* with a value\.$/],
 ])('the note on an undefined share of %d', (share, note) => {
   expect(undefinedShareNote(share)).toMatch(note);
+});
+
+test('what may never happen has a time, if an infinite one', () => {
+  const gate = { below: 0, above: 0.5 };
+  expect(missingShareNote(valuelessShare(0.5001, gate))).toBeNull();
+  expect(missingShareNote(valuelessShare(0.6, gate))).toMatch(/^No value in 20% of runs/);
+  expect(endlessNote(gate)).toMatch(/^∞ in 50% of runs: .*the percentiles are over all runs\.$/);
 });
 
 test.each([0, 0.01, -1, undefined])('no note on an undefined share of %s', (share) => {

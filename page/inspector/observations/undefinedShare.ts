@@ -1,3 +1,4 @@
+import type { EndlessMass } from '../../../common/results/marginalBins';
 import { shareText } from '../../calculation/results/missingValues';
 
 /** Percentiles of a result's far tails. */
@@ -21,6 +22,16 @@ export function undefinedShareNote(share: number | null | undefined): string | n
 export function missingShareNote(share: number | null | undefined): string | null {
   if (typeof share !== 'number' || !(share >= 0.01 && share < 1)) return null;
   return `No value in ${shareText(100 * share)} of runs: its function is undefined there. The statistics are over the runs with a value.`;
+}
+
+/** What to say of a result that is infinite in some runs, as the time of what may never happen. */
+export function endlessNote({ below, above }: EndlessMass): string | null {
+  if (!(below + above > 0)) return null;
+  const parts = [
+    above > 0 && `∞ in ${shareText(100 * above)} of runs: for a time, that is “never”`,
+    below > 0 && `−∞ in ${shareText(100 * below)} of runs`,
+  ];
+  return `${parts.filter(Boolean).join('; ')}. Mean, mode and spread are those of the other runs; the percentiles are over all runs.`;
 }
 
 /** Never with an exponent. */

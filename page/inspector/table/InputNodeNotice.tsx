@@ -23,17 +23,16 @@ const useStyles = makeStyles({
 
 interface InputNodeNoticeProps {
   model: Model;
+  particle: boolean;
   networkId: string;
   node: Node;
-  /** How a joining link is worded: particles combine both sides. */
-  combinedWording: boolean;
 }
 
 /** Stands for the table of a node that takes its value from another network. */
-export function InputNodeNotice({ model, networkId, node, combinedWording }: InputNodeNoticeProps) {
+export function InputNodeNotice({ model, particle, networkId, node }: InputNodeNoticeProps) {
   const styles = useStyles();
-  const supply = incomingLinkText(model, networkId, node.id, combinedWording);
-  const source = inputNodeSource(model, networkId, node.id);
+  const supply = incomingLinkText(model, particle, networkId, node.id);
+  const source = inputNodeSource(model, particle, networkId, node.id);
   return (
     <div className={styles.notice}>
       <Banner intent="info">

@@ -122,12 +122,12 @@ export function NodeTableSection({ node }: { node: Node }) {
     );
   }
   if (node.configuration.input)
-    return <InputNodeNotice model={model} networkId={networkId} node={node} combinedWording={!!particle} />;
+    return <InputNodeNotice model={model} particle={particle} networkId={networkId} node={node} />;
   return (
     <TableForms
       node={node}
       network={networkById(model, networkId)}
-      supply={incomingLinkText(model, networkId, node.id, !!particle)}
+      supply={incomingLinkText(model, particle, networkId, node.id)}
     />
   );
 }

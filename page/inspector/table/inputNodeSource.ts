@@ -11,6 +11,7 @@ import {
 import { stepUnitWord } from '../../model/links/stepLinks';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { expressionSymbol } from '../../rules/expressions/expressionSymbol';
+import { LINK_MECHANISM_LABELS, linkMechanisms } from '../../rules/links/linkMechanism';
 import { type NodeDefinitionSummary, nodeDefinitionSummary } from './nodeDefinition';
 
 /** Where an input node takes its value from. */
@@ -21,7 +22,8 @@ export interface InputNodeSource {
   relation: '~' | '=';
   /** What is passed: "mean(cost)". */
   identity: string;
-  linkKind: 'Combined' | 'One-way' | 'Statistic';
+  /** What the link does in a calculation, in a word. */
+  linkKind: string;
   sourceNetworkId: string;
   sourceNetworkName: string;
   sourceNodeId: string;
@@ -34,12 +36,17 @@ export interface InputNodeSource {
   stepSources?: string[];
 }
 
-export function inputNodeSource(model: Model, networkId: string, nodeId: string): InputNodeSource | null {
+export function inputNodeSource(
+  model: Model,
+  particle: boolean,
+  networkId: string,
+  nodeId: string,
+): InputNodeSource | null {
   const bundle = incomingStepLinkBundle(model, networkId, nodeId);
   if (bundle) return stepSource(model, bundle);
   const link = firstIncomingLink(model, networkId, nodeId);
   if (!link) return null;
-  const linkKind = linkKindOf(link);
+  const linkKind = LINK_MECHANISM_LABELS[linkMechanisms(model, particle)(link)];
   const home = definingNode(model, link);
   const isDirect = home?.network.id === link.sourceNetwork && home.node.id === link.sourceNode;
   return {
@@ -81,11 +88,6 @@ function stepSource(model: Model, bundle: StepLinkBundle): InputNodeSource {
     steps,
     stepSources: remoteNodes,
   };
-}
-
-function linkKindOf({ type = 'Marginals' }: NetworkLink): InputNodeSource['linkKind'] {
-  if (type === 'Marginals') return 'Combined';
-  return type === 'MarginalForward' ? 'One-way' : 'Statistic';
 }
 
 function findNode(model: Model, networkId: string, nodeId: string) {

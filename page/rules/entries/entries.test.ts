@@ -28,8 +28,13 @@ test.each([
   ['10..5', { min: 5, max: 10 }],
   ['1.5 .. 2.5', { min: 1.5, max: 2.5 }],
   ['5', undefined],
-])('reads the range in "%s"', (text, range) => {
-  expect(typedRange(text)).toEqual(range);
+  // More or less than a whole number is another one.
+  ['> 3', { min: 4 }, 'IntegerInterval'],
+  ['<3', { max: 2 }, 'IntegerInterval'],
+  ['> 2.5', { min: 3 }, 'IntegerInterval'],
+  ['≤3', { max: 3 }, 'IntegerInterval'],
+] as const)('reads the range in "%s"', (text, range, type: NodeType = 'ContinuousInterval') => {
+  expect(typedRange(text, numeric([], {}, type))).toEqual(range);
 });
 
 const tens = numeric(['0 - 10', '10 - 20']);

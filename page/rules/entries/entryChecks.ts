@@ -105,7 +105,7 @@ function figure(value: number) {
   return formatSignificant(value, 6);
 }
 
-function rangeText({ min, max }: ValueBounds) {
+export function rangeText({ min, max }: ValueBounds) {
   if (min !== null && max !== null) return `${figure(min)} – ${figure(max)}`;
   return min !== null ? `≥ ${figure(min)}` : `≤ ${figure(max!)}`;
 }

@@ -7,18 +7,21 @@ import { expectedRange, hardBounds, resultQuantiles, type ValueBounds } from './
 const NUMBER = String.raw`-?(?:\d+(?:\.\d+)?|\.\d+)`;
 /** Small bounds are written as "1e-7". */
 const BOUND = String.raw`(${NUMBER}(?:e[-+]?\d+)?)`;
-const AT_LEAST = new RegExp(String.raw`^(?:>=|≥|>)\s*${BOUND}$`);
-const AT_MOST = new RegExp(String.raw`^(?:<=|≤|<)\s*${BOUND}$`);
+const ONE_END = new RegExp(String.raw`^(>=|≥|>|<=|≤|<)\s*${BOUND}$`);
 const BETWEEN = new RegExp(String.raw`^${BOUND}\s*\.\.\s*${BOUND}$`);
 
-/** Reads "≥5", "<= 5" and "2..5". */
-export function typedRange(text: string): { min?: number; max?: number } | undefined {
-  const numbers = (pattern: RegExp) => pattern.exec(text.trim())?.slice(1).map(Number);
-  const [min] = numbers(AT_LEAST) ?? [];
-  const [max] = numbers(AT_MOST) ?? [];
-  const range = numbers(BETWEEN);
-  if (min !== undefined) return { min };
-  if (max !== undefined) return { max };
+/** Reads "≥5", "<= 5" and "2..5". More than 5 is 6 or more for a count, which makes no difference between real numbers. */
+export function typedRange(
+  text: string,
+  { configuration: { type } }: Node,
+): { min?: number; max?: number } | undefined {
+  const isCount = type === 'IntegerInterval';
+  const [, sign, bound] = ONE_END.exec(text.trim()) ?? [];
+  const end = Number(bound);
+  if (sign === '>' && isCount) return { min: Math.floor(end) + 1 };
+  if (sign === '<' && isCount) return { max: Math.ceil(end) - 1 };
+  if (sign) return /[>≥]/.test(sign) ? { min: end } : { max: end };
+  const range = BETWEEN.exec(text.trim())?.slice(1).map(Number);
   return range && { min: Math.min(...range), max: Math.max(...range) };
 }
 

@@ -4,7 +4,8 @@ import type { ResultValue, SummaryStatistics } from '../../../common/document/re
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import { type ExpressionCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { distributionSupport } from '../../../common/laws/lawCdf';
-import { percentileGrid, valueAtPercentile } from '../../../common/results/percentileReading';
+import { percentileGrid } from '../../../common/results/percentileGrid';
+import { valueAtPercentile } from '../../../common/results/percentileReading';
 import { nodeInCase } from '../../model/cases/constantsInCase';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 
@@ -159,12 +160,12 @@ function lawRange(node: Node, call: ExpressionCall | undefined): Range {
   if (!call) return OPEN;
   return distributionSupport(
     call.token,
-    call.args.map((arg) => numberOf(node, arg) ?? Number.NaN),
+    call.args.map((arg) => argumentNumber(node, arg) ?? Number.NaN),
   );
 }
 
-/** A number, or the value of the node's constant of that name. */
-function numberOf({ configuration }: Node, text: string | undefined): number | null {
+/** An argument of a law: a number, or the value of the node’s constant of that name. */
+export function argumentNumber({ configuration }: Node, text: string | undefined): number | null {
   const name = text?.trim();
   if (!name) return null;
   const value = configuration.variables?.find((each) => each.name === name)?.value ?? name;
@@ -218,14 +219,14 @@ function expressionRange(node: Node, call: ExpressionCall | undefined, read: Rea
 
 /** A sum of products of numbers, constants and nodes. */
 function sumRange(node: Node, text: string, read: ReadBounds): Range {
-  const single = numberOf(node, text);
+  const single = argumentNumber(node, text);
   if (single !== null) return [single, single];
   if (!/^[\w. +*]+$/.test(text)) return OPEN;
   const terms = text.split('+').map((term) =>
     term
       .split('*')
       .map((factor): Range => {
-        const value = numberOf(node, factor);
+        const value = argumentNumber(node, factor);
         if (value !== null) return [value, value];
         const bounds = read(factor.trim());
         return [bounds?.min ?? -Infinity, bounds?.max ?? Infinity];

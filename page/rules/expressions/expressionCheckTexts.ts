@@ -1,4 +1,4 @@
-import { trueStateIndex } from '../../../common/document/booleanStates';
+import { BOOLEAN_STATE_NAMES, trueStateIndex } from '../../../common/document/booleanStates';
 import type { NodeType } from '../../../common/document/documentTypes';
 
 /** The sentences of the expression checks. Names are written as they stand in the expression. */
@@ -55,14 +55,14 @@ export const EXPRESSION_TEXTS = {
       return `"${parent}" is a Ranked node — its states sit on a 0–1 scale, so ${call} never matches and the term is silently ignored. Use a value between 0 and 1, or condition on it with Partition.`;
     if (type === 'DiscreteReal')
       return `${raw} is not one of "${parent}"'s values (${states.join(', ')}), so ${call} never matches and the term is silently ignored.`;
-    return `"${parent}" is a ${type ?? 'discrete'} node — its states enter an expression as labels, so ${call} never matches. Name the state instead, e.g. Indicator(${parent}, "${states[0]}").`;
+    return `"${parent}" is a ${type ?? 'discrete'} node — its states enter an expression as labels, so ${call} never matches. Name the state instead, e.g. ${indicatorOf(parent, type, states)}.`;
   },
 
   noisyWrapped: (name: string) =>
     `"${name}" returns a probability, so wrapping it in if(...) discards it — the engine reads any non-zero value as true and the node becomes a certainty (measured: 0.66 becomes 1.0). Use it as the whole expression instead: Comparative(${name}(…)).`,
 
-  labelArithmetic: (name: string, type: NodeType, firstState: string) =>
-    `"${name}" is a ${type} node — its states enter an expression as a label, not a number, so using it in arithmetic silently collapses this node to a uniform distribution. Use Indicator(${name}, "${firstState}") for a 0/1 dummy, or condition on it with Partition.`,
+  labelArithmetic: (name: string, type: NodeType, states: readonly string[]) =>
+    `"${name}" is a ${type} node — its states enter an expression as a label, not a number, so using it in arithmetic silently collapses this node to a uniform distribution. Use ${indicatorOf(name, type, states)} for a 0/1 dummy, or condition on it with Partition.`,
 
   unknownState: (text: string, nearest?: string) =>
     `"${text}" is not a state of this node${didYouMean(nearest)}.`,
@@ -105,4 +105,9 @@ export const EXPRESSION_TEXTS = {
 
 function didYouMean(nearest: string | undefined) {
   return nearest === undefined ? '' : ` — did you mean "${nearest}"?`;
+}
+
+/** As it may be written: a Boolean node's own labels never match there. */
+function indicatorOf(node: string, type: NodeType | undefined, [first]: readonly string[]) {
+  return `Indicator(${node}, "${type === 'Boolean' ? BOOLEAN_STATE_NAMES[0] : first}")`;
 }

@@ -104,6 +104,12 @@ test('the reader is told what to write instead', () => {
   });
 });
 
+test.each(['light', 'colour'])('what is advised for arithmetic with states can be written: %s', (id) => {
+  const [{ message }] = checkExpression(`Arithmetic(${id} * 2)`, context);
+  const advised = /Use (Indicator\(.*?\)) for/.exec(message)![1];
+  expect(found(`Arithmetic(${advised} * 2)`)).toEqual([]);
+});
+
 test.each([
   ['Arithmetic(Site works + site)', 'Arithmetic(far + x)'],
   ['Arithmetic(Cost (EUR) * 2)', 'Arithmetic(flag * 2)'],

@@ -128,7 +128,7 @@ function checkLabelArithmetic(
     if (indicators.some(({ parentFrom, parentTo }) => from >= parentFrom && to <= parentTo)) return [];
     const around = [expression.slice(0, from).trimEnd().at(-1), nextCharacter(expression, to)];
     if (!around.some((char) => char && '+-*/^%'.includes(char))) return [];
-    const message = EXPRESSION_TEXTS.labelArithmetic(name, node.type, node.states[0]);
+    const message = EXPRESSION_TEXTS.labelArithmetic(name, node.type, node.states);
     return expressionError('expr.discrete-parent-arithmetic', message, { from, to }, name);
   });
 }

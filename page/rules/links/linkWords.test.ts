@@ -44,16 +44,16 @@ test('the links of all steps are one item', () => {
 
 test('says how an input is fed, and when', () => {
   const whole = model([link('u1')]);
-  expect(incomingLinkText(whole, 'year', 'u1')).toBe(
+  expect(incomingLinkText(whole, true, 'year', 'u1')).toBe(
     'the full distribution one-way (correlation preserved) of “Sales” in “Shop”',
   );
   expect(linkStepText(whole, link('u1'))).toBe('at the last month');
   expect(linkStepText(whole, link('u1', 3))).toBe('at month +3 (forecast)');
   expect(['3', 'Month 3'].map((time) => timeWithUnit('Month', time))).toEqual(['Month 3', 'Month 3']);
-  expect(incomingLinkText(model([link('u1', 3)]), 'year', 'u1')).toBe(
+  expect(incomingLinkText(model([link('u1', 3)]), true, 'year', 'u1')).toBe(
     'its distribution one-way at each step, from Shop: Sales, step 3',
   );
-  expect(incomingLinkText(model([{ ...link('u1', 3), type: 'Mean' }]), 'year', 'u1')).toBe(
+  expect(incomingLinkText(model([{ ...link('u1', 3), type: 'Mean' }]), true, 'year', 'u1')).toBe(
     'the mean at each step, from Shop: Sales, step 3',
   );
 });

@@ -9,11 +9,11 @@ import {
   isStepLinkBundle,
   remoteNetworkOf,
   type StepLinkBundle,
-  stepLinkBundleKind,
   stepLinkBundleText,
 } from '../../model/links/stepLinkBundles';
 import { isStepLink, stepLabel, stepUnitWord, timeWithUnit } from '../../model/links/stepLinks';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { isBetweenParticles, LINK_MECHANISM_LABELS, linkMechanisms } from './linkMechanism';
 
 const LINK_TYPE_LABELS: Record<NetworkLinkType, string> = {
   Marginals: 'Combined',
@@ -33,6 +33,12 @@ type TypedLink = Pick<NetworkLink, 'type' | 'percentile' | 'passState'>;
 export function linkTypeLabel({ type = 'Marginals', percentile }: TypedLink): string {
   if (isPercentileType(type)) return Number.isFinite(percentile) ? `Percentile ${percentile}` : 'Percentile';
   return LINK_TYPE_LABELS[type] ?? type;
+}
+
+/** What the link does in a calculation, in a word or two. */
+export function linkActsAs(model: Model, particle: boolean, link: NetworkLink): string {
+  const mechanism = linkMechanisms(model, particle)(link);
+  return mechanism === 'statistic' ? linkTypeLabel(link) : LINK_MECHANISM_LABELS[mechanism];
 }
 
 /** What a link passes, but for percentiles and states. */
@@ -57,19 +63,19 @@ function isPercentileType(type: NetworkLinkType) {
   return type === 'LowerPercentile' || type === 'UpperPercentile';
 }
 
-/** How an input node is fed; with `combinedWording` a joining link reads "combined with …". */
+/** How an input node is fed; "combined with …" where both networks are one calculation. */
 export function incomingLinkText(
   model: Model,
+  particle: boolean,
   networkId: string,
   nodeId: string,
-  combinedWording = false,
 ): string | undefined {
   const bundle = incomingStepLinkBundle(model, networkId, nodeId);
   if (bundle) {
     const [first] = bundle.links;
     const what = isStatisticLink(first)
       ? `${linkPassingText(first)} at each step`
-      : `its distribution ${stepLinkBundleKind(bundle)}`;
+      : `its distribution ${stepLinkBundleKind(model, particle, bundle)}`;
     return `${what}, ${stepLinkBundleText(model, bundle)}`;
   }
   const link = firstIncomingLink(model, networkId, nodeId);
@@ -77,9 +83,16 @@ export function incomingLinkText(
   const network = networkOf(model, link.sourceNetwork);
   const place = network ? ` in “${network.name || network.id}”` : '';
   const source = `“${nodeName(model, link.sourceNetwork, link.sourceNode)}”${place}`;
-  return combinedWording && (link.type ?? 'Marginals') === 'Marginals'
-    ? `combined with ${source}`
-    : `${linkPassingText(link)} of ${source}`;
+  const mechanism = linkMechanisms(model, particle)(link);
+  if (mechanism === 'join') return `combined with ${source}`;
+  if (mechanism === 'statistic') return `${linkPassingText(link)} of ${source}`;
+  const type = isBetweenParticles(model, particle, link) ? 'MarginalForward' : 'Marginals';
+  return `${linkPassingText({ type })} of ${source}`;
+}
+
+export function stepLinkBundleKind(model: Model, particle: boolean, { links }: StepLinkBundle): string {
+  const isCombined = linkMechanisms(model, particle)(links[0]) === 'join';
+  return isCombined ? 'combined at each step' : 'one-way at each step';
 }
 
 /** What an input node is fed by as the end of a sentence: "receives the mean of …", or "is combined with …". */

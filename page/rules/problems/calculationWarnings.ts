@@ -2,14 +2,22 @@ import {
   findDdBetweenParticleNetworks,
   findMixedJoinPassPairs,
 } from '../../../common/document/crossNetworkPlan';
-import type { Model } from '../../../common/document/documentTypes';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
-import { formatStateLabel, intervalBoundaries } from '../../../common/document/stateIntervals';
+import {
+  formatSignificant,
+  formatStateLabel,
+  intervalBoundaries,
+} from '../../../common/document/stateIntervals';
 import { counted } from '../../../common/text/countTexts';
 import { planProblems } from '../../model/basis/canBePlanned';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { isExpressionTable } from '../../model/tables/compiledTables';
+import { rangeText } from '../entries/entryChecks';
+import { structuralEntryBounds } from '../entries/valueBounds';
+import { knownOutside } from './knownOutside';
 import { networkIndex } from './networkIndex';
 import { type ModelProblem, onNode } from './problemTypes';
 
@@ -51,6 +59,8 @@ export function checkDdConvergence(model: Model): ModelProblem[] {
 
 /** So much of a node's probability in states without an end is worth a word. */
 const MUCH = 0.1;
+/** Where nobody reads the node, and its own law tells what lies there. */
+const MOST = 0.5;
 
 /** Nodes whose values mostly lie where their states no longer tell them apart. */
 export function checkOpenStates(model: Model): ModelProblem[] {
@@ -62,12 +72,52 @@ export function checkOpenStates(model: Model): ModelProblem[] {
       if (!open.length || isSimulationNode(node) || !isContinuousNode(node)) return [];
       const shares = open.map((label) => ({ label, share: shareOfState(model, network.id, node.id, label) }));
       const { label, share } = shares.reduce((most, each) => (each.share > most.share ? each : most));
-      if (share < MUCH) return [];
+      if (share < MUCH || (share < MOST && isExpressionTable(node) && !isRead(model, network, node)))
+        return [];
       return [
         {
           code: 'node.open-state',
           severity: 'warning',
           message: `${Math.round(100 * share)} % of the probability lies in the state "${formatStateLabel(label, type === 'IntegerInterval')}", which has no end: what reads this node can't tell the values in it apart. Give the node states that cover its values.`,
+          ...place,
+          ...onNode(node),
+          target: { kind: 'config' },
+        },
+      ];
+    });
+  });
+}
+
+function isRead({ links }: Model, network: Network, { id }: Node) {
+  return (
+    network.links.some(({ parent }) => parent === id) ||
+    !!links?.some(({ sourceNetwork, sourceNode }) => sourceNetwork === network.id && sourceNode === id)
+  );
+}
+
+/** Nodes of whose law or formula the states hold only a part: as the results say, or the law itself before there are any. */
+export function checkOutsideStates(model: Model): ModelProblem[] {
+  return model.networks.flatMap((network) => {
+    const place = { networkId: network.id, networkName: network.name || network.id };
+    return network.nodes.flatMap((node): ModelProblem[] => {
+      const shares = model.dataSets.map(
+        ({ results }) =>
+          findObservationEntry(results, network.id, node.id)?.summaryStatistics?.outsideStates ?? 0,
+      );
+      const share = Math.max(knownOutside(node), ...shares);
+      const bounds = share > 0 && structuralEntryBounds(node);
+      if (!bounds) return [];
+      // It is that of the states of the parents in which it is greatest.
+      const most = network.links.some(({ child }) => child === node.id) ? 'Up to ' : '';
+      const closed = [
+        ...(bounds.min === null ? [] : ['“−∞ start”']),
+        ...(bounds.max === null ? [] : ['“+∞ end”']),
+      ];
+      return [
+        {
+          code: 'node.outside-states',
+          severity: 'warning',
+          message: `${most}${formatSignificant(100 * share, 2)} % of what this node’s law or formula gives lies outside of its states (${rangeText(bounds)}), so its figures are not those of the whole. Give it states that cover its values: tick ${closed.join(' or ')} under States, or add states.`,
           ...place,
           ...onNode(node),
           target: { kind: 'config' },

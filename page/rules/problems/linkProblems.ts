@@ -125,7 +125,10 @@ function danglingLink(link: NetworkLink, networkById: ReadonlyMap<string, Networ
   ];
 }
 
-/** Links whose value takes the place of their target's table, but is none of its states; one for each target. */
+/**
+ * Links that pass the probability of a state that is gone, or whose value takes the place of their target's table but is
+ * none of its states; one for each target.
+ */
 function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>): ModelProblem[] {
   const told = new Set<Node>();
   return (model.links ?? []).flatMap((link) => {
@@ -133,8 +136,11 @@ function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>
     const target = networkById.get(link.targetNetwork);
     const from = source && networkIndex(source).nodeById.get(link.sourceNode);
     const to = target && networkIndex(target).nodeById.get(link.targetNode);
-    if (!from || !to || told.has(to) || readsPassedValue(model, link, to)) return [];
-    const misfit = misfitOf(link, from, to, `"${from.name || from.id}" in "${source.name || source.id}"`);
+    if (!from || !to || told.has(to)) return [];
+    const origin = `"${from.name || from.id}" in "${source.name || source.id}"`;
+    const misfit =
+      lostState(link, from, to, origin) ??
+      (readsPassedValue(model, link, to) ? null : misfitOf(link, from, to, origin));
     if (!misfit) return [];
     told.add(to);
     return {
@@ -146,6 +152,19 @@ function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>
       target: { kind: 'link' },
     };
   });
+}
+
+function lostState({ type, passState }: NetworkLink, from: Node, to: Node, source: string) {
+  if (type !== 'State' || (passState !== undefined && hasState(from, passState.trim()))) return null;
+  const message = PROBLEM_TEXTS.lostPassedState(to.name || to.id, source, passState);
+  return { severity: 'error' as const, message };
+}
+
+/** As the engine finds a state. */
+function hasState({ configuration: { type, states = [] } }: Node, label: string) {
+  if (type === 'Boolean' && ['False', 'True'].includes(label)) return true;
+  const isNumber = type === 'DiscreteReal';
+  return states.some((state) => state.trim() === label || (isNumber && Number(state) === Number(label)));
 }
 
 /** The target's own expressions make something of the value. */

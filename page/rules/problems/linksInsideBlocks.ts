@@ -5,17 +5,13 @@ import {
   runsOverTime,
 } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
-import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
-import { isValueLink } from '../../../common/document/linkedValueNames';
 import { LINK_MECHANISM_LABELS, linkMechanisms } from '../links/linkMechanism';
 import type { ModelProblem } from './problemTypes';
 
 /** Links that would ask for the result of combined networks before these are calculated. */
-export function linksInsideBlocks(given: Model, particle: boolean): ModelProblem[] {
-  if (!particle || !given.links?.length) return [];
-  const model = { ...given, links: linksAsCalculated(given, given.links) };
+export function linksInsideBlocks(model: Model, particle: boolean): ModelProblem[] {
+  if (!model.links?.length) return [];
   const plan = planCrossNetworkCalculation(model, particle);
-  if (plan.mode === 'passResults') return [];
   const blockOf = new Map(
     plan.groups.flatMap(({ joined, networkIds }, i) =>
       joined ? networkIds.map((id) => [id, i] as const) : [],
@@ -43,18 +39,6 @@ export function linksInsideBlocks(given: Model, particle: boolean): ModelProblem
     return problemOf(link, target, message);
   });
   return [...inside, ...around];
-}
-
-/** Dynamic discretisation combines nothing: what leads into its networks, or out of them, is passed on. */
-function linksAsCalculated(model: Model, links: NetworkLink[]): NetworkLink[] {
-  const discretised = new Set(
-    model.networks.filter((each) => resolvedNetworkEngine(model, each, true) === 'dd').map(({ id }) => id),
-  );
-  return links.map((link) =>
-    !isValueLink(link) && (discretised.has(link.sourceNetwork) || discretised.has(link.targetNetwork))
-      ? { ...link, type: 'MarginalForward' }
-      : link,
-  );
 }
 
 /** Links into a block from networks that the block feeds. */

@@ -11,6 +11,7 @@ import {
   checkDynamicNetworks,
   checkMixedJoinPass,
   checkOpenStates,
+  checkOutsideStates,
 } from './calculationWarnings';
 import { findModelProblems } from './modelProblems';
 
@@ -309,6 +310,52 @@ test('a node whose values lie beyond its states is told', () => {
   expect(messagesFor([0, 0, 1], true)).toEqual([]);
 });
 
+test('a tail in an open state matters only to who reads the node, where its own law is known', () => {
+  const states = ['0 - 1000', '1000 - Infinity'];
+  const table = { type: 'Expression' as const, expressions: ['LogNormal(6, 1)'] };
+  const claim = node('claim', { type: 'ContinuousInterval', states, table });
+  const resultValues = states.map((label, i) => ({ label, value: [0.8, 0.2][i] }));
+  const dataSets = [{ id: 'A', observations: [], results: [{ network: 'N', node: 'claim', resultValues }] }];
+  const told = (...links: string[]) =>
+    checkOpenStates(model([network('N', [claim, node('large', {})], ...links)], { dataSets })).length;
+  expect([told(), told('claim>large')]).toEqual([0, 1]);
+});
+
+test('a law that reaches beyond its node’s states is told, with the most that any case leaves out', () => {
+  const states = ['0 - 1000', '1000 - 10000'];
+  const claim = node('claim', { type: 'ContinuousInterval', states });
+  const messagesFor = (...shares: (number | undefined)[]) => {
+    const dataSets = shares.map((outsideStates, i) => ({
+      id: `${i}`,
+      observations: [],
+      results: [{ network: 'N', node: 'claim', resultValues: [], summaryStatistics: { outsideStates } }],
+    }));
+    return checkOutsideStates(model([network('N', [claim])], { dataSets })).map(({ message }) => message);
+  };
+  expect(messagesFor(0.02, 0.113)).toEqual([
+    expect.stringMatching(/^11 % of what .* lies outside of its states \(0 – 10000\)/),
+  ]);
+  expect(messagesFor(undefined)).toEqual([]);
+});
+
+test.each([
+  ['LogNormal(8, 1)', '0 - 1000, 1000 - 5000, 5000 - 10000', '11 %'],
+  ['LogNormal(8, 1)', '0 - 1000, 1000 - 5000, 5000 - Infinity', undefined],
+  ['Normal(mu, 25)', '0 - 5, 5 - 10', '100 %'],
+  ['Normal(100, 25, 0, 10)', '0 - 5, 5 - 10', undefined],
+  ['Poisson(4)', '0 - 2, 3 - 5', '21 %'],
+  ['Poisson(4)', '1 - 2, 3 - 20', '1.8 %'],
+])('before any calculation it is known what %s has outside of %s', (expression, states, share) => {
+  const law = node('claim', {
+    type: expression.startsWith('P') ? 'IntegerInterval' : 'ContinuousInterval',
+    states: states.split(', '),
+    variables: [{ name: 'mu', value: 100 }],
+    table: { type: 'Expression', expressions: [expression] },
+  });
+  const [found] = checkOutsideStates(model([network('N', [law])]));
+  expect(found?.message.match(/^[\d.]+ %/)?.[0]).toBe(share);
+});
+
 test('over time an input needs no formula, intervals are numbers, and what stops the run is told', () => {
   const intervals = node('x', {
     type: 'ContinuousInterval',
@@ -356,6 +403,12 @@ test('an input that a link feeds must have the states of what it takes', () => {
   expect(told('Boolean', ['No/Yes', 'No/Yes'], { type: 'State', passState: 'Yes' })[0]).toMatch(
     /^error: .* the probability of state “Yes” of "The sky" in "Network air", which is a number/,
   );
+  const chance = { type: 'Expression' as const, expressions: ['Bernoulli(dynamic_sky_state)'] };
+  expect(
+    told('Labelled', ['Cold/Warm', 'No/Yes'], { type: 'State', passState: 'Hot' }, chance),
+  ).toContainEqual(
+    expect.stringMatching(/^error: .* of "The sky" in "Network air", which has no state "Hot"/),
+  );
   const reading = {
     type: 'Expression' as const,
     expressions: ['Comparative(if(dynamic_sky == "Cold", "a", "b"))'],
@@ -387,4 +440,29 @@ test('an expression that a grid took the place of says nothing any more', () => 
   expect(given('Expression', 'mode(size)')).toContain('cost: reader.observed');
   for (const expression of ['Arithmetic(max(size, 1))', 'mode(size)'])
     expect(given('Manual', expression)).toEqual([]);
+});
+
+test('a count of units needs its data set and column, and tells of a column that no node reads', () => {
+  const told = (columns: string[], expression = 'AggregateCount("Exposure", "houses", hit, "True")') => {
+    const zone = node('zone', { type: 'Labelled', states: ['Coast', 'Inland'] });
+    const nodes = [zone, node('hit', {}), formula('count', expression)];
+    const rows = [
+      ['Coast', '100', 'a'],
+      ['Inland', '300', 'b'],
+    ];
+    const dataTables = [{ id: 't', name: 'Exposure', columns, rows }];
+    return findModelProblems(model([network('N', nodes, 'zone>hit', 'hit>count')], { dataTables }))
+      .filter(({ message }) => !message.startsWith('Unknown function'))
+      .map(({ severity, message }) => `${severity}: ${message}`);
+  };
+  expect(told(['The Zone', 'houses', 'owner'])).toEqual([]);
+  expect(told(['Region', 'houses', 'owner'])).toEqual([
+    expect.stringMatching(/^warning: The column “Region” .* If it holds the values of “The zone”, call it/),
+  ]);
+  expect(told(['zone', 'homes', 'owner'])).toEqual([
+    'error: The data set “Exposure” has no column “houses”.',
+  ]);
+  expect(told(['zone', 'houses'], 'AggregateCount("Plants", "n", hit, "True")')).toEqual([
+    'error: The model has no data set “Plants”.',
+  ]);
 });

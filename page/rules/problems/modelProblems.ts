@@ -3,6 +3,7 @@ import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { dynamicLinkNames } from '../../../common/document/linkedValueNames';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { checkInterventions, checkObservations } from './caseProblems';
+import { checkCountedTables } from './countedTables';
 import { indexEngineFunctions } from './engineFunctionIndex';
 import { checkNetworkLinks, checkOwnLinks } from './linkProblems';
 import { networkIndex } from './networkIndex';
@@ -28,6 +29,7 @@ export function findModelProblems(model: Model, meta?: FunctionsMeta | null): Mo
       ...checkObservedReaders(model, network),
       ...ofNodes.flatMap(({ numericReads }) => numericReads),
       ...checkOwnLinks(model, network),
+      ...checkCountedTables(model, network),
       ...ofNodes.flatMap(({ table }) => table),
     ];
   };

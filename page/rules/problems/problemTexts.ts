@@ -62,8 +62,18 @@ export const PROBLEM_TEXTS = {
   passedNumber: (node: string, source: string, passed: string) =>
     `"${node}" takes ${passed} of ${source}, which is a number, but its own states are names. Let the link pass the distribution.`,
 
+  lostPassedState: (node: string, source: string, state: string | undefined) =>
+    `"${node}" takes the probability of a state of ${source}, which has ${state ? `no state "${state}"` : 'not been chosen'}. Choose the state in the link.`,
+
   missingPassedState: (node: string, source: string, state: string, counts: boolean) =>
     `"${node}" takes the value of ${source}, but has no state "${state}"${counts ? ', which then counts as another one' : ''}. Give both nodes the same states.`,
+
+  missingDataSet: (table: string) => `The model has no data set “${table}”.`,
+
+  missingColumn: (table: string, column: string) => `The data set “${table}” has no column “${column}”.`,
+
+  unreadColumn: (table: string, column: string, node: string) =>
+    `The column “${column}” of the data set “${table}” is read for no node. If it holds the values of “${node}”, call it “${node}” too: until then these are left to chance for each unit.`,
 
   evidenceBackFlow: (names: { reader: string; read: string; observed: string; cases: string }) => {
     const { reader, read, observed, cases } = names;

@@ -74,7 +74,7 @@ function referencesOf(node: Node): References {
 }
 
 /** Node id → the cases with a finding on it. */
-function observingCases({ dataSets }: Model, { id, nodes }: Network): Map<string, string[]> {
+export function observingCases({ dataSets }: Model, { id, nodes }: Network): Map<string, string[]> {
   const own = new Set(nodes.map((node) => node.id));
   const cases = new Map<string, string[]>();
   for (const { id: caseId, observations } of dataSets)
@@ -88,7 +88,7 @@ function observingCases({ dataSets }: Model, { id, nodes }: Network): Map<string
 
 type Neighbours = ReadonlyMap<string, readonly string[]>;
 
-function neighbours(pairs: string[][]): Neighbours {
+export function neighbours(pairs: string[][]): Neighbours {
   const next = new Map<string, string[]>();
   for (const [from, to] of pairs) {
     const others = next.get(from);
@@ -99,7 +99,7 @@ function neighbours(pairs: string[][]): Neighbours {
 }
 
 /** The starts and all that can be reached from them without entering `barrier`, the nearest first. */
-function reachedFrom(starts: Iterable<string>, next: Neighbours, barrier?: string): Set<string> {
+export function reachedFrom(starts: Iterable<string>, next: Neighbours, barrier?: string): Set<string> {
   // A set also goes through what is added to it on the way.
   const reached = new Set(starts);
   for (const id of reached) for (const other of next.get(id) ?? []) if (other !== barrier) reached.add(other);
