@@ -13,6 +13,7 @@ import { tablesNamedBy } from '../dataTables/tableReaders';
 import { splitSpecFromTable } from '../document/constructSpecs';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { specForEngine } from '../learning/specForEngine';
+import { nodesOfColumns } from '../networks/unitColumns';
 import { asymmetricOf, booleanOf, tableConstantRefs } from '../tables/tableConstants';
 import { isDefinedByExpressions, tableSignature } from '../tables/tableSignature';
 import { type Digest, digestOf, digestOfData, digestText, joinedDigest, sumOf } from './digests';
@@ -26,7 +27,7 @@ export function networkDigest(model: Model, network: Network, engine: string): D
   return joinedDigest(
     digest,
     digestOf(settingsText(model, network, engine, has)),
-    sumOf(tables.map((name) => joinedDigest(digestOf(name), tableDigest(tableNamed(model, name))))),
+    sumOf(tables.map((name) => countedTableDigest(model, network, name))),
     ...(construct ? [constructDigest(model, construct)] : []),
     ...(isDynamicNetwork(network) ? [timeTableDigest(network, timeTableOf(model, network))] : []),
   );
@@ -186,6 +187,14 @@ function settingsText(
 function timeTableDigest(network: Network, table: DataTable | undefined): Digest {
   const columns = [...timeTableColumns(network, table)].sort();
   return joinedDigest(tableDigest(table), digestOf(JSON.stringify(columns)));
+}
+
+/** The names of nodes decide which of its columns tell what a node is. */
+function countedTableDigest(model: Model, network: Network, name: string): Digest {
+  const table = tableNamed(model, name);
+  const nodes = table ? nodesOfColumns(model, network, table).map((each) => each.map(({ id }) => id)) : [];
+  const digest = joinedDigest(digestOf(name), tableDigest(table));
+  return nodes.some(({ length }) => length) ? joinedDigest(digest, digestOf(JSON.stringify(nodes))) : digest;
 }
 
 const tableDigests = new WeakMap<DataTable, Digest>();

@@ -5,6 +5,7 @@ import {
   resolvedNetworkEngine,
 } from '../../../common/document/engineChoice';
 import type { DbnResult, DbnResultEntry, NodeResult } from '../../../common/document/resultTypes';
+import { holdsWhatIsRead } from '../dynamic/valuesHeld';
 import { basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
 import { entryOf } from './entryOf';
 
@@ -55,7 +56,7 @@ export function basesOfResults(
     const read = [...(sources.get(id) ?? [])].filter((source) => source !== id);
     const isOutdated = read.some((source) =>
       isDynamicNetwork(networks.get(source))
-        ? !fitsBasis(keptBasisOf(source), now[source])
+        ? !hasCurrentAnswer(model, networks.get(source)!, each)
         : keptBasisOf(source) === '',
     );
     if (isOutdated) {
@@ -100,7 +101,11 @@ export function answerFor(
 
 /** Whether the dynamic network needs no run for the case. */
 export function hasCurrentAnswer(model: Model, network: Network, each: Case): boolean {
-  return fitsBasis(answerFor(network, each.id)?.basis, basesIn(model, each)[network.id]);
+  const answer = answerFor(network, each.id);
+  return (
+    fitsBasis(answer?.basis, basesIn(model, each)[network.id]) &&
+    holdsWhatIsRead(model, network.id, answer!.result)
+  );
 }
 
 /** The basis under which an answer is kept: exact ones do not change with particles and seed. */

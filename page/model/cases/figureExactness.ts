@@ -12,6 +12,7 @@ import { answerFor } from '../basis/resultBases';
 import { constructOfNetwork } from '../networks/constructLookups';
 import { networkById } from '../store/storeModelHelpers';
 import { scaledTables } from '../tables/scaledTables';
+import { isOnParticles } from './isOnParticles';
 
 /**
  * "exact": computed, not sampled. "unverified": computed too, but no known law claims the shape: that of the node
@@ -250,6 +251,7 @@ export function sampledResultCounts(model: Model, dataSet: Case): { results: num
     for (const node of network.nodes) nodes.set(`${network.id} ${node.id}`, node);
   const sampled = dataSet.results.filter(
     (result) =>
+      isOnParticles(dataSet, result.network) &&
       !nodes.get(`${result.network} ${result.node}`)?.configuration.input &&
       !isExactResult(model, dataSet, result),
   );

@@ -4,8 +4,8 @@ import { calculatedHeight, LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../layo
 /** The edges of the canvas on which its tools lie, in pixels. */
 export const CANVAS_MARGIN = { top: 68, right: 48, bottom: 110, left: 48 };
 
-/** Up to this width the network's name lies below the tools, so much lower. */
-const NARROW = { width: 760, lower: 36 };
+/** Up to this width the network's name may lie below the tools, so much lower. */
+const NARROW = { width: 570, lower: 36 };
 
 /** The height of the tools that some kinds of networks have below their name; nodes of a dynamic one link to themselves above. */
 const KIND_TOOLS: Partial<Record<NonNullable<Network['kind']>, number>> = { dynamic: 72, causal: 64 };

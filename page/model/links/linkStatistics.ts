@@ -1,6 +1,5 @@
-import { crossNetworkModeOf } from '../../../common/document/crossNetworkPlan';
+import { planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
-import { isValueLink } from '../../../common/document/linkedValueNames';
 import { hasSummaryValue } from '../../../common/document/nodePredicates';
 import { type StatisticKey, statisticNamed } from '../../../common/results/statistics';
 import { networkById } from '../store/storeModelHelpers';
@@ -58,8 +57,5 @@ export function linkSourceInfo(model: Model, networkId: string, nodeId: string):
 
 /** Some values are passed between networks, so that a network's sources are calculated before it. */
 export function crossNetworkPassesValues(model: Model, particle: boolean): boolean {
-  if (!model.links?.length) return false;
-  if (!particle) return true;
-  const mode = crossNetworkModeOf(model);
-  return mode === 'automatic' ? model.links.some(isValueLink) : mode === 'passResults';
+  return !!model.links?.length && planCrossNetworkCalculation(model, particle).passes.length > 0;
 }

@@ -69,10 +69,6 @@ export function incomingStepLinkBundle(
   return groupStepLinks(links, 'in').find(isStepLinkBundle) ?? null;
 }
 
-export function stepLinkBundleKind({ links }: StepLinkBundle): string {
-  return links[0].type === 'MarginalForward' ? 'one-way at each step' : 'combined at each step';
-}
-
 /** "from Sales: Units, months 1-12". */
 export function stepLinkBundleText(model: Model, bundle: StepLinkBundle): string {
   const remote = remoteNetworkOf(bundle);

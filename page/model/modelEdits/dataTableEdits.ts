@@ -5,9 +5,8 @@ import type {
   LearningSpec,
 } from '../../../common/document/learningTypes';
 import { uniqueTableName } from '../dataTables/dataTables';
-import { isExampleTable } from '../dataTables/dataToAnalyse';
-import { withRenamedColumns } from '../dataTables/renamedColumns';
 import { tableReaders, withTableNamed } from '../dataTables/tableReaders';
+import { withTable } from '../dataTables/withTable';
 import { deriveConstructSpecs } from '../document/constructSpecs';
 import { withNewTimeColumn } from '../document/timeTable';
 import { type RenewedLaws, withRenewedLaws } from '../learning/givenLaws';
@@ -120,25 +119,6 @@ export function dataTableActions(tools: StoreTools): DataTableActions {
 
 function whyOf({ name }: DataTable): Change[] {
   return [[null, `Data changed: ${name}`]];
-}
-
-function withTable(model: Model, changed: DataTable): Model {
-  const tables = model.dataTables ?? [];
-  const before = tables.find(({ id }) => id === changed.id);
-  if (!before) return { ...model, dataTables: [...tables, changed] };
-  const isOwnNow = isExampleTable(changed) && changed.rows !== before.rows;
-  const table: DataTable = isOwnNow ? { ...changed, origin: { kind: 'dialog' } } : changed;
-  return {
-    ...model,
-    dataTables: tables.map((each) => (each === before ? table : each)),
-    ...(model.constructs && {
-      constructs: model.constructs.map((construct) => {
-        const { dataTable } = construct;
-        const read = dataTable?.id === table.id && withRenamedColumns(dataTable, before, table);
-        return read && read !== dataTable ? { ...construct, dataTable: read } : construct;
-      }),
-    }),
-  };
 }
 
 function withNetworks(

@@ -25,6 +25,8 @@ export function expandedMemberPositions(
   members: Network[],
 ): Map<string, Position> {
   const positions = members.flatMap(({ mapPosition }) => mapPosition ?? []);
+  // Where none has a place yet, the map lays them out along their links.
+  if (!positions.length && !group.mapPosition) return new Map();
   const centroid = { x: meanOf(positions.map(({ x }) => x)), y: meanOf(positions.map(({ y }) => y)) };
   const anchor = group.mapPosition ?? centroid;
   const columns = Math.ceil(Math.sqrt(members.length));

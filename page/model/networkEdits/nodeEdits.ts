@@ -20,6 +20,7 @@ import { withPosition } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
 import { nodeIdProblem } from '../networks/nodeIdProblem';
 import { renameNodeId } from '../networks/nodeIdRenames';
+import { setsSameUnits, withUnitColumns } from '../networks/unitColumns';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { withNodeStates } from '../tables/nodeStates';
@@ -97,11 +98,16 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       if (!network || !nodeOf(network, oldId) || id === oldId) return;
       if (isGeneratedOrLearningNetwork(model, network.id) || nodeIdProblem(network, oldId, id)) return;
       const withId = withColumnsKept(model, renameNodeId(model, network.id, oldId, id), network.id);
-      const renamed = renameDynamicNamesAfterSourceChange(model, withId, network.id, id);
+      const renamed = renameDynamicNamesAfterSourceChange(
+        model,
+        withUnitColumns(model, withId),
+        network.id,
+        id,
+      );
       guardedUpdate({
         ...renamedNodeState(state, network, oldId, id),
         model: renamed,
-        sameFigures: readsSameColumns(model, renamed, network.id),
+        sameFigures: readsSameColumns(model, renamed, network.id) && setsSameUnits(model, renamed),
       });
     },
     changeNodeType(nodeId, type, networkId) {

@@ -17,6 +17,7 @@ import { ensureNodePositions } from '../layout/nodePositions';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
 import { memberNodeId } from '../networks/constructLookups';
 import { renameNodeId } from '../networks/nodeIdRenames';
+import { setsSameUnits, withUnitColumns } from '../networks/unitColumns';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, SIMULATION_NODE_EXPRESSION, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
@@ -229,10 +230,10 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: S
       const id = networkId ?? activeNetworkId;
       const named = withNode(model, id, nodeId, (node) => (node.name === name ? node : { ...node, name }));
       if (named === model) return;
-      const renamed = withColumnsKept(model, named, id);
+      const renamed = withUnitColumns(model, withColumnsKept(model, named, id));
       guardedUpdate({
         model: renameDynamicNamesAfterSourceChange(model, renamed, id, nodeId),
-        sameFigures: readsSameColumns(model, renamed, id),
+        sameFigures: readsSameColumns(model, renamed, id) && setsSameUnits(model, renamed),
       });
     },
     setNodeNotes(networkId, nodeId, text) {

@@ -332,7 +332,10 @@ function storeFaults({ model, particle, dbnResults }: ModelStore): string[] {
   );
   const misjudged = current.filter(({ scope, provenance, data }) => {
     const each = model.dataSets.find(({ id }) => id === scope.dataSetId)!;
-    return inputsOfNetworks(model, each, Object.keys(provenance!.fp)) !== data;
+    // It may have read nodes that are gone since, as long as they said nothing about the others.
+    const read = ['', ...(data as string).split('\n')];
+    const now = inputsOfNetworks(model, each, Object.keys(provenance!.fp)).split('\n');
+    return now.some((inputs) => !read.includes(inputs));
   });
   return [
     ...faultsOf(model),

@@ -116,6 +116,19 @@ test('ranges of numbers are joined and cut with their shares', () => {
   expect(shares()).toEqual([0.125, 0.375, 0.5]);
 });
 
+test('an even grid that nobody filled stays even over other states', () => {
+  const { act, tableOf } = delayStore(undefined, ['No', 'Yes']);
+  const shares = () => tableOf('wind').probabilities!.map(([share]) => share);
+  act().setNodeStates('wind', ['No', 'Yes', 'Maybe']);
+  expect(shares()).toEqual([1 / 3, 1 / 3, 1 / 3]);
+  act().changeNodeType('wind', 'ContinuousInterval');
+  act().setNodeStates('wind', ['-Infinity - -1', '-1 - 1', '1 - Infinity']);
+  act().setNodeStates('wind', ['0 - 20', '20 - 40', '40 - 60', '60 - 80']);
+  expect(shares()).toEqual([0.25, 0.25, 0.25, 0.25]);
+  act().setNodeStates('wind', ['0 - 20', '20 - 40', '40 - 60', '60 - 80', '80 - Infinity']);
+  expect(shares()).toEqual([0.2, 0.2, 0.2, 0.2, 0.2]);
+});
+
 test('a parent that goes leaves the columns where it made no difference, and the grid comes back with it', () => {
   const { act, tableOf, told } = delayStore();
   act().deleteLink('weekday', 'delay');

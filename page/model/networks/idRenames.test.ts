@@ -118,6 +118,15 @@ describe('a renamed network', () => {
   });
 });
 
+it('a renamed network is followed by what was compared across networks', () => {
+  const data = (id: string) => ({ parameters: [{ node: id }], pairwise: [{ a: id, b: 'B' }] });
+  const model = modelOf({
+    networks: [network('A'), network('B')],
+    analyses: [analysis({ kind: 'acrossNetworks', scope: { networkId: '*' }, data: data('A') })],
+  });
+  expect(renameNetworkId(model, 'A', 'North').analyses![0].data).toEqual(data('North'));
+});
+
 describe('a renamed node', () => {
   const rename = (model: Model) => renameNodeId(model, 'A', 'x', 'y');
   const renameTable = (table: NodeTable) =>
@@ -305,6 +314,18 @@ describe('a renamed node', () => {
     expect(rename(model).analyses![0].settings).toEqual(expected);
   });
 
+  it('is followed by results, whatever they call a node', () => {
+    const results = (of: string) => ({
+      mutualInformation: [{ sensitivityNode: of }, { sensitivityNode: 'y', sensitivityNetwork: 'A' }],
+      pairwise: [{ a: of, b: 'y' }],
+    });
+    const model = modelOf({
+      networks: [network('A', { nodes: [node('x'), node('y')] })],
+      analyses: [analysis({ kind: 'hypothesis', data: results('x') })],
+    });
+    expect(renameNodeId(model, 'A', 'x', 'z').analyses![0].data).toEqual(results('z'));
+  });
+
   it('goes on reading its column of the time table', () => {
     const feeding = (name: string, more: Partial<Model> = {}) =>
       rename(
@@ -352,7 +373,7 @@ it('a renamed case is followed by analyses, results by case and reference cases'
       analysis({
         scope: { networkId: 'A', dataSetId: 'old name', dataSetUid: 'u' },
         settings: { dataSetId: 'old name', selCases: ['b', 'c'] },
-        data: { byCase: { c: { caseId: 'c', state: 'c' } } },
+        data: { byCase: { c: { caseId: 'c', state: 'c' } }, provenance: { caseName: 'c' } },
       }),
       analysis({ scope: { networkId: 'A', dataSetId: 'c', dataSetUid: 'deleted' } }),
     ],
@@ -366,7 +387,7 @@ it('a renamed case is followed by analyses, results by case and reference cases'
   expect(renamed.analyses![0]).toMatchObject({
     scope: { dataSetId: 'd' },
     settings: { dataSetId: 'd', selCases: ['b', 'd'] },
-    data: { byCase: { d: { caseId: 'd', state: 'c' } } },
+    data: { byCase: { d: { caseId: 'd', state: 'c' } }, provenance: { caseName: 'd' } },
   });
   expect(renamed.analyses![1]).toBe(model.analyses![1]);
 });

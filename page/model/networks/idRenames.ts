@@ -14,6 +14,7 @@ const NETWORK_ID_KEYS = [
   'network',
   'networkId',
   'targetNetwork',
+  'sensitivityNetwork',
   'sourceNetwork',
   'scopeNetworkIds',
   'networkIds',
@@ -82,9 +83,27 @@ export function renameNetworkId(model: Model, from: string, to: string): Model {
     [NETWORK_ID_PLACES, (id) => (id === from ? to : id)],
     [NETWORK_ID_MAPS, (map) => renameKey(map, from, to)],
     [ANALYSIS_RECORDS, (value) => rewriteNetworkIdsInValue(value, from, to)],
+    [['analyses.*'], (analysis) => renameCompared(analysis as Analysis, from, to)],
     [ANALYSIS_COLOR_MAPS, (map) => renameKeyStarts(map, `${from}·`, `${to}·`)],
     [['dataSets.*.diagnostics', ...RUN_RECORDS], (value) => rewriteFields(value, RUN_NETWORK_KEYS, from, to)],
   ]);
+}
+
+const COMPARED_NETWORK_PLACES = [
+  'parameters.*.node',
+  'largest.*.node',
+  'pairwise.*.a',
+  'pairwise.*.b',
+  'states.rows.*.node',
+  'statePairs.*.a',
+  'statePairs.*.b',
+  'notCalculated.*',
+].map((place) => `data.${place}`);
+
+/** What is compared across networks bears their ids. */
+function renameCompared(analysis: Analysis, from: string, to: string): Analysis {
+  if (analysis.kind !== 'acrossNetworks') return analysis;
+  return changePlaces(analysis, COMPARED_NETWORK_PLACES, (id) => (id === from ? to : id));
 }
 
 /** The value with the network's new id in every field that names networks. */
@@ -94,7 +113,7 @@ function rewriteNetworkIdsInValue<T>(value: T, from: string, to: string): T {
   return rewriteFields(value, NETWORK_ID_KEYS, from, to, inNodeKey);
 }
 
-const CASE_ID_KEYS = ['case', 'caseId', 'caseIds', 'dataSet', 'dataSetId', 'selCases'];
+const CASE_ID_KEYS = ['case', 'caseId', 'caseIds', 'caseName', 'dataSet', 'dataSetId', 'selCases'];
 
 const CASE_ID_PLACES = [
   'dataSets.*.id',

@@ -28,7 +28,9 @@ const NODE_ID_PLACES = [
   'dbn.overTimeNodes.*',
   'dbn.overlayNodes.*',
   ...inDynamicResults('nodes.*.results.*.node', 'parameters.*.result.node'),
-  ...inDynamicResults('forecasts.*.forecastOf', 'forecasts.*.result.node'),
+  ...inDynamicResults('forecasts.*.forecastOf', 'forecasts.*.result.node', 'withoutDraws.*'),
+  ...inDynamicResults('paths.nodes.*', 'endLaws.nodes.*', 'endLaws.particles.nodes.*'),
+  ...inDynamicResults('stepLaws.*.nodes.*', 'stepLaws.*.particles.nodes.*'),
 ];
 
 const NODE_ID_MAPS = [
@@ -179,6 +181,7 @@ function renameNodeInAnalysis(analysis: Analysis, networkId: string, from: strin
     [['settings.target'], (target) => rewriteNodeRef(target, networkId, from, to, scope)],
     [targetNetwork === networkId ? ['settings.targetNode'] : [], renamed],
     [scope === networkId ? ['scope.nodeIds.*', 'scope.targetNode'] : [], renamed],
+    [scope === networkId && analysis.kind === 'hypothesis' ? TESTED_NODE_PLACES : [], renamed],
     [['settings', 'data'], inValue],
     [
       [COLOR_MAP],
@@ -189,6 +192,9 @@ function renameNodeInAnalysis(analysis: Analysis, networkId: string, from: strin
     ],
   ]);
 }
+
+/** Tests name the nodes of a pair, and what was added to the parameters, each in a way of its own. */
+const TESTED_NODE_PLACES = ['data.pairwise.*.a', 'data.pairwise.*.b', 'data.overall.*.id'];
 
 /** A node as analyses keep it: its id in the analysis's network, or a record with its network. */
 function rewriteNodeRef(
@@ -224,8 +230,13 @@ function rewriteNodeIdsInValue<T>(value: T, networkId: string, from: string, to:
       return entry === from && network === networkId && fields.includes(field) ? to : entry;
     if (Array.isArray(entry))
       return mapEntries(entry, (inner) => rewrite(inner, NODE_LIST_KEYS, field, scope));
-    const own = isRecord(entry) ? (entry.network ?? scope) : scope;
-    return mapEntries(entry, (inner, name) => rewrite(inner, NODE_ID_KEYS, name, own));
+    if (!isRecord(entry)) return entry;
+    const { network: own = scope, sensitivityNetwork = scope } = entry;
+    return mapEntries(entry, (inner, name) =>
+      name === 'sensitivityNode'
+        ? rewrite(inner, [name], name, sensitivityNetwork)
+        : rewrite(inner, NODE_ID_KEYS, name, own),
+    );
   };
   return rewrite(value, [], '', scope) as T;
 }

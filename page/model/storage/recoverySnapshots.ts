@@ -92,6 +92,25 @@ export function stripResultsForSnapshot(model: Model): Model {
   };
 }
 
+/** Only what the user has put into the model: calculating leaves more than figures in a case. */
+export function withoutResults(model: Model): Model {
+  const { runHistory, ...rest } = stripResultsForSnapshot(model);
+  const networks = rest.networks.map((network) => ({
+    ...network,
+    nodes: network.nodes.map(({ currentBounds, ...node }) => node),
+  }));
+  const dataSets = rest.dataSets.map(({ id, observations, interventions = [], displayable, derivedFor }) => ({
+    id,
+    observations,
+    interventions,
+    displayable,
+    derivedFor,
+    results: [],
+  }));
+  const analyses = rest.analyses?.map(({ engine, computedAt, provenance, data, ...analysis }) => analysis);
+  return { ...rest, networks, dataSets, ...(analyses && { analyses }) };
+}
+
 function readSnapshot(text: string | null): RecoverySnapshot | null {
   try {
     const snapshot = JSON.parse(text ?? 'null');

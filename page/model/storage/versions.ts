@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { ownCases, withoutGeneratedNetworks } from '../networks/ownedNetworks';
 import { appStorage, modelKeyPart, PART_LENGTH } from './keyValueStore';
 
 export interface ModelCounts {
@@ -20,9 +21,11 @@ export interface VersionRecord {
   counts?: ModelCounts;
 }
 
-export function modelCounts({ networks, dataSets }: Model): ModelCounts {
+/** Without what analyses made for themselves. */
+export function modelCounts(model: Model): ModelCounts {
+  const { networks } = withoutGeneratedNetworks(model);
   const nodes = networks.reduce((sum, network) => sum + network.nodes.length, 0);
-  return { networks: networks.length, nodes, cases: dataSets.length };
+  return { networks: networks.length, nodes, cases: ownCases(model).length };
 }
 
 /** The model's versions, the newest first. */

@@ -32,6 +32,9 @@ export const FORECAST_STEPS = 'forecast steps';
 /** A data table typed into the form of a new analysis, which will make a data set of it. */
 export const ANALYSIS_DATA: DraftPlace = { field: 'data of a new analysis' };
 
+/** Begins the fields of what was typed for My Library; the rest tells for which item. */
+export const LIBRARY_ITEM = 'library item';
+
 export interface DraftActions {
   /** Without a value the draft goes. */
   setDraft(place: DraftPlace, value?: unknown): void;

@@ -154,3 +154,18 @@ test('what was told of the model before goes with it, and what opening the new o
   store.getState().setModel(store.getState().model);
   expect(shownNotes().map(({ title }) => title)).toEqual(['Of the new model']);
 });
+
+test('a written-out network that is changed by hand becomes a network of its own', () => {
+  const start = linkedModel();
+  const [view, source] = start.networks;
+  const unrolledFrom = { network: source.id, key: 'k', aliases: {} };
+  const store = storeWith({ ...start, networks: [{ ...view, unrolledFrom }, source] });
+  const isView = () => !!store.getState().model.networks[0].unrolledFrom;
+  store.getState().setNodeBg([view.nodes[0].id], '#ff0000');
+  expect(isView()).toBe(true);
+  store.getState().deleteNodes([view.nodes[0].id]);
+  expect(isView()).toBe(false);
+  expect(shownNotes().map(({ title }) => title)).toContain(`${view.name} is a network of its own now`);
+  store.getState().undo();
+  expect(isView()).toBe(true);
+});

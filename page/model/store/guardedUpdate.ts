@@ -1,5 +1,6 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { withOwnEditedViews } from '../basis/editedViews';
 import { withOwnFigures } from '../basis/ownFigures';
 import { generatedEditNotice, guardGeneratedNetworks } from '../networks/generatedNetworks';
 import { type LearningDataConflict, mergeLearningData } from '../networks/learningData';
@@ -108,8 +109,9 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     if (result.model.id !== state.model.id) dismissAllNotes();
 
     const merged = withOneLearningData(state, result.model, result.activeCaseId);
-    const edited = silent || generatedToo ? merged : withoutGeneratedEdits(state.model, merged);
-    if (!edited) return false;
+    const allowed = silent || generatedToo ? merged : withoutGeneratedEdits(state.model, merged);
+    if (!allowed) return false;
+    const edited = silent || generatedToo || opens ? allowed : withViewsOwned(state.model, allowed);
     const { model, remembered, changed } = withOwnFigures(
       edited,
       { ...(!opens && { model: state.model }), remembered: result.remembered ?? state.remembered },
@@ -180,6 +182,18 @@ function withOneLearningData(state: ModelStore, model: Model, caseId = state.act
 function conflictText(model: Model, { network, kept, cases }: LearningDataConflict) {
   const name = networkById(model, network)?.name ?? network;
   return `${name} (kept ${kept}; ${cases.join(', ')} differed)`;
+}
+
+function withViewsOwned(previous: Model, edited: Model): Model {
+  const { model, owned } = withOwnEditedViews(previous, edited);
+  if (owned.length)
+    notify({
+      intent: 'info',
+      timeout: 8000,
+      title: `${owned[0].name} is a network of its own now`,
+      body: 'It was changed by hand: it no longer follows the dynamic network that it was written out from, and is saved with the model.',
+    });
+  return model;
 }
 
 /** The model with hand edits of generated networks put back; null when nothing else was changed. */

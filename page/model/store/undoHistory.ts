@@ -14,6 +14,8 @@ export interface HistoryActions {
    * nothing is lost when the steps since then were more than the history holds.
    */
   squashUndoSince(snapshot: Model, past?: Model[]): void;
+  /** For a last step after which everything is as before. */
+  forgetLastStep(): void;
   /** What is written from now on is an undo step of its own. */
   endStep(): void;
 }
@@ -54,6 +56,7 @@ export function historyActions({ get, guardedUpdate, silentUpdate, endStep }: St
       const position = past.lastIndexOf(snapshot);
       if (position >= 0 && position < past.length - 1) guardedUpdate({ past: past.slice(0, position + 1) });
     },
+    forgetLastStep: () => void guardedUpdate({ past: get().past.slice(0, -1) }),
     endStep,
   };
 }

@@ -7,11 +7,11 @@ import {
   joinCall,
   parseExpressionCall,
 } from '../../../common/expressions/expressionCall';
+import { quoteState, unquoteState } from '../../../common/expressions/quotedStates';
 import { laggedParentText, latestEarlierSteps, parentReadBy } from '../dynamic/lagRules';
 import { splitTopLevel } from './conditionText';
 import { gridByColumns, tableSubject } from './gridByColumns';
 import { refreshTables } from './refreshTables';
-import { quoteState, unquoteState } from './stateLabelRewriters';
 
 /** The gates that are written inside a call of `if`. */
 const BOOLEAN_IF_FUNCTIONS: readonly BooleanFunctionName[] = [

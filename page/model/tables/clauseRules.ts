@@ -1,8 +1,8 @@
 import type { ComparisonOperator } from '../../../common/document/tableTypes';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { quoteState, unquoteState } from '../../../common/expressions/quotedStates';
 import { comparisonText, findComparisonOperator, splitTopLevel, stripOuterParens } from './conditionText';
 import { conditionExpression, type ParentInfo, parseStateTest, testedParent } from './conditionTrees';
-import { quoteState, unquoteState } from './stateLabelRewriters';
 
 /** The flat rules of one `Comparative(…)` expression: the first that matches gives the state. */
 export interface ClauseRules {

@@ -7,9 +7,9 @@ import type {
   DiscreteTest,
 } from '../../../common/document/tableTypes';
 import { type ExpressionCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { quoteState, unquoteState } from '../../../common/expressions/quotedStates';
 import { laggedParentText, parentReadBy } from '../dynamic/lagRules';
 import { comparisonText, findComparisonOperator, splitTopLevel, stripOuterParens } from './conditionText';
-import { quoteState, unquoteState } from './stateLabelRewriters';
 
 /** The parents whose states conditions test, by id. */
 export type ParentInfo = ReadonlyMap<string, TestedParent>;

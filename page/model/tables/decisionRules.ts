@@ -2,6 +2,7 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import { linkedParents, nodeParents, parentStates } from '../../../common/document/parentCombinations';
 import type { DecisionRulesSpec, NodeTable, RuleOutcome } from '../../../common/document/tableTypes';
 import { joinCall } from '../../../common/expressions/expressionCall';
+import { quoteState } from '../../../common/expressions/quotedStates';
 import { booleanParentTrueStates, discreteParentInfo, rulesHaveDistribution } from './conditionTreeEdits';
 import {
   conditionTreeExpression,
@@ -12,7 +13,6 @@ import {
 } from './conditionTrees';
 import { gridByColumns, tableSubject } from './gridByColumns';
 import { refreshTables } from './refreshTables';
-import { quoteState } from './stateLabelRewriters';
 
 /** What the rules write into the node's table. */
 export type CompiledRules =

@@ -55,19 +55,28 @@ export function fitsFrame({ probabilities = [] }: Grid, { states, parents }: Gri
 /**
  * The grid over other states and parents, where all that stays keeps its numbers. A new state gets 0, and as a
  * parent's state a column in which all are alike; what a state had that went is shared out in proportion. Without a
- * parent the columns stay where it made no difference. `isWhole` says that no numbers had to make room.
+ * parent the columns stay where it made no difference. A grid that nobody has filled stays even. `isWhole` says that
+ * no numbers had to make room.
  */
 export function gridInFrame(
   { probabilities = [], cellRefs }: Grid,
   from: GridFrame,
   to: GridFrame,
 ): { grid: Grid; isWhole: boolean } {
+  const rows = originsOf(from, to);
+  const isUnfilled = isEven(probabilities) && !Object.keys(cellRefs ?? {}).length;
+  const isClosedGrid = from.states.every((label) => isClosed(rangeOf(label, from.integer)));
+  // Even shares of closed ranges can be divided by their widths.
+  if (isUnfilled && !(isClosedGrid && rows.every((origins) => origins.length))) {
+    const columns = to.parents.reduce((count, parent) => count * countOf(parent), 1);
+    const row = () => new Array<number>(columns).fill(1 / to.states.length);
+    return { grid: { probabilities: to.states.map(row) }, isWhole: true };
+  }
   const refAt = (row: number, column: number) => cellRefs?.[`${row},${column}`];
   const isAlike = (column: number, other: number) =>
     probabilities.every(
       (row, i) => Math.abs(row[column] - row[other]) < ROUNDING && refAt(i, column) === refAt(i, other),
     );
-  const rows = originsOf(from, to);
   const columns = columnOrigins(from.parents, to.parents);
   // Where nothing is known all states are alike, but for those that are new.
   const old = rows.filter((origins) => origins.length).length;
@@ -95,6 +104,11 @@ export function gridInFrame(
     });
   });
   return { grid: { probabilities: carried, ...(Object.keys(names).length && { cellRefs: names }) }, isWhole };
+}
+
+function isEven(probabilities: readonly number[][]) {
+  const share = 1 / probabilities.length;
+  return probabilities.every((row) => row.every((each) => Math.abs(each - share) < ROUNDING));
 }
 
 /** The shares of some states, with the constants that they show, over others; nothing where all went with their states. */
@@ -141,12 +155,16 @@ function rangeOf(label: string, integer = false): Range {
   return [lower, upper];
 }
 
+function isClosed([lower, upper]: Range) {
+  return Number.isFinite(upper - lower);
+}
+
 /** How much of a range lies in the other. Of an open one every part counts alike. */
 function partWithin([lower, upper]: Range, [min, max]: Range): number {
   const width = Math.min(upper, max) - Math.max(lower, min);
   if (lower === upper) return Number(min <= lower && upper <= max);
   if (!(width > 0)) return 0;
-  return Number.isFinite(upper - lower) ? width : 1;
+  return isClosed([lower, upper]) ? width : 1;
 }
 
 /** For each column over some parents the columns over others that it stands for; none where a state is new. */

@@ -1,10 +1,10 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { DecisionRule, DecisionRulesSpec } from '../../../common/document/tableTypes';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { unquoteState } from '../../../common/expressions/quotedStates';
 import { stripOuterParens } from './conditionText';
 import { discreteParentInfo } from './conditionTreeEdits';
 import { parseCondition } from './conditionTrees';
-import { unquoteState } from './stateLabelRewriters';
 
 const MOST_RULES = 64;
 

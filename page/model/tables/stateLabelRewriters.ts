@@ -2,20 +2,11 @@ import { BOOLEAN_STATE_NAMES } from '../../../common/document/booleanStates';
 import type { NodeType } from '../../../common/document/documentTypes';
 import type { AsymmetricSpec, DecisionRulesSpec, RuleOutcome } from '../../../common/document/tableTypes';
 import { STATISTIC_FUNCTIONS } from '../../../common/expressions/nodeReferences';
+import { quoteState } from '../../../common/expressions/quotedStates';
 import { changePlaces } from '../document/changePlaces';
 
 /** Old state label → new one. Each label is looked up once, so that two labels may change places. */
 export type StateRenames = ReadonlyMap<string, string>;
-
-/** The label as expressions write it. */
-export function quoteState(label: string): string {
-  return `"${label.replace(/["\\]/g, '\\$&')}"`;
-}
-
-/** The label that a text names when it is one quoted string. */
-export function unquoteState(text: string): string | undefined {
-  return /^"((?:\\.|[^"\\])*)"$/s.exec(text.trim())?.[1].replace(/\\(["\\])/g, '$1');
-}
 
 /** A child's expression after states of its parent were renamed. */
 export function renameStateInComparisons(

@@ -1,6 +1,6 @@
 import { MenuItem, makeStyles } from '@fluentui/react-components';
 import { BracesVariableRegular, FlowchartRegular, TextBulletListLtrRegular } from '@fluentui/react-icons';
-import { quoteState } from '../../model/tables/stateLabelRewriters';
+import { quoteState } from '../../../common/expressions/quotedStates';
 import { InsertFunctionMenu } from '../picker/InsertFunctionMenu';
 import { TimeFunctionMenu } from '../picker/TimeFunctionMenu';
 import { type ExpressionScope, readLagsOf } from './expressionScope';

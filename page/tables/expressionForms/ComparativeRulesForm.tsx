@@ -2,6 +2,7 @@ import { Button } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import { INTERVAL_TYPES } from '../../../common/document/nodeTypeClasses';
+import { quoteState, unquoteState } from '../../../common/expressions/quotedStates';
 import { IconButton } from '../../kit/controls/IconButton';
 import { MutedText } from '../../kit/text/MutedText';
 import {
@@ -12,7 +13,6 @@ import {
   readDecisionClauses,
 } from '../../model/tables/clauseRules';
 import { discreteParentInfo } from '../../model/tables/conditionTreeEdits';
-import { quoteState, unquoteState } from '../../model/tables/stateLabelRewriters';
 import { GeneratedExpression } from '../expression/GeneratedExpression';
 import { InsertParentButtons } from '../expression/InsertParentButtons';
 import { Chooser } from '../forms/Chooser';

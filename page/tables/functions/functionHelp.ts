@@ -18,21 +18,22 @@ export function functionHelp(token: string): Partial<LawHelp & BuilderHelp> {
 const SHARED_DRAWS =
   'Each event draws the severity and every ancestor read only by the severity afresh, while an ancestor that other nodes read is shared by all events. Put per-event randomness under the severity, shared randomness in an ancestor that other nodes read. Totals of the same events, such as what is paid and what is kept of each loss, do not count as other nodes.';
 
+const SAME_ITEMS =
+  'All counts and losses that name the same column and the same unit node are of the same items; those of another unit node draw items of their own.';
+
 const BUILDER_HELP: Record<string, BuilderHelp> = {
   CountTrue: {
     template: '(n, Unit, "state")',
     description:
-      'How many of n copies of a unit end in the given state. Each copy draws the unit and every ancestor read only by the unit afresh, while an ancestor that other nodes read is shared by all copies: a common cause must be read by another node too, or each copy has its own. Choose it for a fleet, a portfolio or a batch of like items, in place of one node for each.',
+      'How many of n copies of a unit end in the given state. Each copy draws the unit and every ancestor read only by the unit afresh, while an ancestor that other nodes read is shared by all copies: a common cause must be read by another node too, or each copy has its own. Choose it for a fleet, a portfolio or a batch of like items, in place of one node for each. Counts of the unit’s other states are of the same copies, so that together they make n; counts of another unit node are of copies of their own.',
   },
   AggregateCount: {
     template: '("Exposure", "houses", Unit, "state")',
-    description:
-      'How many items of a data table end in the given state. Each row of the table is a kind of item with the number of items in the named column, and the unit node is drawn for each item, with every ancestor that only it reads. Ancestors that other nodes read are shared and make the items fail together.',
+    description: `How many items of a data table end in the given state. Each row of the table is a kind of item with the number of items in the named column, and the unit node is drawn for each item, with every ancestor that only it reads. Ancestors that other nodes read are shared and make the items fail together. ${SAME_ITEMS}`,
   },
   AggregateLoss: {
     template: '("Exposure", "houses", Unit, "state", Payout)',
-    description:
-      'The total loss over the items of a data table: the unit node is drawn for each item, and every item in the given state adds a payout, drawn from the payout node. Ancestors that other nodes read are shared by all items: they make the losses come together, which is what drives the tail.',
+    description: `The total loss over the items of a data table: the unit node is drawn for each item, and every item in the given state adds a payout, drawn from the payout node. Ancestors that other nodes read are shared by all items: they make the losses come together, which is what drives the tail. ${SAME_ITEMS}`,
   },
   CompoundSum: {
     template: '(Severity, Frequency)',

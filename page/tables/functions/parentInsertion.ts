@@ -1,8 +1,8 @@
 import { BOOLEAN_STATE_NAMES } from '../../../common/document/booleanStates';
 import type { NodeType } from '../../../common/document/documentTypes';
 import { isDiscreteStateType, isLabelType } from '../../../common/document/nodeTypeClasses';
+import { quoteState } from '../../../common/expressions/quotedStates';
 import { laggedParentText } from '../../model/dynamic/lagRules';
-import { quoteState } from '../../model/tables/stateLabelRewriters';
 
 /** A parent as the expression of its child may name it. */
 export interface ExpressionParent {

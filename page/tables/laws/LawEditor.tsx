@@ -33,7 +33,7 @@ const useStyles = makeStyles({
     whiteSpace: 'nowrap',
     color: 'var(--colorNeutralForeground3)',
   },
-  number: { width: '74px', minWidth: 0 },
+  number: { minWidth: '74px', maxWidth: '180px' },
   text: { width: '200px', fontFamily: 'var(--fontFamilyMonospace)' },
   warning: { fontSize: '12px', lineHeight: '16px' },
   toggle: { marginLeft: '-8px' },
@@ -187,6 +187,8 @@ function ParameterFields({ law: { token, params }, names, onChange }: ParameterF
           size="small"
           inputMode="decimal"
           className={styles.number}
+          // A variance may have nine digits.
+          style={{ width: `calc(${text.length}ch + 20px)` }}
           aria-invalid={!isOneArgument(text)}
           value={text}
           onChange={(_, { value }) => {

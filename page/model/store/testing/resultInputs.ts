@@ -6,6 +6,7 @@ import { answerFor } from '../../basis/resultBases';
 import { shortHash } from '../../storage/textHash';
 import { isExpressionTable } from '../../tables/compiledTables';
 import { isDefinedByExpressions } from '../../tables/tableSignature';
+import { isAnalysisStale } from '../analysisStaleness';
 
 /*
  * Stands in for an engine: a node's result is the text of all that a calculation would have read for it. A result
@@ -24,7 +25,7 @@ export function calculated(model: Model): Model {
   return { ...model, dataSets };
 }
 
-/** After a rename the same results belong to other texts. */
+/** After a rename the same results and analyses belong to other texts. */
 export function withTextsOfNow(model: Model): Model {
   const dataSets = model.dataSets.map((each) => ({
     ...each,
@@ -35,7 +36,12 @@ export function withTextsOfNow(model: Model): Model {
       return place ? resultOf(model, each, place.network, place.node) : own;
     }),
   }));
-  return { ...model, dataSets };
+  const analyses = model.analyses?.map((analysis) => {
+    const each = dataSets.find(({ id }) => id === analysis.scope.dataSetId);
+    if (!each || !analysis.provenance || isAnalysisStale(model, analysis)) return analysis;
+    return { ...analysis, data: inputsOfNetworks(model, each, Object.keys(analysis.provenance.fp)) };
+  });
+  return { ...model, dataSets, ...(analyses && { analyses }) };
 }
 
 /** The results that the model would no longer give. */
@@ -78,19 +84,20 @@ function resultOf(model: Model, each: Case, network: Network, node: Node) {
 }
 
 function inputsOf(model: Model, each: Case, network: Network, node: Node): string {
-  const { engine, sampleSizeRanked } = model.settings ?? {};
+  const { sampleSizeRanked = 5 } = model.settings ?? {};
+  const nodes = readWith(each, network, node).map((id) => network.nodes.find((other) => other.id === id)!);
+  const engine = engineOf(model, network);
   const settings = [
-    resolvedNetworkEngine(model, network, engine === 'particle'),
-    network.nodes.some(({ configuration: { table } }) => table && isDefinedByExpressions(table)) &&
-      sampleSizeRanked,
-    network.nodes.some(isSimulationNode) && network.settings,
+    engine,
+    nodes.some(({ configuration: { table } }) => table && isDefinedByExpressions(table)) && sampleSizeRanked,
+    nodes.some(isSimulationNode) && engine !== 'particle' && network.settings,
   ];
-  const read = readWith(each, network, node).map((id) => {
-    const other = network.nodes.find((candidate) => candidate.id === id)!;
-    return nodeText(model, each, network, other);
-  });
+  const read = nodes.map((other) => nodeText(model, each, network, other));
   return JSON.stringify([settings, read.sort()]);
 }
+
+const engineOf = (model: Model, network: Network) =>
+  resolvedNetworkEngine(model, network, model.settings?.engine === 'particle');
 
 /** The node, and all that tells something about it: its ancestors, what is observed, and the ancestors of that. */
 function readWith({ observations }: Case, { id: networkId, links }: Network, node: Node): string[] {
@@ -109,6 +116,7 @@ function readWith({ observations }: Case, { id: networkId, links }: Network, nod
 
 function nodeText(model: Model, each: Case, network: Network, node: Node): string {
   const { type, states, variables, simulationConvergence } = node.configuration;
+  const isSampled = engineOf(model, network) === 'particle';
   const isHere = (entry: { network?: string; node: string }) =>
     entry.network === network.id && entry.node === node.id;
   const fed = (model.links ?? []).filter(
@@ -116,7 +124,7 @@ function nodeText(model: Model, each: Case, network: Network, node: Node): strin
   );
   return JSON.stringify([
     [node.id, type, states, variables, tableMeaning(network, node)],
-    isSimulationNode(node) && [simulationConvergence ?? model.settings?.convergence],
+    isSimulationNode(node) && [simulationConvergence ?? (isSampled || model.settings?.convergence)],
     each.observations
       .filter(isHere)
       .map(({ constantName, entries }) => [constantName, entries.map((entry) => ({ weight: 1, ...entry }))]),
