@@ -110,7 +110,8 @@ export function createAgentTools(options: AgentToolsOptions): AgentTools {
       log("[agents] the copy for agents is shown: it is the user's window now");
     }
     host.update({ hidden, focused: true });
-    send();
+    // The app that showed it may ask at once which windows there are.
+    if (current) await host.send(current.link, current.protocol);
     return { shown: true };
   });
 

@@ -19,7 +19,7 @@ import {
   constructOfNode,
   constructsOfNetwork,
 } from '../model/networks/constructLookups';
-import { groupOfNetwork, nodeGroupOfMember, nodeGroupsOfNetwork } from '../model/networks/groups';
+import { groupOfNetwork, nodeGroupsOfNetwork } from '../model/networks/groups';
 import { isLearningOwned, ownCases } from '../model/networks/ownedNetworks';
 import { isBuildMode } from '../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../model/store/modelStore';
@@ -27,6 +27,7 @@ import { caseById, networkById, usageModeOf } from '../model/store/storeModelHel
 import { classifyTableForm } from '../model/tables/tableForm';
 import { type AssistantPanelState, useAssistantPanelStore } from '../model/views/assistantPanelStore';
 import { chosenNetworks } from '../model/views/mapCards';
+import { ringedNodes, shownNodeGroup } from './actions/groupActions';
 import { analysisMenuText } from './analysisMenuFacts';
 import { elicitationConditions } from './elicitationConditions';
 
@@ -74,7 +75,8 @@ export function conditionsOf(state: ModelStore) {
   const { model, activeNetworkId, selectedNodeId, calculating, calcIsAuto, usageMode } = state;
   const network = networkById(model, activeNetworkId);
   const node = selectedNodeId ? nodeOf(network, selectedNodeId) : undefined;
-  const nodeGroup = node && nodeGroupOfMember(model, activeNetworkId, node.id);
+  const ringed = ringedNodes(state);
+  const nodeGroup = shownNodeGroup(state);
   // It may have been deleted since.
   const group = model.groups?.find(({ id }) => id === state.selectedGroupId);
   // One that began by itself is over before a button could tell of it.
@@ -132,8 +134,9 @@ export function conditionsOf(state: ModelStore) {
     isNodeGrouped: !!nodeGroup,
     /** What the nodes of the selected node's group were learned by. */
     constructOfNodes: idWithForm(constructOfGroup(model, nodeGroup?.id)),
-    hasOtherNodeGroup:
-      !!node && nodeGroupsOfNetwork(model, activeNetworkId).some(({ members }) => !members.includes(node.id)),
+    hasOtherNodeGroup: nodeGroupsOfNetwork(model, activeNetworkId).some(
+      ({ members }) => !ringed.every((id) => members.includes(id)),
+    ),
     cases: ownCases(model).length,
 
     tool: state.graphTool,

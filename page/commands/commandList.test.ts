@@ -97,6 +97,21 @@ test('the only other group is taken without a question', async () => {
   expect(getState().model.groups?.find(({ id }) => id === groupId)?.members).toContain(activeNetworkId);
 });
 
+test('groups of nodes take all ringed nodes, which leave them in one step', async () => {
+  const { addNode, activeNetworkId: network, createNodeGroup, setSelectedNodeIds, undo } = getState();
+  const [a, b, c] = [addNode(), addNode(), addNode()];
+  const members = () => getState().model.nodeGroups?.map((group) => group.members);
+  createNodeGroup(network, 'Ports', [a]);
+  setSelectedNodeIds([a, b], a);
+  await run('data.addToNodeGroup');
+  expect(members()).toEqual([[a, b]]);
+  createNodeGroup(network, 'Roads', [b, c]);
+  run('data.removeFromNodeGroup');
+  expect(members()).toEqual([[c]]);
+  undo();
+  expect(members()).toEqual([[a], [b, c]]);
+});
+
 test('a network leaves its own group whatever is selected on the map, and a deleted group is not selected', () => {
   const { createGroup, addNetwork, activeNetworkId, setSelectedGroupId, deleteGroup } = getState();
   const other = createGroup('Ports', [addNetwork()]);

@@ -3,7 +3,14 @@ import { entriesStored, keepAnalysisData } from '../calculation/run/storeDrafts'
 import { leaveField } from '../kit/controls/leaveField';
 import { nodeOf } from '../model/networkEdits/editedNodes';
 import { readAppSettings } from '../model/storage/appSettings';
-import { ANALYSIS_DATA, draftAt, isUnsaved, unfinishedDrafts } from '../model/store/drafts';
+import {
+  ANALYSIS_DATA,
+  type Draft,
+  draftAt,
+  isUnsaved,
+  LIBRARY_ITEM,
+  unfinishedDrafts,
+} from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
 import { saveOpenModel } from './saveOpenModel';
@@ -26,12 +33,15 @@ export async function confirmDiscardChanges(message: string, confirmLabel: strin
     if (answer === 'confirmed') letGo.add(store().model);
     if (answer !== 'other' || isUnsaved(store())) return answer === 'confirmed';
   }
-  return !unfinishedAnswers().length || confirmUnfinished(confirmLabel);
+  return !unfinishedWork().length || confirmUnfinished(confirmLabel);
 }
 
 export const unsavedChanges = (question: string) => `This model has unsaved changes.\n${question}`;
 
-const unfinishedAnswers = () => unfinishedDrafts(store()).filter(({ place }) => place.node);
+const isForLibrary = ({ place }: Draft) => !!place.field?.startsWith(LIBRARY_ITEM);
+
+const unfinishedWork = () =>
+  unfinishedDrafts(store()).filter((draft) => draft.place.node || isForLibrary(draft));
 
 /** The model is left, so no calculation goes on, and no form. */
 async function saveEverything() {
@@ -41,14 +51,22 @@ async function saveEverything() {
   await saveOpenModel();
 }
 
-/** Half an expert's answer: numbers out of 100 that do not add up yet, say. */
+/** Half an expert's answer, such as numbers out of 100 that do not add up yet, or an item for My Library. */
 async function confirmUnfinished(confirmLabel: string): Promise<boolean> {
   const { model, askConfirm } = store();
-  const names = unfinishedAnswers().map(
-    ({ place: { network, node } }) => `“${nodeOf(networkById(model, network), node ?? '')?.name}”`,
+  const drafts = unfinishedWork();
+  const nodes = drafts.flatMap(({ place: { network, node } }) =>
+    node ? `“${nodeOf(networkById(model, network), node)?.name}”` : [],
   );
-  const isSure = await askConfirm('An answer is not finished', {
-    message: `What was typed for ${[...new Set(names)].join(', ')} is not a whole answer yet and can’t be saved.\nGo on without it?`,
+  const lines = [
+    ...(nodes.length
+      ? [`What was typed for ${[...new Set(nodes)].join(', ')} is not a whole answer yet and can’t be saved.`]
+      : []),
+    ...(drafts.some(isForLibrary) ? ['What was typed for My Library is not saved there.'] : []),
+    'Go on without it?',
+  ];
+  const isSure = await askConfirm(nodes.length ? 'An answer is not finished' : 'Not saved in My Library', {
+    message: lines.join('\n'),
     confirmLabel,
     danger: true,
   });

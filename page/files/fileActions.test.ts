@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { readRecents } from '../model/storage/recentModels';
-import { ANALYSIS_DATA } from '../model/store/drafts';
+import { ANALYSIS_DATA, LIBRARY_ITEM } from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
 import { adoptOpenedModel, closeModel, openModelFile } from './fileActions';
 import { saveOpenModel } from './saveOpenModel';
@@ -126,6 +126,19 @@ test('data typed into a form are saved as a data set, and half an answer is not 
   await closing;
   expect([written, getState().dirty, getState().model.dataTables]).toEqual([[file.path], false, [typed]]);
   expect(getState().drafts).toHaveLength(1);
+});
+
+test('what was typed for My Library goes only when the user agrees', async () => {
+  host();
+  await openModelFile();
+  getState().setDraft({ field: `${LIBRARY_ITEM} new` }, { title: 'Harbour' });
+  for (const answer of [false, true]) {
+    const closing = closeModel();
+    await vi.waitFor(() => expect(getState().appDialog?.title).toBe('Not saved in My Library'));
+    getState().closeAppDialog(answer);
+    await closing;
+    expect(getState().drafts).toHaveLength(answer ? 0 : 1);
+  }
 });
 
 test('another tool’s file is listed itself, not the model that it would be saved as', async () => {

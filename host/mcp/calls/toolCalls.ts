@@ -1,5 +1,5 @@
 import type { AgentConsentState, AppToolAnswer } from '../../../common/bridge/agentTypes';
-import { missingWindowText } from '../../../common/bridge/missingWindow';
+import { missingWindowText, noWindowText } from '../../../common/bridge/missingWindow';
 import type { AppManifest } from '../../agents/appManifest';
 import type { Caller } from '../caller/callerProgram';
 import type { createModellerWindows } from './modellerWindows';
@@ -63,9 +63,9 @@ export function createToolCalls(options: ToolCallOptions) {
         onProgress: (value) => onProgress(String((value as { message?: unknown } | null)?.message ?? '')),
       });
     const answered = send().catch(async (error: Error) => {
-      // A window that was chosen for the app may have ended just before the call came: then nothing was done.
-      if (args.window !== undefined || error.message !== missingWindowText(call.arguments.window))
-        throw error;
+      // The window that was there may have ended just before the call came: then nothing was done.
+      const unreached = [noWindowText(tool), missingWindowText(call.arguments.window)];
+      if (args.window !== undefined || !unreached.includes(error.message)) throw error;
       call.arguments = await windows.choose(owner, args, signal);
       return send();
     });

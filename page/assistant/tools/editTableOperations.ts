@@ -10,12 +10,12 @@ import {
   partitionableParents,
 } from '../../../common/document/parentCombinations';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { unquoteState } from '../../../common/expressions/quotedStates';
 import { grouped } from '../../../common/text/countTexts';
 import { functionsMeta } from '../../model/bridge/functionsCatalogue';
 import { useModelStore } from '../../model/store/modelStore';
 import { stateLiteralExpression } from '../../model/tables/clauseRules';
 import { isRankedWithParents } from '../../model/tables/rankedTables';
-import { unquoteState } from '../../model/tables/stateLabelRewriters';
 import { classifyTableForm } from '../../model/tables/tableForm';
 import { textOf, textsOf } from '../turn/toolArguments';
 import type { ToolArguments } from '../turn/toolTypes';

@@ -1,5 +1,6 @@
 import type { NodeGroup } from '../../../common/document/documentTypes';
 import { GROUP_PALETTE } from '../../../common/document/groupColours';
+import { asOneStep } from '../../canvas/controls/asOneStep';
 import {
   groupOfNetwork,
   networkGroupColor,
@@ -7,10 +8,12 @@ import {
   nodeGroupsOfNetwork,
 } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import type { StoreState } from '../../model/store/storeState';
 import { showWorkspace } from '../../model/views/workspaceViews';
 
 /*
- * Groups of networks hold the active network, groups of nodes the selected node.
+ * Groups of networks hold the active network, groups of nodes all nodes that have the ring.
  */
 
 const store = useModelStore.getState;
@@ -26,7 +29,7 @@ export async function newNetworkGroup() {
 
 export async function addNetworkToGroup() {
   const { model, activeNetworkId } = store();
-  const groupId = await chooseGroup(model.groups, activeNetworkId);
+  const groupId = await chooseGroup(model.groups, [activeNetworkId]);
   if (!groupId) return;
   store().addToGroup(groupId, [activeNetworkId]);
   showWorkspace('model');
@@ -53,24 +56,46 @@ export function ofShownGroup(act: (groupId: string) => unknown) {
   };
 }
 
+/** The nodes that have the ring, which notes may have too; first the one whose properties show. */
+export function ringedNodes({
+  model,
+  activeNetworkId,
+  selectedNodeId,
+  selectedNodeIds,
+}: StoreState): string[] {
+  const ringed = new Set([selectedNodeId ?? '', ...selectedNodeIds]);
+  const nodes = networkById(model, activeNetworkId)?.nodes.filter(({ id }) => ringed.has(id));
+  const known = new Set(nodes?.map(({ id }) => id));
+  return [...ringed].filter((id) => known.has(id));
+}
+
 export async function newNodeGroup() {
-  const { activeNetworkId, selectedNodeId, askPrompt } = store();
+  const { activeNetworkId, askPrompt } = store();
+  const nodes = ringedNodes(store());
   const name = await askPrompt('New node group', NEW_GROUP);
-  if (name === null || !selectedNodeId) return;
-  store().createNodeGroup(activeNetworkId, name, [selectedNodeId]);
+  if (name === null || !nodes.length) return;
+  store().createNodeGroup(activeNetworkId, name, nodes);
   showWorkspace('data');
 }
 
 export async function addNodeToGroup() {
-  const { model, activeNetworkId, selectedNodeId } = store();
-  if (!selectedNodeId) return;
-  const groupId = await chooseGroup(nodeGroupsOfNetwork(model, activeNetworkId), selectedNodeId);
+  const { model, activeNetworkId } = store();
+  const nodes = ringedNodes(store());
+  const groupId = await chooseGroup(nodeGroupsOfNetwork(model, activeNetworkId), nodes);
   if (!groupId) return;
-  store().addToNodeGroup(groupId, [selectedNodeId]);
+  store().addToNodeGroup(groupId, nodes);
   showWorkspace('data');
 }
 
-export const removeNodeFromGroup = ofNodeGroup(({ id }, nodeId) => store().removeFromNodeGroup(id, [nodeId]));
+export function removeNodeFromGroup() {
+  const nodes = ringedNodes(store());
+  asOneStep(() => {
+    for (const { id } of nodeGroupsOfNetwork(store().model, store().activeNetworkId))
+      store().removeFromNodeGroup(id, nodes);
+  });
+  showWorkspace('data');
+}
+
 export const ungroupNodes = ofNodeGroup(({ id, members }) => store().removeFromNodeGroup(id, members));
 export const deleteNodeGroup = ofNodeGroup(({ id }) => store().deleteNodeGroup(id));
 
@@ -85,21 +110,27 @@ export const recolourNodeGroup = ofNodeGroup(async ({ id }) => {
   if (chosen) store().setNodeGroupColor(id, chosen);
 });
 
-function ofNodeGroup(act: (group: NodeGroup, nodeId: string) => unknown) {
+/** The group of the first ringed node that has one. */
+export function shownNodeGroup(state: StoreState): NodeGroup | undefined {
+  const { model, activeNetworkId } = state;
+  const groupOf = (id: string) => nodeGroupOfMember(model, activeNetworkId, id);
+  return groupOf(ringedNodes(state).find(groupOf) ?? '');
+}
+
+function ofNodeGroup(act: (group: NodeGroup) => unknown) {
   return async () => {
-    const { model, activeNetworkId, selectedNodeId } = store();
-    const group = selectedNodeId && nodeGroupOfMember(model, activeNetworkId, selectedNodeId);
+    const group = shownNodeGroup(store());
     if (!group) return;
-    await act(group, selectedNodeId);
+    await act(group);
     showWorkspace('data');
   };
 }
 
 type OfferedGroup = Pick<NodeGroup, 'id' | 'label' | 'color' | 'members'>;
 
-/** A group without the member. The only one is taken unasked; null when there is none or the user cancels. */
-async function chooseGroup(groups: OfferedGroup[] = [], member: string): Promise<string | null> {
-  const offered = groups.filter(({ members }) => !members.includes(member));
+/** A group that lacks one of them. The only one is taken unasked; null when there is none or the user cancels. */
+async function chooseGroup(groups: OfferedGroup[] = [], wanted: string[]): Promise<string | null> {
+  const offered = groups.filter(({ members }) => !wanted.every((id) => members.includes(id)));
   if (offered.length < 2) return offered[0]?.id ?? null;
   const choices = offered.map((group, i) => ({
     id: group.id,

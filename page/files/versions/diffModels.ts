@@ -9,7 +9,8 @@ import type {
 } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
 import { meaningfulName } from '../../model/document/placeholderNames';
-import { stripResultsForSnapshot } from '../../model/storage/recoverySnapshots';
+import { withoutDerivedCases, withoutGeneratedNetworks } from '../../model/networks/ownedNetworks';
+import { withoutResults } from '../../model/storage/recoverySnapshots';
 
 type DiffKind = 'network' | 'node' | 'link' | 'annotation' | 'case' | 'evidence' | 'settings' | 'group';
 
@@ -34,11 +35,13 @@ type Lists = Pick<ModelDiff, 'added' | 'removed' | 'changed'>;
 
 export function diffModels(older: Model, newer: Model): ModelDiff {
   const diff: Lists = { added: [], removed: [], changed: [] };
-  diffNetworks(diff, older, newer);
-  diffCases(diff, older, newer);
+  // What an analysis made for itself is a result.
+  const [before, now] = [older, newer].map((model) => withoutDerivedCases(withoutGeneratedNetworks(model)));
+  diffNetworks(diff, before, now);
+  diffCases(diff, before, now);
   diffSettings(diff, older.settings, newer.settings);
   diffNotes(diff, older, newer, 'on the model diagram');
-  diffGroups(diff, older, newer);
+  diffGroups(diff, before, now);
   const empty = !diff.added.length && !diff.removed.length && !diff.changed.length;
   return { ...diff, empty, identical: empty && !differs(withoutResults(older), withoutResults(newer)) };
 }
@@ -211,22 +214,3 @@ const noteOf = ({ description, name }: { description?: string; name: string }) =
   meaningfulName(description, name);
 
 const differs = (before: unknown, now: unknown) => JSON.stringify(before) !== JSON.stringify(now);
-
-/** Only what the user has put into the model: calculating leaves more than figures in a case. */
-export function withoutResults(model: Model): Model {
-  const { runHistory, ...rest } = stripResultsForSnapshot(model);
-  const networks = rest.networks.map((network) => ({
-    ...network,
-    nodes: network.nodes.map(({ currentBounds, ...node }) => node),
-  }));
-  const dataSets = rest.dataSets.map(({ id, observations, interventions = [], displayable, derivedFor }) => ({
-    id,
-    observations,
-    interventions,
-    displayable,
-    derivedFor,
-    results: [],
-  }));
-  const analyses = rest.analyses?.map(({ engine, computedAt, provenance, data, ...analysis }) => analysis);
-  return { ...rest, networks, dataSets, ...(analyses && { analyses }) };
-}

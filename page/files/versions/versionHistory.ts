@@ -5,7 +5,7 @@ import { ensureModelId } from '../../model/document/modelTemplate';
 import { parseModelText } from '../../model/document/readModelText';
 import { modelFileContents, modelTextSlices } from '../../model/document/writeModelText';
 import { readyToReplaceModel } from '../../model/modelEdits/replaceModel';
-import { stripResultsForSnapshot } from '../../model/storage/recoverySnapshots';
+import { stripResultsForSnapshot, withoutResults } from '../../model/storage/recoverySnapshots';
 import { sha256Hex } from '../../model/storage/textHash';
 import {
   modelCounts,
@@ -17,7 +17,6 @@ import {
 } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
 import { UNDO_LIMIT } from '../../model/store/storeModelHelpers';
-import { withoutResults } from './diffModels';
 
 /** Of the versions without a note, the newest stay. */
 const AUTO_VERSIONS_KEPT = 20;

@@ -16,10 +16,13 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { parseModelText } from '../../model/document/readModelText';
 import { serializeModel } from '../../model/document/writeModelText';
 import { pickTextFile } from '../../model/files/pickTextFile';
+import { withoutGeneratedNetworks } from '../../model/networks/ownedNetworks';
+import { LIBRARY_ITEM } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { pickPictureFile, referencedImages } from '../../widgets/notes/modelPictures';
 import { modelTitle } from '../../widgets/notes/modelTitle';
 import { type ModelDiagram, modelDiagram, referencedStructures } from '../../widgets/notes/structurePictures';
+import { useDraft } from '../../widgets/useDraft';
 import { LibraryPicture } from './LibraryPicture';
 import { itemFacetValues, libraryImageUrl } from './libraryIndex';
 import type { LibraryIndexEntry } from './libraryItem';
@@ -65,11 +68,19 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
   const known = item ?? origin ?? undefined;
   const hasNodes = model.networks.some(({ nodes }) => nodes.length > 0);
 
-  const [title, setTitle] = useState(() => known?.title ?? proposedTitle(model, fileName, fromOpenModel));
-  const [summary, setSummary] = useState(known?.summary ?? '');
-  const [description, setDescription] = useState((item ? item.storyText : model.about) ?? '');
-  const [domain, setDomain] = useState(() => (known ? itemFacetValues(known, 'domain').join(', ') : ''));
-  const [tags, setTags] = useState(known?.tags?.join(', ') ?? '');
+  const [start] = useState(() => ({
+    title: known?.title ?? proposedTitle(model, fileName, fromOpenModel),
+    summary: known?.summary ?? '',
+    description: (item ? item.storyText : model.about) ?? '',
+    domain: known ? itemFacetValues(known, 'domain').join(', ') : '',
+    tags: known?.tags?.join(', ') ?? '',
+  }));
+  // A press beside the dialog closes it: what was typed is there again when it is opened the next time.
+  const [typed, setTyped] = useDraft<Partial<typeof start>>({
+    field: `${LIBRARY_ITEM} ${item?.path ?? (fromOpenModel ? 'of this model' : 'new')}`,
+  });
+  const { title, summary, description, domain, tags } = { ...start, ...typed };
+  const type = (field: keyof typeof start) => (text: string) => setTyped({ ...typed, [field]: text });
   const [replaces, setReplaces] = useState(false);
   const [source, setSource] = useState<'current' | 'file'>(hasNodes ? 'current' : 'file');
   const [file, setFile] = useState<ModelFile | null>(null);
@@ -109,6 +120,7 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
         },
         target,
       );
+      setTyped(undefined);
       onClose(slug, title.trim());
     } catch (error) {
       setFailure((error as Error).message);
@@ -129,7 +141,14 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
       onClose={() => onClose()}
       actions={
         <>
-          <Button onClick={() => onClose()}>Cancel</Button>
+          <Button
+            onClick={() => {
+              setTyped(undefined);
+              onClose();
+            }}
+          >
+            Cancel
+          </Button>
           {origin && (
             <Button disabled={disabled} onClick={() => save()}>
               Save as new
@@ -139,12 +158,12 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
         </>
       }
     >
-      <TextField label="Title" required value={title} onChange={setTitle} />
+      <TextField label="Title" required value={title} onChange={type('title')} />
       <TextField
         label="Summary"
         hint="One or two sentences for the card."
         value={summary}
-        onChange={setSummary}
+        onChange={type('summary')}
       />
       <Field
         label="Description"
@@ -154,7 +173,7 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
           rows={7}
           resize="vertical"
           value={description}
-          onChange={(_, { value }) => setDescription(value)}
+          onChange={(_, { value }) => type('description')(value)}
         />
       </Field>
       <div className={styles.pair}>
@@ -162,9 +181,14 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
           label="Domain"
           hint="Comma-separated, e.g. finance, reliability."
           value={domain}
-          onChange={setDomain}
+          onChange={type('domain')}
         />
-        <TextField label="Tags" hint="Comma-separated words to search by." value={tags} onChange={setTags} />
+        <TextField
+          label="Tags"
+          hint="Comma-separated words to search by."
+          value={tags}
+          onChange={type('tags')}
+        />
       </div>
       {item && (
         <Checkbox
@@ -239,7 +263,7 @@ function modelContent(isNew: boolean, file: ModelFile | null, item?: LibraryInde
   const model = file ? parseModelText(file.text) : useModelStore.getState().buildSaveModel();
   return {
     modelText: file?.text ?? serializeModel(model),
-    diagram: modelDiagram(model),
+    diagram: modelDiagram(withoutGeneratedNetworks(model)),
     storyImages: model.images,
     structures: model.structures as ItemModel['structures'],
   };

@@ -8,7 +8,7 @@ import { analysesWithLearningNetworks } from '../../analyses/catalogue/learningN
 import { analysisHeadline } from '../../analyses/list/analysisTexts';
 import { MarkdownView } from '../../kit/text/MarkdownView';
 import { MutedText } from '../../kit/text/MutedText';
-import { userNetworks } from '../../model/networks/ownedNetworks';
+import { userNetworks, withoutGeneratedNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { useAboutModel } from '../../model/views/aboutModelStore';
 import { ModelDiagramView } from '../../widgets/notes/ModelDiagramView';
@@ -81,7 +81,7 @@ export function ModelOverviewPage({
   onWrite,
 }: ModelOverviewPageProps) {
   const styles = useStyles();
-  const live = useMemo(() => modelDiagram(model), [model]);
+  const live = useMemo(() => modelDiagram(withoutGeneratedNetworks(model)), [model]);
   const { structures } = model;
   const structure = useCallback(
     (name: string) => {

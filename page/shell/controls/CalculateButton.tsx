@@ -12,17 +12,13 @@ import {
   calculationTargetNetworks,
   networkScopeLabel,
 } from '../../calculation/architecture/calculationTargets';
-import {
-  calcWithAncestorsApplies,
-  caseAllExact,
-  runToPrecisionOffer,
-  useCalcButtonState,
-} from '../../calculation/run/calcButtonState';
+import { caseAllExact, runToPrecisionOffer, useCalcButtonState } from '../../calculation/run/calcButtonState';
 import { useCalculate } from '../../calculation/run/calculateCommand';
 import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAncestors';
 import { precisionRequestWords } from '../../engine/figures/precisionLadder';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
 import { useModelStore } from '../../model/store/modelStore';
 import { AutoCalcToggle } from './AutoCalcToggle';
 import { CalculateTip } from './CalculateTip';
@@ -108,7 +104,7 @@ function CalculateMenu({ disabled }: { disabled: boolean }) {
   };
   return (
     <MenuList>
-      {calcWithAncestorsApplies(model, particle) && (
+      {crossNetworkPassesValues(model, particle) && (
         <AppTooltip
           content="Calculate only the selected network (or group) and the networks upstream that feed it."
           relationship="description"

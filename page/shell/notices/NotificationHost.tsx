@@ -107,7 +107,7 @@ export const INTENT_LOOKS: Record<Notification['intent'], IntentLook> = {
 /** The notices on the screen, the newest at the bottom. The workbench holds one of it. */
 export function NotificationHost() {
   const notes = useSyncExternalStore(subscribeNotes, shownNotes);
-  const hasForm = useModelStore((state) => !!state.constructDialog);
+  const hasForm = useModelStore((state) => !!state.constructDialog || state.accuracyRunOpen);
   const withAssistant = useAssistantPanelStore((state) => state.open);
   const styles = useStyles();
   if (!notes.length) return null;

@@ -58,7 +58,9 @@ const useStyles = makeStyles({
   fix: { minWidth: 0, maxWidth: 'calc(100% - 36px)', margin: '0 0 6px 30px', textAlign: 'left' },
   tabHead: { display: 'inline-flex', alignItems: 'center', gap: '4px' },
   // The colour tells the same; the number must not be cut.
-  tabIcon: { '@container (width < 300px)': { display: 'none' } },
+  tabIcon: { '@container (250px <= width < 300px)': { display: 'none' } },
+  // In a row of its own the tab would push everything below it down.
+  tabText: { '@container (width < 250px)': { display: 'none' } },
   none: { padding: '4px 6px', color: 'var(--colorNeutralForeground3)' },
 });
 
@@ -105,9 +107,13 @@ export function ProblemsTabHead() {
   if (!diagnostics.length) return 'Problems';
   return (
     <AppTooltip content="Model validation problems" relationship="description">
-      <span className={mergeClasses(styles.tabHead, blocking ? styles.error : styles.warning)}>
+      <span
+        className={mergeClasses(styles.tabHead, blocking ? styles.error : styles.warning)}
+        aria-label={`Problems (${diagnostics.length})`}
+        role="img"
+      >
         <Icon fontSize={14} className={styles.tabIcon} />
-        Problems ({diagnostics.length})
+        <span className={styles.tabText}>Problems ({diagnostics.length})</span>
       </span>
     </AppTooltip>
   );

@@ -13,6 +13,8 @@ const useStyles = makeStyles({
     padding: '16px',
     ':first-child': { paddingTop: '4px' },
     ':not(:first-child)': { borderTop: '1px solid var(--colorNeutralStroke2)' },
+    // A switch begins where the fields do.
+    '& .fui-Switch__indicator': { marginLeft: 0 },
   },
   title: {
     margin: 0,

@@ -37,7 +37,8 @@ import { EngineResourcesStatus, EngineVersionStatus } from './EngineStatusParts'
 const useStyles = makeStyles({
   bar: {
     display: 'grid',
-    gridTemplateColumns: '1fr auto 1fr',
+    // What the engine uses gives way before the name of the case.
+    gridTemplateColumns: 'minmax(max-content, 1fr) minmax(0, auto) minmax(0, 1fr)',
     alignItems: 'center',
     columnGap: '14px',
     flexShrink: 0,

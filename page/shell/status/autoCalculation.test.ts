@@ -69,6 +69,16 @@ test('a change during a calculation is calculated after it, but what failed is n
   expect(calculate).toHaveBeenCalledTimes(2);
 });
 
+test('an undo back to the model whose calculation an edit broke off is calculated', async () => {
+  observe('Yes');
+  await vi.advanceTimersByTimeAsync(100);
+  observe('No');
+  await vi.advanceTimersByTimeAsync(100);
+  store().undo();
+  await vi.advanceTimersByTimeAsync(350);
+  expect(calculate).toHaveBeenCalledTimes(2);
+});
+
 test.each([
   ['switched off', () => useModelStore.setState({ autoCalculate: false })],
   ['too slow', () => useModelStore.setState({ lastFullCalcMs: 1501 })],

@@ -44,6 +44,8 @@ export function calculateAfterChanges({ isBlocked, calculate }: AutoCalculation)
     restart();
     // New results are no edit, and so make no step to undo.
     if (state.past === before.past) return;
+    // An undo may bring back the very model whose calculation the edit broke off.
+    tried = undefined;
     const wasQuiet = performance.now() - editedAt >= QUIET_MS;
     editedAt = performance.now();
     if (!wasQuiet || state.calculating || !onlyFindingsDiffer(before.model, state.model)) return;

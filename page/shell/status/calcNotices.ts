@@ -1,4 +1,4 @@
-import { dismissNote, notify } from '../../model/notices/notifications';
+import { dismissNote, notify, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
 
@@ -7,6 +7,7 @@ export function watchCalculations(): () => void {
   return useModelStore.subscribe((state, before) => {
     if (state.calcWarningsNonce !== before.calcWarningsNonce && state.calcWarnings.length)
       tellWarnings(state);
+    if (state.calcWarnings !== before.calcWarnings && !state.calcWarnings.length) known = {};
     if (state.calcErrorNonce !== before.calcErrorNonce || state.calcError !== before.calcError)
       tellError(state);
     // One that started by itself is also cancelled by the page, when another model is opened.
@@ -23,13 +24,21 @@ export function watchCalculations(): () => void {
   });
 }
 
-function tellWarnings({ calcWarnings }: StoreState) {
+/** The warnings that the user knows, from the last calculation of the same model. */
+let known: { modelId?: string; body?: string } = {};
+
+function tellWarnings({ calcWarnings, model }: StoreState) {
+  const body = calcWarnings.join('\n\n');
+  const isClosed = !shownNotes().some(({ id }) => id === 'calc-warnings');
+  const logOnly = isClosed && known.modelId === model.id && known.body === body;
+  known = { modelId: model.id, body };
   notify({
     id: 'calc-warnings',
     intent: 'warning',
     timeout: 0,
     title: 'Calculation completed with warnings',
-    body: calcWarnings.join('\n\n'),
+    body,
+    logOnly,
   });
 }
 

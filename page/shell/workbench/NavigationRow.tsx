@@ -45,16 +45,22 @@ const useStyles = makeStyles({
     overflow: 'hidden',
     [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '3px' },
   },
-  // The case's colour and its list tell which it is.
+  // Its first letters tell the case, with its colour.
   tight: {
-    '--case-name': '0px',
+    '--case-name': '56px',
     '--mixed-engine-choices': 'none',
     [`@container ${NAVIGATION_ROW} (width < 1180px)`]: { gap: '1px' },
   },
+  // The case's colour and its list tell which it is.
+  tightest: { '--case-name': '0px' },
   twoLines: { height: 'auto', minHeight: '38px', flexWrap: 'wrap', padding: '5px 6px', rowGap: '4px' },
   line: { flexShrink: 0, width: '1px', height: '18px', background: 'var(--colorNeutralStroke2)' },
   group: { display: 'inline-flex', alignItems: 'center', gap: '2px', flexShrink: 0 },
   spacer: { flex: 1 },
+  /** Of a button that other workspaces have: without it the row would spread, and those workspaces' buttons move. */
+  room: { display: 'contents', visibility: 'hidden' },
+  /** The second line begins here, not with whatever found no room. */
+  lineEnd: { flexBasis: '100%', height: 0 },
   search: {
     display: 'flex',
     alignItems: 'center',
@@ -97,6 +103,12 @@ const MODES = [
   ],
 ] as const;
 
+/** Shown only while it is on: else nothing would tell why neither of the others is. */
+const ANALYSE_MODE = [
+  'analyse',
+  <ModeLabel key="analyse" label="Analyse mode" tip="Analyse data: analyses, data sets and results." />,
+] as const;
+
 function ModeLabel({ label, tip }: { label: string; tip: string }) {
   return (
     <AppTooltip content={tip} relationship="description">
@@ -112,9 +124,9 @@ export function NavigationRow() {
   const mode = useShownMode();
   const workspace = useShownWorkspace();
   const shell = useModelStore((state) => state.shell);
-  const hasProperties = INSPECTOR && mode !== 'analyse' && (workspace === 'network' || workspace === 'model');
+  const hasProperties = workspace === 'network' || workspace === 'model';
   const spacer = useRef<HTMLSpanElement>(null);
-  const compactness = useCompactRow(row, spacer, `${mode} ${shell} ${hasProperties}`);
+  const compactness = useCompactRow(row, spacer, `${mode} ${shell}`);
   const labelled = compactness < 2 && 'wide';
   const theme = useModelStore((state) => state.theme);
   const findOpen = useModelStore((state) => state.findOpen);
@@ -125,6 +137,19 @@ export function NavigationRow() {
     useModelStore.getState();
   const hasRibbon = shell === 'ribbon' && mode === 'build';
   const line = <span className={styles.line} />;
+  const properties = INSPECTOR && mode !== 'analyse' && (
+    <>
+      {line}
+      <NavigationButton
+        icon={<PanelRightRegular />}
+        label="Properties"
+        labelled={labelled}
+        tip="Properties sidebar"
+        open={open.right}
+        onClick={() => setOpen('right')}
+      />
+    </>
+  );
   return (
     <div className={styles.container}>
       <nav
@@ -132,7 +157,8 @@ export function NavigationRow() {
         className={mergeClasses(
           styles.row,
           compactness > 3 && styles.tight,
-          compactness > 4 && styles.twoLines,
+          compactness > 4 && styles.tightest,
+          compactness > 5 && styles.twoLines,
         )}
         aria-label="Workbench"
       >
@@ -189,8 +215,15 @@ export function NavigationRow() {
             {line}
           </>
         )}
-        <SegmentedChoice ariaLabel="Mode" height={26} value={mode} options={MODES} onChange={setAppMode} />
-        <span ref={spacer} className={styles.spacer} />
+        <SegmentedChoice
+          ariaLabel="Mode"
+          height={26}
+          value={mode}
+          options={mode === 'analyse' ? [ANALYSE_MODE, ...MODES] : MODES}
+          onChange={setAppMode}
+        />
+        <span ref={spacer} className={mergeClasses(styles.spacer, compactness > 5 && styles.lineEnd)} />
+        {!hasProperties && compactness < 6 && <span className={styles.room}>{properties}</span>}
         {DIALOGS.find && (
           <NavigationButton
             icon={<DocumentSearchRegular />}
@@ -224,19 +257,7 @@ export function NavigationRow() {
           />
         </span>
         <AccountMenu />
-        {hasProperties && (
-          <>
-            {line}
-            <NavigationButton
-              icon={<PanelRightRegular />}
-              label="Properties"
-              labelled={labelled}
-              tip="Properties sidebar"
-              open={open.right}
-              onClick={() => setOpen('right')}
-            />
-          </>
-        )}
+        {hasProperties && properties}
       </nav>
     </div>
   );

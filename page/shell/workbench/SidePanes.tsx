@@ -63,7 +63,10 @@ const useStyles = makeStyles({
     ':has(.fui-Tab:nth-of-type(4))': {
       '@container (width < 300px)': CLOSE_TABS,
       // The one that tells of errors must not lie out of view.
-      '@container (width < 250px)': { flexWrap: 'wrap', height: 'auto' },
+      '@container (width < 250px)': { flexWrap: 'wrap', height: 'auto', minHeight: '34px' },
+      '@container (width < 190px)': {
+        '& .fui-Tab__content, & .fui-Tab__content--reserved-space': { paddingInline: '1px' },
+      },
     },
   },
   buttons: { display: 'flex', gap: '2px', margin: '1px 0 1px auto' },

@@ -19,7 +19,7 @@ export const FLOATING_SECTIONS: Record<FloatingSectionKind, FloatingSection> = {
   marginals: { title: 'Marginals', place: { x: 240, y: 190, w: 360, h: 360 } },
   evidence: { title: 'Observation', place: { x: 260, y: 210, w: 360, h: 320 }, fits: true },
   chart: { title: 'Chart', place: { x: 280, y: 130, w: 520, h: 560 }, fits: true },
-  statistics: { title: 'Statistics', place: { x: 300, y: 200, w: 360, h: 360 } },
+  statistics: { title: 'Statistics', place: { x: 300, y: 200, w: 360, h: 360 }, fits: true },
   constants: { title: 'Constants', place: { x: 320, y: 180, w: 380, h: 320 } },
   appearance: { title: 'Appearance', place: { x: 340, y: 200, w: 300, h: 220 }, fits: true },
 };

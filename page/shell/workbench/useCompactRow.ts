@@ -4,10 +4,11 @@ import { type RefObject, useLayoutEffect, useRef, useState } from 'react';
 const MARGIN = 6;
 
 /**
- * What gave way: nothing, the workspaces' labels, also those of the buttons, of the search, the case's name.
+ * What gave way: nothing, the workspaces' labels, also those of the buttons, of the search, most of the case's name,
+ * all of it.
  * At last the row takes a second line.
  */
-type Compactness = 0 | 1 | 2 | 3 | 4 | 5;
+type Compactness = 0 | 1 | 2 | 3 | 4 | 5 | 6;
 
 /**
  * How many labels have to go so that the row holds everything. `spacer` is the part that takes up the free room.
@@ -34,10 +35,10 @@ export function useCompactRow(
     }
     const measure = () => {
       const { scrollWidth, clientWidth } = row.current!;
-      if (compactness === 5) {
+      if (compactness === 6) {
         if (clientWidth <= before.current! + MARGIN) return;
         before.current = undefined;
-        return setCompactness(4);
+        return setCompactness(5);
       }
       const overflows = scrollWidth > clientWidth + 1;
       const free = spacer.current!.clientWidth;
