@@ -24,9 +24,11 @@ async function connect(folder: string, name: string) {
 async function answerQuestion(folder: string, button: string) {
   const page = await until('the question stands', () => pageTitled(folder, 'AI apps'));
   const texts = await dialogTexts(page, button);
-  // The window goes with the answer, often before the click is known to have ended.
-  await clickInDialog(page, button).catch(() => {});
-  await until('the question has gone', () => page.isClosed());
+  await until('the question has gone', async () => {
+    // The window goes with the answer, often before the click is known to have ended. A click may miss one that moves.
+    await clickInDialog(page, button).catch(() => {});
+    return page.isClosed();
+  });
   return texts;
 }
 

@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication } from './application';
+import { type Application, startApplication } from './application';
 import { dropFile, press, section, titleShows } from './workbenchPage';
 
 const node = (id: string, name: string, x: number) => ({
@@ -29,13 +29,22 @@ const model = {
   dataSets: ['Case 1', 'Case 2'].map((id) => ({ id, observations: [], results: [] })),
 };
 
-test('a node is observed from its menu, and a picture holds the whole network', async () => {
-  const application = await startApplication();
-  const { page } = application;
+const zoomOf = ({ page }: Application) =>
+  page.locator('.react-flow__viewport').evaluate((view) => new DOMMatrix(getComputedStyle(view).transform).a);
+
+async function openModel(application: Application) {
   const path = join(application.documents, 'Flood.cmpx');
   writeFileSync(path, JSON.stringify(model));
   await dropFile(application, path);
   await titleShows(application, 'Flood.cmpx');
+  // Until the whole network is in view, its cards lie elsewhere.
+  await expect.poll(() => zoomOf(application)).toBeLessThan(0.3);
+}
+
+test('a node is observed from its menu, and a picture holds the whole network', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await openModel(application);
   const card = page.locator('.react-flow__node[data-id="rain"]');
   const choose = (name: string) => page.getByRole('menuitem', { name, exact: true });
 
@@ -77,10 +86,7 @@ test('a node is observed from its menu, and a picture holds the whole network', 
 test('a box drawn around nodes takes them to the clipboard, not the text beside the canvas', async () => {
   const application = await startApplication();
   const { page } = application;
-  const path = join(application.documents, 'Flood.cmpx');
-  writeFileSync(path, JSON.stringify(model));
-  await dropFile(application, path);
-  await titleShows(application, 'Flood.cmpx');
+  await openModel(application);
   const cards = page.locator('.react-flow__node');
   await expect.poll(() => cards.count()).toBe(2);
 
@@ -104,4 +110,14 @@ test('a box drawn around nodes takes them to the clipboard, not the text beside 
   const last = (await cards.last().boundingBox())!;
   await page.mouse.click(last.x + 20, last.y + last.height - 4);
   await expect.poll(selected).toBe(1);
+});
+
+test('a network fitted to the canvas stays so when a column beside it closes and opens', async () => {
+  const application = await startApplication();
+  await openModel(application);
+  const narrow = await zoomOf(application);
+  await press(application, 'Properties');
+  await expect.poll(() => zoomOf(application)).toBeGreaterThan(1.1 * narrow);
+  await press(application, 'Properties');
+  await expect.poll(() => zoomOf(application)).toBeCloseTo(narrow, 3);
 });

@@ -79,3 +79,39 @@ test('an expert answers about three cases, and about one that they leave open; t
   await card(application, 'Delay').getByText('25.0%').waitFor();
   await expect.poll(() => card(application, 'Delay').getByText('accepted').count()).toBe(1);
 });
+
+test('three values revised from left to right are stored as they were typed', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Catch.cmpx');
+  const states = ['0 - 50', '50 - 100', '100 - 200'];
+  const table = { type: 'Manual', probabilities: [[0.2], [0.3], [0.5]] };
+  const node = { id: 'Catch', name: 'Catch', configuration: { type: 'ContinuousInterval', states, table } };
+  const network = { id: 'sea', name: 'Sea', nodes: [node], links: [] };
+  writeFileSync(path, JSON.stringify({ ...model, networks: [network] }));
+  await dropFile(application, path);
+  await titleShows(application, 'Catch.cmpx');
+
+  await press(application, 'Elicitation');
+  const list = page.getByRole('region', { name: 'Nodes to elicit' });
+  await list.getByRole('button', { name: /Catch/ }).first().click();
+  const fields = ['1 in 10 below', 'Typical', '1 in 10 above'].map((name) =>
+    page.getByRole('textbox', { name, exact: true }),
+  );
+  const shown = () => Promise.all(fields.map((field) => field.inputValue()));
+  const type = async (...values: number[]) => {
+    await fields[0].click();
+    for (const value of values) {
+      await page.keyboard.press('Control+a');
+      await page.keyboard.type(String(value));
+      await page.keyboard.press('Tab');
+    }
+  };
+  await type(10, 30, 70);
+  await page.getByText('1 of 1 answered').waitFor();
+  await type(45);
+  await page.getByText('Not saved yet').waitFor();
+  await type(45, 60, 110);
+  await expect.poll(shown).toEqual(['45', '60', '110']);
+  expect(await page.getByText('Not saved yet').count()).toBe(0);
+});

@@ -18,7 +18,7 @@ test('a probability is learned from data, and learned anew when its data change'
   await dialog.getByLabel('Network name').fill('Pumps');
   await cell('Row 1, successes (x)').fill('21');
   await press(application, 'Analyse');
-  await dialog.getByText('Group A: successes (21) cannot exceed trials (20).').waitFor();
+  await dialog.getByRole('alert').getByText('Group A: successes (21) cannot exceed trials (20).').waitFor();
   await cell('Row 1, successes (x)').fill('12');
   await press(application, 'Analyse');
   // It is calculated as soon as it shows.
@@ -33,6 +33,16 @@ test('a probability is learned from data, and learned anew when its data change'
 
   // The frame has buttons of the same names.
   const pressOnPage = (name: string) => page.getByRole('button', { name, exact: true }).last().click();
+  // Without a change there is nothing to undo.
+  await pressOnPage('Settings');
+  await press(application, 'Analyse again');
+  await dialog.waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Recalculate', exact: true, disabled: true }).waitFor();
+  await press(application, 'Undo');
+  expect(await page.getByRole('button', { name: 'Undo', exact: true }).isEnabled()).toBe(false);
+  await press(application, 'Redo');
+  await figure('p 0.6462▲').waitFor();
+
   await pressOnPage('Settings');
   await dialog.getByRole('button', { name: 'Per-group p' }).click();
   await dialog.getByRole('button', { name: 'Learn from data' }).click();
