@@ -3,10 +3,10 @@ import { stateHolding } from '../document/states';
 
 /*
  * What may change when states are read evenly, in parts of the values' mean distance from the mean: the mean, and the place
- * of a value on average. A normal law in states as wide as its standard deviation stays below both.
+ * of a value on average. A normal law in states as wide as its standard deviation stays far below both.
  */
-const MEAN_MOVED = 0.05;
-const MOVED = 0.15;
+const MEAN_MOVED = 0.1;
+const MOVED = 0.25;
 
 /** Whether closed states tell too little of the values that a node's law gives, of which some were drawn. */
 export function isCoarse({ states, type }: Pick<ModelNode, 'states' | 'type'>, drawn: Float64Array): boolean {
