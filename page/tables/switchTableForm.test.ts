@@ -46,19 +46,23 @@ async function switchTo(form: TableForm, answer?: boolean) {
 }
 
 test('a grid from a file comes back after any other form took its place', async () => {
-  const { setNodeExpression, setPartitions, setBooleanNpt, setDecisionRules } = useModelStore.getState();
+  const { setNodeExpression, setPartitions, setBooleanNpt, setDecisionRules, setAsymmetricNpt } =
+    useModelStore.getState();
+  const fragments = [{ id: 'f1', name: 'Calm', probs: [1, 0] }];
   const edits: [TableForm, () => void][] = [
     ['expression', () => setNodeExpression('child', ['Comparative("True")'])],
     ['partitioned', () => setPartitions('child', ['a'], 'Comparative("True")')],
     ['boolean', () => setBooleanNpt('child', { ...GATE, parentIds: [...GATE.parentIds] })],
     ['rules', () => setDecisionRules('child', { rules: [], otherwise: { kind: 'state', state: 'True' } })],
+    ['rules', () => setDecisionRules('child', { rules: [], otherwise: { kind: 'dist', probs: [0.5, 0.5] } })],
+    ['asymmetric', () => setAsymmetricNpt('child', { fragments, rules: [], defaultFragmentId: 'f1' })],
   ];
   for (const [form, edit] of edits) {
     open({ type: 'Manual', probabilities: TYPED });
     await switchTo(form);
     expect(now().info.form).toBe(form);
     edit();
-    expect(now().table.type).not.toBe('Manual');
+    expect(now().table.probabilities).not.toEqual(TYPED);
     expect(await switchTo('manual')).toMatchObject({ type: 'Manual', probabilities: TYPED });
   }
   expect(generated).toBe(0);

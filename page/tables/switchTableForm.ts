@@ -32,8 +32,11 @@ const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>>
     const { id } = node;
     const { model, restoreManualStash, setBooleanNpt, setAsymmetricNpt, setTableMode } =
       useModelStore.getState();
-    if (!isGrid(table))
-      return keptGrid(networkById(model, networkId), node) ? restoreManualStash(id, networkId) : generate();
+    // A grid that the form's record wrote makes way for the one that the user typed.
+    const record = form === 'boolean' || form === 'asymmetric' || form === 'rules' ? table[form] : undefined;
+    if ((record || !isGrid(table)) && keptGrid(networkById(model, networkId), node))
+      return restoreManualStash(id, networkId);
+    if (!isGrid(table)) return generate();
     if (form === 'boolean' && table.boolean) setBooleanNpt(id, null, undefined, networkId);
     else if (form === 'asymmetric' && table.asymmetric) setAsymmetricNpt(id, null, undefined, networkId);
     else setTableMode(id, 'manual', undefined, networkId);

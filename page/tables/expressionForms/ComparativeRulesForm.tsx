@@ -209,7 +209,7 @@ function RuleFields({ rule, parents, states, constants, newClause, onChange }: R
               }
             />
             {/* In a narrow pane the test stands whole on a line of its own. */}
-            <span className={styles.line} style={{ flexWrap: 'nowrap' }}>
+            <span className={styles.line} style={{ flex: '1 1 190px', flexWrap: 'nowrap' }}>
               <Chooser
                 label="Comparison"
                 value={op}

@@ -11,6 +11,7 @@ import {
   type RankedWeights,
   rankedWeightsExpression,
   WEIGHT_BOUNDS,
+  writtenWeight,
 } from './rankedWeights';
 
 /** A change is applied when no other has followed for so long. */
@@ -77,6 +78,10 @@ export function RankedWeightsForm({ parents, current, onApply }: RankedWeightsFo
       aria-label={name}
       value={value}
       onChange={(_, data) => onType(data.value)}
+      onBlur={() => {
+        const written = writtenWeight(agg, value, readText);
+        if (touched && written !== value) onType(written);
+      }}
     />
   );
   return (

@@ -50,8 +50,7 @@ export function rankedWeightsExpression(
   { agg, weights, ids, mix }: RankedWeights,
   read: RankedWeights | null,
 ): string {
-  const written = (weight = '', before?: string) =>
-    weight === before && numberIn(weight) === undefined ? weight : clamped(weight, WEIGHT_BOUNDS[agg]);
+  const written = (weight?: string, before?: string) => writtenWeight(agg, weight, before);
   if (agg === 'mixminmax')
     return joinCall(agg, [written(mix?.min, read?.mix?.min), written(mix?.max, read?.mix?.max), ...ids]);
   return joinCall(
@@ -60,6 +59,9 @@ export function rankedWeightsExpression(
   );
 }
 
-function clamped(weight: string, [least, most]: Bounds) {
+/** The weight as the expression has it: within the bounds of the mean. */
+export function writtenWeight(agg: RankedAggregation, weight = '', before?: string): string {
+  if (weight === before && numberIn(weight) === undefined) return weight;
+  const [least, most] = WEIGHT_BOUNDS[agg];
   return String(Math.min(most, Math.max(least, numberIn(weight) ?? least)));
 }

@@ -9,6 +9,7 @@ import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
 import { keyNames } from '../../kit/text/keyNames';
 import { sumsToOne } from '../../model/tables/normalisedShares';
 import { stateLabels } from '../../model/tables/tableShapes';
+import { parseForTable } from '../grid/copyTable';
 import { useGridSelection } from '../grid/useGridSelection';
 import { fragmentSum, withFragmentCells, withFragmentConstant, withoutFragment } from './asymmetricEdits';
 import { useFormStyles } from './useFormStyles';
@@ -93,6 +94,14 @@ export function FragmentGrid({ node, spec, onChange }: FragmentGridProps) {
     getCell: (row, column) => fragments[column]?.probs[row] ?? 0,
     writeBlock: (row, column, block) => onChange(withFragmentCells(spec, states.length, row, column, block)),
     resetKey: node.id,
+    parse: (text) =>
+      parseForTable(text, node, {
+        columnHeaders: [[{ label: node.name }]],
+        rowHeaders: states,
+        rows: [],
+        columns: fragments.length,
+        parents: [],
+      }),
     constants,
     cellRef: (row, column) => fragments[column]?.probRefs?.[row] ?? null,
     bindCell(row, column, name) {

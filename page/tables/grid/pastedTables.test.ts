@@ -75,3 +75,47 @@ test.each([
       expect(parseForTable(copied, node, layout)).toEqual(node.configuration.table!.probabilities);
   },
 );
+
+test('numbers go to the states and columns that their labels name, in whatever order a spreadsheet has them', () => {
+  const node = (id: string, type: Node['configuration']['type'], states: string[]): Node => ({
+    id,
+    name: id,
+    configuration: { type, states },
+  });
+  const damage = node('damage', 'Labelled', ['None', 'Some']);
+  const network: Network = {
+    id: 'net',
+    name: 'Net',
+    nodes: [
+      node('alarm', 'Boolean', ['False', 'True']),
+      node('site', 'Labelled', ['North', 'South']),
+      damage,
+    ],
+    links: [
+      { parent: 'alarm', child: 'damage' },
+      { parent: 'site', child: 'damage' },
+    ],
+  };
+  const parse = (...lines: string[]) =>
+    parseForTable(lines.join('\n'), damage, tableHeaders(network, damage));
+  const rows = ['Some\t0.1\t0.2\t0.3\t0.4', 'None\t0.9\t0.8\t0.7\t0.6'];
+  const inPlace = [
+    [0.9, 0.8, 0.7, 0.6],
+    [0.1, 0.2, 0.3, 0.4],
+  ];
+  expect(parse(...rows)).toEqual(inPlace);
+  // Merged cells hold their text once.
+  const headers = ['site\tNorth\t\tSouth\t', 'alarm\tFalse\tTrue\tFalse\tTrue'];
+  const bySite = [
+    [0.9, 0.7, 0.8, 0.6],
+    [0.1, 0.3, 0.2, 0.4],
+  ];
+  expect(parse(...headers, ...rows)).toEqual(bySite);
+  expect(parse('damage', ...headers, ...rows)).toEqual(bySite);
+  const [alarm] = network.nodes;
+  expect(parseForTable('True\t0.3\nFalse\t0.7', alarm, tableHeaders(network, alarm))).toEqual([[0.7], [0.3]]);
+  // Other words say nothing about the order.
+  expect(parse('x\ta\tb\tc\td', 'Much\t0.1\t0.2\t0.3\t0.4', 'Some\t0.9\t0.8\t0.7\t0.6')).toEqual(
+    inPlace.toReversed(),
+  );
+});
