@@ -1,10 +1,12 @@
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
+import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type {
   DbnNodeSeries,
   DbnResult,
   NodeResult,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
+import { matchStateName } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
 import { dbnStepCount } from './dbnResult';
@@ -194,23 +196,23 @@ export function isGivenAtStep(
   return timeRole === 'input' || observedAtStep(result, nodeId, step) !== null;
 }
 
-/** The number that an input node is set to at a step, from 0: by the time table, then by the forecast's values. */
+/** What an input node is set to at a step, from 0: by the time table, then by the forecast's values. */
 export function inputValueAtStep(
   model: Model,
   network: Network,
   nodeId: string,
   step: number,
-): number | null {
-  if (network.nodes.find(({ id }) => id === nodeId)?.timeRole !== 'input') return null;
+): number | string | null {
+  const node = network.nodes.find(({ id }) => id === nodeId);
+  if (node?.timeRole !== 'input') return null;
   const table = timeTableOf(model, network);
   const rows = table?.rows ?? [];
-  if (step >= rows.length) {
-    const value = network.dbn?.futureInputs?.[nodeId]?.[step - rows.length];
-    return isKnown(value) ? value : null;
-  }
   const column = timeTableColumns(network, table).get(nodeId);
-  const cell = column === undefined ? '' : (rows[step][table!.columns.indexOf(column)] ?? '').trim();
-  return cell && Number.isFinite(Number(cell)) ? Number(cell) : null;
+  const cell = column === undefined ? undefined : rows[step]?.[table!.columns.indexOf(column)];
+  const given = step < rows.length ? cell : network.dbn?.futureInputs?.[nodeId]?.[step - rows.length];
+  const text = String(given ?? '').trim();
+  const state = isDiscreteNode(node) ? matchStateName(node, text) : null;
+  return state ?? (text && Number.isFinite(Number(text)) ? Number(text) : null);
 }
 
 /** What a link into a dynamic network reads: a dynamic source at the link's step, else at the end of its run. */

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { drawsOfRun } from '../../../common/document/valuesReadTogether';
-import { nodeResultAtStep, resultPercentiles } from './dbnNodeResults';
+import { inputValueAtStep, nodeResultAtStep, resultPercentiles } from './dbnNodeResults';
 import { dropLargeDbnPathLaws, howCalculatedLabel, normaliseDbnResult } from './dbnResult';
 import { dbnResultCsv } from './dbnResultCsv';
 import { percentilesToBins } from './numberResults';
@@ -191,4 +191,28 @@ it('saves of long paths what other networks read', () => {
   const saved = networks[0].dbnResult!.result;
   expect(saved.paths!.values).toBeUndefined();
   expect([undefined, 3, 4].map((step) => drawsOfRun(saved, 'x', step)?.()[7])).toEqual([66, 9, undefined]);
+});
+
+it('tells what inputs are set to, numbers and states, in the table and after it', () => {
+  const input = (id: string, configuration: Network['nodes'][0]['configuration']) =>
+    ({ id, name: id, configuration, timeRole: 'input' }) as const;
+  const network: Network = {
+    ...{ id: 'road', name: 'Road', kind: 'dynamic', links: [] },
+    nodes: [
+      input('toll', { type: 'ContinuousInterval' }),
+      input('law', { type: 'Boolean', states: ['False', 'True'] }),
+    ],
+    dbn: { tableId: 'years', futureInputs: { toll: [0, null], law: ['False', 'True'] } },
+  };
+  const rows = [
+    ['2.5', 'true'],
+    ['', ''],
+  ];
+  const model: Model = {
+    ...{ networks: [network], dataSets: [] },
+    dataTables: [{ id: 'years', name: 'Years', columns: ['toll', 'law'], rows }],
+  };
+  const values = (id: string) => [0, 1, 2, 3].map((step) => inputValueAtStep(model, network, id, step));
+  expect(values('toll')).toEqual([2.5, null, 0, null]);
+  expect(values('law')).toEqual(['True', null, 'False', 'True']);
 });

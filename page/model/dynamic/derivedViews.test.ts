@@ -23,7 +23,7 @@ const view = (id: string): Network => ({
 });
 const table = (id: string, ...rows: string[][]) => ({ id, name: id, columns: ['year', 'sales'], rows });
 
-it('saves a series view only when it was changed or is analysed, and never a written-out network', () => {
+it('saves a series view only when it was changed or is analysed, and a written-out network only when it is analysed', () => {
   const model: Model = {
     networks: [
       view('kept'),
@@ -42,11 +42,12 @@ it('saves a series view only when it was changed or is analysed, and never a wri
   expect(saved.networks.map(({ id }) => id)).toEqual(['kept', 'edited']);
   expect(saved.dataTables?.map(({ id }) => id)).toEqual(['kept_table', 'edited_table']);
   expect([saved.links, saved.groups, saved.dataSets[0].results]).toEqual([[], [], []]);
-  const analyses = [
-    { id: 'a', kind: 'dataFit' as const, title: 'Fit', scope: { networkId: 'untouched' }, settings: {} },
-  ];
-  const networks = withoutDerivedDbnViews({ ...model, analyses }).networks.map(({ id }) => id);
-  expect(networks).toEqual(['kept', 'edited', 'untouched']);
+  const savedWithAnalysisOf = (networkId: string) => {
+    const analysis = { id: 'a', kind: 'dataFit' as const, title: 'Fit', scope: { networkId }, settings: {} };
+    return withoutDerivedDbnViews({ ...model, analyses: [analysis] }).networks.map(({ id }) => id);
+  };
+  expect(savedWithAnalysisOf('untouched')).toEqual(['kept', 'edited', 'untouched']);
+  expect(savedWithAnalysisOf('copy')).toEqual(['kept', 'edited', 'copy']);
 });
 
 it('shares the data table of a series unless a column would be misread', () => {

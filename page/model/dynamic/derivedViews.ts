@@ -52,21 +52,34 @@ export function seriesViewNetworkOf({ networks }: Model, networkId: string): Net
  * asks about them.
  */
 export function withoutDerivedDbnViews(model: Model): Model {
+  const isAskedAbout = ({ id }: Network) =>
+    !!model.analyses?.some((analysis) => analysisNamesNetwork(analysis, id));
   const views = model.networks.filter(
-    (network) =>
-      network.seriesViewOf &&
-      !seriesViewOutdated(model, network) &&
-      !model.analyses?.some((analysis) => analysisNamesNetwork(analysis, network.id)),
+    (network) => network.seriesViewOf && !seriesViewOutdated(model, network) && !isAskedAbout(network),
   );
   const viewIds = new Set(views.map(({ id }) => id));
-  const writtenOut = model.networks.filter(({ unrolledFrom }) => unrolledFrom);
-  const kept = withoutNetworksInModel(model, new Set([...viewIds, ...writtenOut.map(({ id }) => id)]));
+  // What was written out from one network belongs together.
+  const sourcesAskedAbout = new Set(
+    model.networks.filter(isAskedAbout).map(({ unrolledFrom }) => unrolledFrom?.network),
+  );
+  const writtenOut = model.networks.filter(
+    ({ unrolledFrom }) => unrolledFrom && !sourcesAskedAbout.has(unrolledFrom.network),
+  );
+  const saved = withoutNetworksInModel(model, new Set([...viewIds, ...writtenOut.map(({ id }) => id)]));
+  const kept = { ...saved, networks: saved.networks.map(asOwnNetwork) };
   const tables = new Set(
     views.flatMap(({ dbn }) =>
       dbn?.tableId && !tableReaders(kept, dbn.tableId).length ? [dbn.tableId] : [],
     ),
   );
   return tables.size ? { ...kept, dataTables: kept.dataTables?.filter(({ id }) => !tables.has(id)) } : kept;
+}
+
+/** A written-out network that is saved stands by itself when the file is opened. */
+function asOwnNetwork(network: Network): Network {
+  if (!network.unrolledFrom) return network;
+  const { unrolledFrom: _, ...own } = network;
+  return own;
 }
 
 export interface SeriesTableBinding {

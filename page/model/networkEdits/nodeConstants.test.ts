@@ -45,7 +45,13 @@ test('what shows or reads a constant follows its new name and value', () => {
   expect(modLog.weather[0].text).toBe('Constants edited: Wet');
 
   store.getState().setNodeVariables('wet', [{ name: 'p', value: 0.3 }]);
-  expect(tableNow()).toMatchObject({ cellRefs: { '1,0': 'p' } });
+  expect(tableNow()).toMatchObject({
+    cellRefs: { '1,0': 'p' },
+    probabilities: [
+      [0.7, 0.75],
+      [0.3, 0.25],
+    ],
+  });
   expect(store.getState().model.dataSets[0].observations).toHaveLength(2);
 });
 

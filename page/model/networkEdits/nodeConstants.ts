@@ -8,6 +8,7 @@ import { caseById, networkById } from '../store/storeModelHelpers';
 import { buildBooleanTable } from '../tables/booleanFunctions';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
 import { renameIdentifiers } from '../tables/identifierRenames';
+import { normalisedColumn, sumsToOne } from '../tables/normalisedShares';
 import { recordedForm, tableFromRecord } from '../tables/recordedTables';
 import { nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
 
@@ -112,7 +113,10 @@ function withRebuiltGrid(network: Network, before: Node, node: Node): Node {
   return withTable(node, { ...table, ...written });
 }
 
-/** Cells show their constants' values; a cell whose constant is gone keeps its number. */
+/**
+ * Cells show their constants' values, and the others share what these leave, as in a case that sets them. A cell whose
+ * constant is gone keeps its number.
+ */
 function withCellValues<G extends { probabilities?: number[][]; cellRefs?: CellRefs }>(
   grid: G,
   values: ReadonlyMap<string, number>,
@@ -123,13 +127,27 @@ function withCellValues<G extends { probabilities?: number[][]; cellRefs?: CellR
     .map(([cell, name]) => [cell, renamed(name)] as const)
     .filter(([, name]) => values.has(name));
   const probabilities = grid.probabilities?.map((row) => [...row]);
+  const changed = new Set<number>();
   for (const [cell, name] of kept) {
     const [row, column] = cell.split(',').map(Number);
     const value = values.get(name)!;
-    if (probabilities?.[row] && column < probabilities[row].length && Number.isFinite(value))
-      probabilities[row][column] = value;
+    if (!probabilities?.[row] || column >= probabilities[row].length || !Number.isFinite(value)) continue;
+    if (probabilities[row][column] !== value) changed.add(column);
+    probabilities[row][column] = value;
   }
   const cellRefs = kept.length ? Object.fromEntries(kept) : undefined;
+  for (const column of changed) {
+    const isWhole = sumsToOne(grid.probabilities!.reduce((sum, row) => sum + row[column], 0));
+    const shares = isWhole
+      ? normalisedColumn(
+          probabilities!.map((row) => row[column]),
+          probabilities!.map((_, row) => cellRefs?.[`${row},${column}`]),
+        )
+      : undefined;
+    shares?.forEach((share, row) => {
+      probabilities![row][column] = share;
+    });
+  }
   return withMembers(grid, { probabilities, cellRefs } as Partial<G>);
 }
 

@@ -163,9 +163,26 @@ test('a written-out network that is changed by hand becomes a network of its own
   const isView = () => !!store.getState().model.networks[0].unrolledFrom;
   store.getState().setNodeBg([view.nodes[0].id], '#ff0000');
   expect(isView()).toBe(true);
-  store.getState().deleteNodes([view.nodes[0].id]);
-  expect(isView()).toBe(false);
+  const { deleteNodes, renameNode, applyObservationEdits, addCrossLink, undo } = store.getState();
+  const node = view.nodes[0].id;
+  const target = { networkId: view.id, nodeId: node };
+  const [dataSetId, entries] = [start.dataSets[0].id, [{ value: 'True', weight: 1 }]];
+  for (const edit of [
+    () => deleteNodes([node]),
+    () =>
+      addCrossLink({
+        sourceNetwork: view.id,
+        sourceNode: node,
+        targetNetwork: source.id,
+        targetNode: 'slip',
+      }),
+    () => renameNode(node, 'Next year', view.id),
+    () => applyObservationEdits([{ dataSetId, ...target, op: 'set-evidence', entries }]),
+  ]) {
+    edit();
+    expect(isView()).toBe(false);
+    undo();
+    expect(isView()).toBe(true);
+  }
   expect(shownNotes().map(({ title }) => title)).toContain(`${view.name} is a network of its own now`);
-  store.getState().undo();
-  expect(isView()).toBe(true);
 });

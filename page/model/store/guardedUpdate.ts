@@ -190,7 +190,8 @@ function withViewsOwned(previous: Model, edited: Model): Model {
     notify({
       intent: 'info',
       timeout: 8000,
-      title: `${owned[0].name} is a network of its own now`,
+      // A name that is being typed says nothing yet.
+      title: `${networkById(previous, owned[0].id)?.name} is a network of its own now`,
       body: 'It was changed by hand: it no longer follows the dynamic network that it was written out from, and is saved with the model.',
     });
   return model;
