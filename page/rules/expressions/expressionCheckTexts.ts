@@ -25,6 +25,9 @@ export const EXPRESSION_TEXTS = {
   noShare: (name: string, given: number, whole: number) =>
     `${name} takes a number from 0 to ${whole}, such as ${0.95 * whole}, not ${given}.`,
 
+  cutpointOrder: (before: number, cutpoint: number) =>
+    `The cutpoints of Probit must increase, but ${cutpoint} comes after ${before}.`,
+
   notAllowed: (name: string) => `"${name}" isn't available for this node type.`,
 
   unknownFunction: (name: string) => `Unknown function "${name}".`,
@@ -87,8 +90,15 @@ export const EXPRESSION_TEXTS = {
   stateAsTruth: (node: string, state: string) =>
     `"${node}" has named states and is neither true nor false. Compare it with one of them: ${node} == "${state}".`,
 
-  labelOfNumber: (node: string, type: NodeType, label: string) =>
-    `"${node}" is a ${type} node — its states enter an expression as numbers, so it never equals the label "${label}". Compare it numerically, or condition on it with Partition (a decision table) instead.`,
+  labelOfNumber: (node: string, type: NodeType, label: string) => {
+    const reason = `its states enter an expression as numbers, so it never equals the label "${label}"`;
+    // Nothing can be partitioned on ranges.
+    if (type === 'IntegerInterval')
+      return `"${node}" is an Integer node — ${reason}. Compare it numerically.`;
+    if (type === 'ContinuousInterval')
+      return `"${node}" is a Continuous node — ${reason}. Compare it numerically.`;
+    return `"${node}" is a ${type} node — ${reason}. Compare it numerically, or condition on it with Partition (a decision table) instead.`;
+  },
 
   compareState: (label: string, node: string, nearest?: string) =>
     `"${label}" is not a state of "${node}", so this condition is never true${didYouMean(nearest)}.`,
@@ -107,7 +117,7 @@ function didYouMean(nearest: string | undefined) {
   return nearest === undefined ? '' : ` — did you mean "${nearest}"?`;
 }
 
-/** As it may be written: a Boolean node's own labels never match there. */
+/** As it may be written: a Boolean node's own labels never match there, and what counts is that it is true. */
 function indicatorOf(node: string, type: NodeType | undefined, [first]: readonly string[]) {
-  return `Indicator(${node}, "${type === 'Boolean' ? BOOLEAN_STATE_NAMES[0] : first}")`;
+  return `Indicator(${node}, "${type === 'Boolean' ? BOOLEAN_STATE_NAMES[1] : first}")`;
 }

@@ -36,15 +36,27 @@ export function checkReading(expression: string): ExpressionDiagnostic[] {
 }
 
 /** Function → the whole of which its second argument is a share. */
-const SHARE_OF: Readonly<Record<string, number>> = { percentile: 100, valueAtRisk: 1, condValueAtRisk: 1 };
+const SHARE_OF: Readonly<Record<string, number>> = {
+  percentile: 100,
+  valueAtRisk: 1,
+  condValueAtRisk: 1,
+  noisyor: 1,
+  noisyand: 1,
+};
 
 function checkCalled(call: FormulaCall) {
   const { name, args, at } = call;
   if (functionNamed(name) || refusedFunction(name)) calledFunction(call);
   if (!Object.hasOwn(SHARE_OF, name)) return;
   const whole = SHARE_OF[name];
-  const share = plainNumber(args[1]);
-  if (share < 0 || share > whole) throw new FormulaError(EXPRESSION_TEXTS.noShare(name, share, whole), at);
+  // A noisy gate has a probability behind each parent, and the leak at the end.
+  const isShare = (i: number) =>
+    i === 1 || (name.startsWith('noisy') && (i % 2 === 1 || i === args.length - 1));
+  const wrong = args
+    .filter((_, i) => isShare(i))
+    .map(plainNumber)
+    .find((share) => share < 0 || share > whole);
+  if (wrong !== undefined) throw new FormulaError(EXPRESSION_TEXTS.noShare(name, wrong, whole), at);
 }
 
 function checkWhole({ name, args, at }: FormulaCall, expression: string) {
@@ -52,6 +64,12 @@ function checkWhole({ name, args, at }: FormulaCall, expression: string) {
     if (args.length < 2) return;
     const [, second] = callArgumentSpans(expression, expression.indexOf('('))!;
     throw new FormulaError(EXPRESSION_TEXTS.strayComma, second.from - 1);
+  }
+  if (name === 'Probit') {
+    const cutpoints = args.slice(2).map(plainNumber);
+    const place = cutpoints.findIndex((cutpoint, i) => cutpoint < cutpoints[i - 1]);
+    if (place > 0)
+      throw new FormulaError(EXPRESSION_TEXTS.cutpointOrder(cutpoints[place - 1], cutpoints[place]), at);
   }
   const law = lawOf(name);
   // The order of a Triangle's numbers has a check of its own.

@@ -235,7 +235,7 @@ function checkLabelOf(
   { left: { name }, ...span }: Comparison,
   label: string,
 ): ExpressionDiagnostic[] {
-  if (RANKED_OR_DISCRETE_REAL.includes(node.type))
+  if (!isLabelType(node.type))
     return [
       expressionWarning(
         'expr.discrete-compare',
