@@ -28,7 +28,10 @@ test('a model starts from a ready dynamic network, and one written as its matric
   await cell.fill('ql * dt)');
   await dialog.getByText('“)” is out of place').waitFor();
   expect(await create.isDisabled()).toBe(true);
-  await cell.fill('ql * dt');
+  // Letter by letter the formula is wrong for a moment, and the field keeps the keyboard.
+  await cell.press('ControlOrMeta+a');
+  await page.keyboard.type('ql * dt');
+  expect(await cell.inputValue()).toBe('ql * dt');
   await dialog.getByLabel('Series 1').fill('Sales');
   await create.click();
   await calculate();

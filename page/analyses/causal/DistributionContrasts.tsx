@@ -46,6 +46,8 @@ export function DistributionContrasts({ read, node }: DistributionContrastsProps
   const waiting = (text: string, value: number) => (pending && !Number.isFinite(value) ? '…' : text);
   const figure = (value: number) => waiting(causalFigure(value, scale), value);
   const change = (value: number) => waiting(signedFigure(value, scale), value);
+  // Equal spreads differ by a rounding error.
+  const sameSpread = figure(iqr.factual) === figure(iqr.counterfactual);
   const widens = iqr.counterfactual > iqr.factual ? ' (widens)' : '';
   const rows = [...quantiles, ...tail.slice(1)].map((each) => [
     quantileName(each),
@@ -77,7 +79,7 @@ export function DistributionContrasts({ read, node }: DistributionContrastsProps
       <div>
         Spread — SD {figure(before)} → {figure(after)}; IQR {figure(iqr.factual)} →{' '}
         {figure(iqr.counterfactual)}
-        {iqr.counterfactual < iqr.factual ? ' (tightens)' : widens}
+        {sameSpread ? '' : iqr.counterfactual < iqr.factual ? ' (tightens)' : widens}
       </div>
       <div className={styles.line}>
         Chance the outcome exceeds

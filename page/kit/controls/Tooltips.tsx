@@ -83,20 +83,25 @@ export const AppTooltip: TriggerWrapper<TipProps & { whenTruncated?: boolean }> 
   children,
   ...props
 }) => {
-  if (isEmpty(props.content)) return children;
+  if (isEmpty(props.content) && !isField(children)) return children;
   if (whenTruncated) return <TruncationTooltip {...props}>{children}</TruncationTooltip>;
   return aroundCell(children, (trigger) => <PlainTooltip {...props}>{trigger}</PlainTooltip>);
 };
 AppTooltip.displayName = 'Tooltip';
 AppTooltip.isFluentTriggerComponent = true;
 
+/** A tip that comes or goes with a typed letter may not draw the field anew, which would lose the focus. */
+const isField = ({ props }: Trigger) => 'onChange' in props;
+
 function PlainTooltip({ content, children, relationship = 'label', positioning, maxWidth = 320 }: TipProps) {
+  const { visible, onVisibleChange } = useShownUntilPressed();
   return (
     <PositionedTooltip
       withArrow
-      {...useShownUntilPressed()}
+      visible={visible && !isEmpty(content)}
+      onVisibleChange={onVisibleChange}
       content={useContent(content, maxWidth)}
-      relationship={relationship}
+      relationship={isEmpty(content) ? 'inaccessible' : relationship}
       positioning={positioning}
     >
       {children}
@@ -105,7 +110,7 @@ function PlainTooltip({ content, children, relationship = 'label', positioning, 
 }
 
 /** Whoever presses a control wants to see what it does; its tip comes back with the pointer. */
-function useShownUntilPressed(): Pick<TooltipProps, 'visible' | 'onVisibleChange'> {
+function useShownUntilPressed() {
   const [visible, setVisible] = useState(false);
   useEffect(() => {
     if (!visible) return;
@@ -113,7 +118,9 @@ function useShownUntilPressed(): Pick<TooltipProps, 'visible' | 'onVisibleChange
     document.addEventListener('pointerdown', hide, true);
     return () => document.removeEventListener('pointerdown', hide, true);
   }, [visible]);
-  return { visible, onVisibleChange: (event, data) => setVisible(data.visible && isAsked(event)) };
+  const onVisibleChange: TooltipProps['onVisibleChange'] = (event, data) =>
+    setVisible(data.visible && isAsked(event));
+  return { visible, onVisibleChange };
 }
 
 let lastPress: MouseEvent | undefined;
