@@ -406,7 +406,10 @@ function lawsFromDraws(task: GroupTask, wanted: Variable[], { count, draw, told 
   return laws;
 }
 
-/** The same with what the law puts into closed states that hardly any draw reached. */
+/**
+ * The same with what the law puts into states that hardly any draw reached. One without an end stays a guess where the law has
+ * parents: of a rare cause that none of the draws shows, much greater values may lie there.
+ */
 function withRareStates(
   task: GroupTask,
   variable: Variable,
@@ -416,7 +419,7 @@ function withRareStates(
   const states = variable.node.states!;
   return inside.map((numbers, state) => {
     const [lower, upper] = [states.lower![state], states.upper![state]];
-    if (numbers || isEndless(states, state) || lower === upper) return numbers;
+    if (numbers || lower === upper || (parents.length && isEndless(states, state))) return numbers;
     const drawn = drawnWithin(task, variable, parents, [lower, upper], DRAWS_RARE);
     if (!drawn) return undefined;
     const most = Math.max(...drawn.weight.filter((each) => each > -Infinity));
@@ -519,12 +522,14 @@ function valuesInStates(
   // Numbers that were drawn together with the state fit it, so the law is only cut to it.
   const isCut = parents.some(({ states }) => !states);
   const onLine = { ...variable, node: { ...variable.node, states: undefined } };
-  const values = new Float64Array(own.length).fill(Number.NaN);
+  const values = isCut
+    ? new Float64Array(own.length).fill(Number.NaN)
+    : valuesThatFit(task, variable, parents, own, MOST_USES);
   for (let state = 0; state < labels.length; state++) {
-    const rows = Int32Array.from(own.keys()).filter((i) => own[i] === state);
+    const rows = Int32Array.from(own.keys()).filter((i) => own[i] === state && Number.isNaN(values[i]));
     if (!rows.length) continue;
     const range = { lower: lower![state], upper: upper![state], weight: 1 };
-    const draw = isCut ? rangeDraws(samplingFor(task), onLine, [range]) : undefined;
+    const draw = rangeDraws(samplingFor(task), onLine, [range]);
     if (!draw) return valuesThatFit(task, variable, parents, own);
     const given = parents.map(({ states, numbers }) => ({
       states: states && gathered(states, rows),
@@ -538,15 +543,19 @@ function valuesInStates(
   return values;
 }
 
+/** So often a value may stand for others that are alike: in a rare state it would soon be the only one. */
+const MOST_USES = 20;
+
 /**
  * The parents' states fit the variable's, but not the numbers inside of them, which may lead to another state: each draw takes
- * a value in its own state from those that agree in the parents' states.
+ * a value in its own state from those that agree in the parents' states, NaN where there are too few.
  */
 function valuesThatFit(
   task: GroupTask,
   variable: Variable,
   parents: ParentColumns[],
   own: Float64Array,
+  mostUses = Infinity,
 ): Float64Array {
   const states = variable.node.states!;
   const above = combinationsOf(parents, own.length);
@@ -560,7 +569,8 @@ function valuesThatFit(
   }
   return own.map((state, i) => {
     const alike = found.get(keyOf(i, state));
-    return alike ? alike.values[alike.taken++ % alike.values.length] : Number.NaN;
+    if (!alike || alike.taken >= mostUses * alike.values.length) return Number.NaN;
+    return alike.values[alike.taken++ % alike.values.length];
   });
 }
 

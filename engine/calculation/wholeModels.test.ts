@@ -121,7 +121,21 @@ const KNOWN: Record<string, Known> = {
     text: `A.a: num[-Infinity - 0, 0 - 100, 100 - Infinity] = Normal(50, 4)
       A.b(a): num = Arithmetic(a)
       see A.a = 100 - Infinity`,
-    truth: { 'A.b': 150 },
+    truth: { 'A.b': 100.08 },
+  },
+  'a rare range found, without an end, below a cause': {
+    text: `A.s: bool[No, Yes] = [[0.9],[0.1]]
+      A.a(s): num[0 - 100, 100 - 200, 200 - Infinity] = Exponential(0.05) | Exponential(0.04)
+      A.b(a): num = Arithmetic(a)
+      see A.a = 200 - Infinity`,
+    truth: { 'A.s: Yes': 0.4508, 'A.a': 222.25, 'A.b': 222.25 },
+  },
+  'a rare range found below ranges': {
+    text: `A.m: num[20 - 22, 22 - 25] = Uniform(20, 25)
+      A.a(m): num[0 - 100, 100 - 200, 200 - Infinity] = Exponential(1 / m)
+      A.b(a): num = Arithmetic(a)
+      see A.a = 200 - Infinity`,
+    truth: { 'A.a': 223.2, 'A.b': 223.2 },
   },
   'a finding on ranges that are one with a number': {
     text: `A.a: num = Normal(3, 4)
