@@ -1,9 +1,10 @@
 import type { DataTable, Model, Network } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
+import { tablesNamedBy, withTableNamed } from '../dataTables/tableReaders';
 import type { NetworkClipboard } from './clipboardTypes';
 
-/** The data tables that the networks run over, or that the constructs learn from. */
+/** The data tables that the networks run over or name in their expressions, or that the constructs learn from. */
 export function tablesReadBy(
   model: Model,
   networks: Network[],
@@ -13,7 +14,8 @@ export function tablesReadBy(
     ...networks.map(({ dbn }) => dbn?.tableId),
     ...constructs.map(({ dataTable }) => dataTable?.id),
   ]);
-  return (model.dataTables ?? []).filter(({ id }) => read.has(id));
+  const named = new Set(networks.flatMap(({ nodes }) => nodes.flatMap(tablesNamedBy)));
+  return (model.dataTables ?? []).filter(({ id, name }) => read.has(id) || named.has(name));
 }
 
 /**
@@ -28,19 +30,27 @@ export function withNeededTables(
   const isSameModel = !clipboard.model || clipboard.model === model.id;
   const dataTables: DataTable[] = [];
   const newIds = new Map<string, string>();
+  const newNames: [from: string, to: string][] = [];
   for (const table of clipboard.dataTables ?? []) {
     if (isSameModel && present.has(table.id)) continue;
     const id = present.has(table.id) ? newDataTableId() : table.id;
     const known = { dataTables: [...(model.dataTables ?? []), ...dataTables] };
-    dataTables.push({ ...table, id, name: uniqueTableName(known, table.name) });
+    const name = uniqueTableName(known, table.name);
+    dataTables.push({ ...table, id, name });
     newIds.set(table.id, id);
+    if (name !== table.name) newNames.push([table.name, name]);
   }
   const renamed = (id: string) => newIds.get(id) ?? id;
+  // The last one first: a new name may be the old one of a later table.
+  const networks = newNames.reduceRight(
+    (named, [from, to]) => withTableNamed(named, from, to),
+    clipboard.networks,
+  );
   return {
     dataTables,
     clipboard: {
       ...clipboard,
-      networks: clipboard.networks.map((network) =>
+      networks: networks.map((network) =>
         network.dbn?.tableId
           ? { ...network, dbn: { ...network.dbn, tableId: renamed(network.dbn.tableId) } }
           : network,

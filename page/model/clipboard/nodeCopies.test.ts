@@ -66,3 +66,22 @@ test('a parent that was cut comes back to its place among the parents, with the 
   const elsewhere = pasteNodeClipboard(without, 'road', cut, OFFSET).model;
   expect(elsewhere.networks[1].nodes[0]).toEqual(without.networks[1].nodes[0]);
 });
+
+test.each([
+  ['Rain', [{ parent: 'node_1', child: 'node_2' }]],
+  ['Price', []],
+])(
+  'in another network a copy is linked to a parent of the same id only when it is the same: %s',
+  (name, links) => {
+    const model = modelWith({
+      nodes: [yesNoNode('node_1', 'Rain'), yesNoNode('node_2', 'Flood', 1)],
+      links: [{ parent: 'node_1', child: 'node_2' }],
+    });
+    const copied = nodeClipboardPayload(model.networks[0], ['node_2'], false)!;
+    const other = { ...model.networks[1], nodes: [yesNoNode('node_1', name)], links: [] };
+    const { model: pasted } = pasteNodeClipboard({ ...model, networks: [other] }, other.id, copied, OFFSET);
+    const [{ nodes, links: made }] = pasted.networks;
+    expect(made).toEqual(links);
+    expect(nodes[1].configuration.table!.probabilities![0]).toHaveLength(links.length ? 2 : 1);
+  },
+);

@@ -91,7 +91,7 @@ export function pasteNodeClipboard(
   if (!network) return { model, newIds: [] };
   const newIds = freeIds(network, clipboard.nodes);
   const nodes = copiesOf(network, clipboard, newIds, offset);
-  const pasted = withCopies(network, nodes, clipboard, newIds);
+  const pasted = withCopies(network, nodes, clipboard, newIds, knownNodes(model, network, clipboard));
   const nodeGroups = withGroups(model, networkId, clipboard, newIds);
   const changed: Model = {
     ...model,
@@ -109,6 +109,16 @@ export function pasteNodeClipboard(
     model: booleanStateOrder(changed),
     newIds: clipboard.nodes.map(({ id }) => newIds.get(id)!),
   };
+}
+
+/**
+ * The network's nodes that the copies may know. Every network has a "node_1": elsewhere than where the copies come
+ * from, a node around them is the same only when it also has the same name.
+ */
+function knownNodes(model: Model, network: Network, clipboard: NodeClipboard): ReadonlySet<string> {
+  const isOrigin = clipboard.network === network.id && (!clipboard.model || clipboard.model === model.id);
+  const names = new Map(isOrigin ? [] : clipboard.around?.nodes.map(({ id, name }) => [id, name]));
+  return new Set(network.nodes.flatMap(({ id, name }) => ((names.get(id) ?? name) === name ? [id] : [])));
 }
 
 /** Copied id → its id in the network: the same, or with the first free number. */
@@ -169,20 +179,20 @@ function withCopies(
   copies: Node[],
   clipboard: NodeClipboard,
   newIds: ReadonlyMap<string, string>,
+  known: ReadonlySet<string>,
 ): Network {
-  const present = new Set(network.nodes.map(({ id }) => id));
   const returns = clipboard.restoreOutgoing && clipboard.network === network.id;
   const isLinked = ({ parent, child }: ParentLink) =>
     network.links.some((link) => link.parent === parent && link.child === child);
   const links = clipboard.links.flatMap((link): ParentLink[] => {
-    const isBack = returns && present.has(link.child) && !isLinked(link);
+    const isBack = returns && known.has(link.child) && !isLinked(link);
     const child = newIds.get(link.child) ?? (isBack ? link.child : undefined);
-    const parent = newIds.get(link.parent) ?? (present.has(link.parent) ? link.parent : undefined);
+    const parent = newIds.get(link.parent) ?? (known.has(link.parent) ? link.parent : undefined);
     // Outside dynamic networks nothing can be read from an earlier step.
     const isLost = !!link.lag && !isDynamicNetwork(network);
     return child && parent && !isLost ? [{ ...link, parent, child }] : [];
   });
-  return withPastedNodes({ network, clipboard, newIds, copies, links });
+  return withPastedNodes({ network, clipboard, newIds, copies, links, known });
 }
 
 /** The node groups with the copies in groups of the same labels; nothing when no group was copied. */

@@ -54,7 +54,10 @@ test('networks pasted into their own model are fed as the originals are, and rea
 });
 
 test('networks pasted into another model bring their findings and tables, and no link to a namesake', () => {
-  const source = storeWith(mapModel());
+  const full = mapModel();
+  const { table } = full.networks[2].nodes[0].configuration;
+  table!.expressions = ['AggregateCount("Levels", "full", full, "Yes")'];
+  const source = storeWith(full);
   source.getState().setObservation('slip', 'Yes', 'Case 1', 'road');
   const text = source.getState().copyNetworks(['road', 'tank'])!;
 
@@ -71,6 +74,9 @@ test('networks pasted into another model bring their findings and tables, and no
   expect(brought).toMatchObject({ name: 'Levels 2', rows: [['Yes']] });
   expect(brought.id).not.toBe('steps');
   expect(model.networks[2].dbn!.tableId).toBe(brought.id);
+  expect(model.networks[2].nodes[0].configuration.table!.expressions).toEqual([
+    'AggregateCount("Levels 2", "full", full, "Yes")',
+  ]);
 });
 
 test('a network that was cut comes back with its links in both directions and its do() settings', () => {
