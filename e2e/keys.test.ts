@@ -176,3 +176,22 @@ test('a double click answers no question that nobody has read', async () => {
   await discard.press('Enter');
   await page.getByRole('searchbox', { name: 'Search network types' }).waitFor();
 });
+
+test('a number typed after Enter takes the place of the one before', async () => {
+  const { application, page, choose } = await openModel();
+  await choose('Rain');
+  const constants = await section(application, 'Constants');
+  await press(application, 'Add constant');
+  const observation = await section(application, 'Observation');
+  await observation.getByRole('button', { name: 'Soft', exact: true }).click();
+  for (const field of [
+    constants.getByLabel('Value of the constant', { exact: true }),
+    observation.getByLabel('Weight of Yes', { exact: true }),
+  ]) {
+    await field.fill('12');
+    await page.keyboard.press('Enter');
+    await page.keyboard.type('13');
+    await page.keyboard.press('Enter');
+    expect(await field.inputValue()).toBe('13');
+  }
+});

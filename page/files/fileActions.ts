@@ -1,8 +1,10 @@
 import { openLibraryModelDialog, openModelDialog, reopenRecentModel } from '../model/files/openModel';
 import type { OpenedModel } from '../model/files/openRepairs';
 import { readyToReplaceModel } from '../model/modelEdits/replaceModel';
+import { userNetworks } from '../model/networks/ownedNetworks';
 import type { RecentModel } from '../model/storage/recentModels';
 import { useModelStore } from '../model/store/modelStore';
+import { usageModeOf } from '../model/store/storeModelHelpers';
 import { showWorkspace } from '../model/views/workspaceViews';
 import { confirmDiscardChanges, unsavedChanges } from './discardChanges';
 import { adoptFile, writeEnded } from './saveOpenModel';
@@ -82,7 +84,11 @@ export async function importModelFile() {
   const opened = await openModelDialog();
   // A calculation may have started since the file was chosen.
   if (!opened || !(await readyToReplaceModel())) return;
-  if (store().importModel(opened.model)) showWorkspace('model');
+  if (!store().importModel(opened.model)) return;
+  // The analyses show none of the networks that have come.
+  const { usageMode, model, setAppMode } = store();
+  if (usageModeOf(usageMode, model) === 'analyse' && userNetworks(opened.model).length) setAppMode('build');
+  showWorkspace('model');
 }
 
 /** The start screen follows, over an empty model: nothing of the closed one is left to be saved by itself. */

@@ -1,6 +1,7 @@
 import { Input, makeStyles } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
+import { flushSync } from 'react-dom';
 import type { ObservationEntry } from '../../../common/document/documentTypes';
 import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { observationEntryText } from '../../../common/results/resultTexts';
@@ -72,7 +73,10 @@ export function NumericObservationField(props: NumericObservationFieldProps) {
         onKeyDown={(event) => {
           if (event.key !== 'Enter') return;
           event.preventDefault();
-          commit(text, true);
+          const field = event.currentTarget;
+          flushSync(() => commit(text, true));
+          // Whoever types on means another value: 12 and then 13 are not 1213.
+          field.select();
         }}
         contentAfter={
           flagged && (

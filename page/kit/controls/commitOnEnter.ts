@@ -7,4 +7,6 @@ export function commitOnEnter({ key, currentTarget }: KeyboardEvent<HTMLInputEle
   // It is entered again with what it shows then.
   flushSync(() => currentTarget.blur());
   currentTarget.focus();
+  // Whoever types on means another number: 12 and then 13 are not 1213.
+  if (currentTarget.inputMode) currentTarget.select();
 }
