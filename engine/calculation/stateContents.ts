@@ -24,10 +24,11 @@ import { type ParentColumns, variableColumns } from '../expressions/variableColu
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { randomStream } from '../numeric/random';
 import { emptyDraws } from '../particles/plan';
+import { withRareStatesRaised } from '../particles/raisedStates';
 import { rangeDraws } from '../particles/ranges';
 import { columnsFor, type Sampling, samplingOf } from '../particles/sampling';
 import { ancestorsOf } from '../particles/solving';
-import { stepOf } from '../particles/steps';
+import { type Step, stepOf } from '../particles/steps';
 import { equalWeightIndex } from '../results/equalWeights';
 import { distributionOf, sharesOf } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
@@ -345,22 +346,26 @@ const prior = new WeakMap<object, Map<string, Laws>>();
 
 /** What the laws of these variables put into their states without findings. */
 function priorLaws(task: GroupTask, wanted: Variable[]): Laws {
-  const told = (variable: Variable, values: Float64Array, parents: ParentColumns[]) => {
-    const inside = parents.length ? insideOf(variable.node, values) : insideAlone(task, variable);
-    return withRareStates(task, variable, parents, inside);
+  const told: Draft['told'] = (variable, values, parents, weight) => {
+    const { node } = variable;
+    const drawn = () => (weight.some(Boolean) ? insideWeighed(node, values, weight) : insideOf(node, values));
+    return withRareStates(task, variable, parents, parents.length ? drawn() : insideAlone(task, variable));
   };
-  const make = () => lawsFromDraws(task, wanted, { count: DRAWS, draw: valuesByLaw, told });
+  const make = () => lawsFromDraws(task, wanted, { count: DRAWS, draw: valuesByLaw, told, showsRare: true });
   return task.feeds.size ? make() : keptFor(prior, task.group, traceOf(task.setting), make);
 }
 
 interface Draft {
   count: number;
   draw: typeof valuesOnLine;
-  /** What values of a variable say of its states. */
-  told(variable: Variable, values: Float64Array, parents: ParentColumns[]): StateInside;
+  /** What values of a variable say of its states; `weight`: logarithms of what each of them counts. */
+  told(variable: Variable, values: Float64Array, parents: ParentColumns[], weight: Float64Array): StateInside;
+  /** Rare states above are drawn more often and weighed less: what only they lead to may matter most. */
+  showsRare?: boolean;
 }
 
-function lawsFromDraws(task: GroupTask, wanted: Variable[], { count, draw, told }: Draft): Laws {
+function lawsFromDraws(task: GroupTask, wanted: Variable[], draft: Draft): Laws {
+  const { count, draw, told } = draft;
   const { variables } = task.group;
   const sampling = samplingFor(task);
   const withoutFindings = { ...task.setting, findings: new Map() };
@@ -370,6 +375,10 @@ function lawsFromDraws(task: GroupTask, wanted: Variable[], { count, draw, told 
     wanted.map(({ index }) => index),
   );
   const laws = new Map<number, StateInside>();
+  const plainStep = (variable: Variable) =>
+    stepOf(sampling, variable, { known: { set: sampling.known[variable.index].set } });
+  const causes = variables.filter((each) => needed.has(each.index) && !wanted.includes(each));
+  const raised = draft.showsRare ? raisedSteps(sampling, causes, plainStep, count) : undefined;
   const drawn = (variable: Variable): ParentColumns => {
     const { index, parents, node } = variable;
     const { set } = sampling.known[index];
@@ -378,11 +387,11 @@ function lawsFromDraws(task: GroupTask, wanted: Variable[], { count, draw, told 
     const isWanted = wanted.includes(variable);
     if (isWanted) {
       const values = draw(task, variable, read, count);
-      laws.set(index, told(variable, values, read));
+      laws.set(index, told(variable, values, read, draws.weight));
       out = values.map((value) => holding(node.states!, value));
     }
     if (!isWanted || set !== undefined) {
-      const step = stepOf(sampling, variable, { known: { set } });
+      const step = raised?.get(index) ?? plainStep(variable);
       draws.columns[index] = columnsFor(task.group, variable, out);
       const noise = Array.from({ length: step.noises }, (_, i) => evenNoise(read, count, index, OWN + 2 * i));
       step.run(draws, noise);
@@ -404,6 +413,22 @@ function lawsFromDraws(task: GroupTask, wanted: Variable[], { count, draw, told 
     }
   }
   return laws;
+}
+
+/** By variable. None where something can't be drawn yet: that is told when the group is solved. */
+function raisedSteps(
+  sampling: Sampling,
+  variables: readonly Variable[],
+  plainStep: (variable: Variable) => Step,
+  count: number,
+): Map<number, Step> | undefined {
+  try {
+    const steps = withRareStatesRaised(sampling, variables.map(plainStep), count);
+    return new Map(steps.map((step) => [step.variable.index, step]));
+  } catch (error) {
+    if (error instanceof Refusal) return undefined;
+    throw error;
+  }
 }
 
 /**
@@ -672,6 +697,42 @@ export function insideOf(
     held[state][1] = i + 1;
   }
   return held.map(([from, to], state) => equalShares(values.subarray(from, to)) ?? before?.[state]);
+}
+
+/** The same of values that count differently. */
+function insideWeighed(
+  { states }: Pick<ModelNode, 'states'>,
+  values: Float64Array,
+  weight: Float64Array,
+): StateInside {
+  const held = states!.labels.map((): number[] => []);
+  for (const [i, value] of values.entries()) {
+    if (Number.isFinite(value) && weight[i] > -Infinity) held[stateHolding(states!, value)]?.push(i);
+  }
+  return held.map((rows) => {
+    if (rows.length < LEAST_VALUES) return undefined;
+    rows.sort((a, b) => values[a] - values[b]);
+    const shares = Float64Array.from(rows, (row) => Math.exp(weight[row]));
+    const part = shares.reduce((sum, share) => sum + share, 0) / NUMBERS;
+    const areSingle = new Set(rows.map((row) => values[row])).size < Math.min(rows.length, NUMBERS) / 2;
+    // What lies below a value counts up to here, and what it adds to the numbers before it.
+    let [below, sum, i] = [0, 0, 0];
+    const upTo = (end: number) => {
+      while (i < rows.length - 1 && below + shares[i] < end) {
+        sum += shares[i] * values[rows[i]];
+        below += shares[i++];
+      }
+      return sum + (end - below) * values[rows[i]];
+    };
+    return Float64Array.from({ length: NUMBERS }, (_, k) => {
+      if (areSingle) {
+        upTo((k + 0.5) * part);
+        return values[rows[i]];
+      }
+      const before = upTo(k * part);
+      return (upTo((k + 1) * part) - before) / part;
+    });
+  });
 }
 
 /** The finite numbers among them, ascending. */

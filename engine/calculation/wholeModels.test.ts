@@ -130,6 +130,11 @@ const KNOWN: Record<string, Known> = {
       see A.a = 200 - Infinity`,
     truth: { 'A.s: Yes': 0.4508, 'A.a': 222.25, 'A.b': 222.25 },
   },
+  'a range without an end that a rare cause alone makes huge': {
+    text: `A.s: bool[No, Yes] = [[0.9999],[0.0001]]
+      A.a(s): num[-Infinity - 0, 0 - 200, 200 - Infinity] = Normal(50, 10000) | Normal(1000000, 2500)`,
+    truth: { 'A.a': 150 },
+  },
   'a rare range found below ranges': {
     text: `A.m: num[20 - 22, 22 - 25] = Uniform(20, 25)
       A.a(m): num[0 - 100, 100 - 200, 200 - Infinity] = Exponential(1 / m)

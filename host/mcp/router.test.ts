@@ -219,6 +219,7 @@ describe.skipIf(process.platform === 'win32')('the server that AI apps start', (
     expect(textsOf(await built)).toEqual(['Built.', expect.stringContaining('the user does not see')]);
     process.kill(Number(started()[0].slice('copy-'.length)));
     copy.close();
+    await copy.closed;
     expect(textsOf(await client.callTool({ name: TOOL.name }))[0]).toContain('has ended');
     const next = client.callTool({ name: TOOL.name });
     await users.call('app.toolResult', {
