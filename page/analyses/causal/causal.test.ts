@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { parseModelText } from '../../model/document/readModelText';
 import { repairNetworkIds } from '../../model/networks/networkIdRepair';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
@@ -18,11 +18,7 @@ import { counterfactualQuestion, defaultTreatment } from './counterfactualQuery'
 import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
 import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+engineForTests();
 beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {});

@@ -1,15 +1,11 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Model, Node } from '../../../common/document/documentTypes';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { compareByFacts } from './factComparison';
 import { factQuestion } from './factQuestion';
 import { namesBeside } from './findingsBeside';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+engineForTests();
 
 const truth = (id: string, ...chances: number[]): Node => ({
   ...{ id, name: id },

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Case, Model, Node } from '../../../common/document/documentTypes';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { parseModelText } from '../../model/document/readModelText';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
@@ -14,11 +14,7 @@ import { policyQuestion } from './policyQuestion';
 import { calculatePolicy, type PolicyCaseData } from './policyRun';
 import { policyCaveats, responseShapeText } from './policyTexts';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+engineForTests();
 beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {});

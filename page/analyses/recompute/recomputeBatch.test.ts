@@ -1,9 +1,9 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { parseModelText } from '../../model/document/readModelText';
 import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
@@ -15,11 +15,7 @@ import { cancelRecomputeAll } from './recomputeCancel';
 
 const store = useModelStore.getState;
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+engineForTests();
 
 const numeric = (id: string, expression: string) => ({
   ...{ id, name: id },

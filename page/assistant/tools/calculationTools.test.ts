@@ -1,5 +1,5 @@
-import { afterAll, beforeAll, describe, expect, it } from 'vitest';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { beforeAll, describe, expect, it } from 'vitest';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
@@ -10,12 +10,8 @@ import { editModelTool, newModelTool } from './editTools';
 import { setEvidenceTool } from './evidenceTools';
 import { readResultsTool } from './resultsTool';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-  await loadFunctionsMeta();
-});
-afterAll(() => engine.stop());
+engineForTests();
+beforeAll(() => loadFunctionsMeta());
 
 it('builds a model, enters evidence, calculates and reads what follows from it', async () => {
   const context = createToolContext(beginTurn());

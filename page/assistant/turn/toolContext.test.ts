@@ -1,5 +1,5 @@
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, test, vi } from 'vitest';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { afterEach, beforeEach, describe, expect, it, test, vi } from 'vitest';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel } from '../../model/store/testing/storeFixture';
 import { useCommandRequests } from '../../widgets/commands/commandRequests';
@@ -119,11 +119,7 @@ describe('after a turn', () => {
 });
 
 describe('a calculation', () => {
-  let engine: RealEngine;
-  beforeAll(async () => {
-    engine = await realEngine();
-  }, 60_000);
-  afterAll(() => engine.stop());
+  engineForTests();
   beforeEach(() => {
     for (const level of ['info', 'warn', 'error'] as const)
       vi.spyOn(console, level).mockImplementation(() => {});

@@ -1,9 +1,9 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { ParticleSetFile } from '../../../common/bridge/bridgeTypes';
 import type { Model, Node } from '../../../common/document/documentTypes';
 import { readZipEntries } from '../../../common/files/zipEntries';
 import { forgetModelToken, hasWarmModel } from '../../engine/client/modelToken';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from '../run/calculateCommand';
@@ -13,11 +13,10 @@ import { readParticleManifest } from './particleSetManifest';
 import { PRIOR_CHOICE } from './particleSetTexts';
 import { ensureParticlesLoaded, loadParticleSets, matchingParticleSets } from './savedParticleSets';
 
-let engine: RealEngine;
+const engine = engineForTests();
 /** What lies in the folder of saved sets, as Base64 text by name. */
 const folder = new Map<string, string>();
-beforeAll(async () => {
-  engine = await realEngine();
+beforeAll(() => {
   Object.assign(window.desktop!, {
     getVersion: async () => '1.0.0',
     listParticleSets: async () => ({ dir: '', sets: [...folder.keys()].map(fileOf) }),
@@ -29,8 +28,7 @@ beforeAll(async () => {
     readParticleSetFile: async (path: string) => folder.get(path) ?? null,
     saveBinary: async () => null,
   });
-}, 60_000);
-afterAll(() => engine.stop());
+});
 beforeEach(() => {
   folder.clear();
   dismissAllNotes();

@@ -1,17 +1,13 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from './calculateCommand';
 import { calculateWithAncestors } from './calculateWithAncestors';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+const engine = engineForTests();
 beforeEach(() => {
   dismissAllNotes();
   engine.requests.length = 0;

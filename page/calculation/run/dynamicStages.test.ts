@@ -1,17 +1,13 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { planNow } from '../../engine/planNow';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { calculateCommand } from './calculateCommand';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+const engine = engineForTests();
 beforeEach(() => {
   dismissAllNotes();
   engine.requests.length = 0;

@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { engineCaps } from '../../engine/routes/engineCaps';
 import { answerFor, hasCurrentAnswer } from '../../model/basis/resultBases';
 import { networkHasResults } from '../../model/cases/caseCalcStatus';
@@ -26,13 +26,11 @@ const SESSIONS = Number(process.env.SESSIONS ?? 90);
 const FIRST = Number(process.env.FIRST_SESSION ?? 1);
 const MOST_STEPS = 14;
 
-let engine: RealEngine;
+engineForTests();
 beforeAll(async () => {
-  engine = await realEngine();
   for (const method of ['info', 'warn', 'error', 'log'] as const) vi.spyOn(console, method).mockReturnValue();
   await engineCaps();
 });
-afterAll(() => engine.stop());
 
 interface Picks {
   network: Network;

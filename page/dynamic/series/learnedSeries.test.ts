@@ -1,18 +1,14 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { particleTrouble } from '../../analyses/particles/particleReadiness';
 import { readTimeSeries } from '../../analyses/timeSeries/timeSeriesRead';
 import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
 import { useModelStore } from '../../model/store/modelStore';
 import { showSeriesAsDynamicNetwork } from './showSeriesAsDynamicNetwork';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-});
-afterAll(() => engine.stop());
+engineForTests();
 
 const store = useModelStore.getState;
 

@@ -1,16 +1,12 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Model, Network } from '../../../common/document/documentTypes';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { useModelStore } from '../../model/store/modelStore';
 import { elicitationStatus } from '../record/elicitationStatus';
 import { answered, elicitedFamily, yesNo } from '../testing/elicitedFamily';
 import { readMainEffects, writeMainEffects } from './mainEffects';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-});
-afterAll(() => engine.stop());
+engineForTests();
 
 test('a table becomes its main effects, and the answers that an expert gave before are kept', async () => {
   const { network, node, record } = elicitedFamily(yesNo('slip'), [yesNo('wet'), yesNo('worn')]);

@@ -1,7 +1,7 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Model, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { useModelStore } from '../../model/store/modelStore';
 import { fitElicitation, nextElicitationQuestion } from '../fit/elicitationClient';
 import { fitRequest } from '../fit/fitRequest';
@@ -10,11 +10,7 @@ import { answered, elicitedFamily, labelled, nodeOfType, yesNo } from '../testin
 import { elicitationStatus, signOffRecord } from './elicitationStatus';
 import { type ElicitationWriteFlags, writeElicitedTable } from './writeElicitedTable';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-});
-afterAll(() => engine.stop());
+engineForTests();
 
 const FLAGS: ElicitationWriteFlags = {
   rootNode: false,

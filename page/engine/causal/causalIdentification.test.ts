@@ -1,13 +1,9 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
-import { type RealEngine, realEngine } from '../client/testing/realEngine';
+import { engineForTests } from '../client/testing/realEngine';
 import { causalDescendants, causalNodeLabel, identificationLines } from './causalIdentification';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+engineForTests();
 
 const node = (id: string, name: string) => ({
   ...{ id, name },

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import { addSmoothCurves } from '../results/addSmoothCurves';
@@ -11,13 +11,9 @@ import { calculateStream } from './calculateStream';
 import { inspectJunctionTrees } from './junctionTreeInspection';
 import { forgetModelToken, heldToken, rememberModelToken } from './modelToken';
 import { type EngineRun, setEngineRunRecorder } from './runResources';
-import { type RealEngine, realEngine } from './testing/realEngine';
+import { engineForTests } from './testing/realEngine';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+const engine = engineForTests();
 
 function leak(): Node {
   const table = {

@@ -1,15 +1,11 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
 import { useModelStore } from '../../model/store/modelStore';
-import { type RealEngine, realEngine } from '../client/testing/realEngine';
+import { engineForTests } from '../client/testing/realEngine';
 import { planNow } from '../planNow';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+engineForTests();
 beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {});

@@ -1,16 +1,12 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
-import { type RealEngine, realEngine } from '../client/testing/realEngine';
+import { engineForTests } from '../client/testing/realEngine';
 import { unrollDbn } from '../routes/dbnRoutes';
 import { calculateWrittenOut } from './writtenOutRun';
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+const engine = engineForTests();
 
 const step: DbnStepPlan = {
   nodes: [

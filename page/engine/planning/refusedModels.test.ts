@@ -1,19 +1,15 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Case, Model, Network, Node, NodeType } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { findModelProblems } from '../../rules/problems/modelProblems';
 import { calculateStream } from '../client/calculateStream';
-import { type RealEngine, realEngine } from '../client/testing/realEngine';
+import { engineForTests } from '../client/testing/realEngine';
 
 // The checks and the engine must agree: what stops a calculation is refused by both, and no model that the
 // engine calculates well is held back.
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+engineForTests();
 
 const STATES: Partial<Record<NodeType, string[]>> = {
   Boolean: ['False', 'True'],

@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import { buildLibraryIndex } from '../../../library/buildLibraryIndex';
 import { recomputeAnalysis } from '../../analyses/recompute/recomputeAnalysis';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
-import { type RealEngine, realEngine } from '../../engine/client/testing/realEngine';
+import { engineForTests } from '../../engine/client/testing/realEngine';
 import { loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { parseModelText } from '../../model/document/readModelText';
 import { repairModelAfterOpen } from '../../model/files/openRepairs';
@@ -18,11 +18,7 @@ const { items } = buildLibraryIndex(LIBRARY);
 const read = (path: string, file: string) => readFileSync(join(LIBRARY, path, file), 'utf8');
 const store = () => useModelStore.getState();
 
-let engine: RealEngine;
-beforeAll(async () => {
-  engine = await realEngine();
-}, 60_000);
-afterAll(() => engine.stop());
+engineForTests();
 
 /**
  * What the stories tell: item, case, node, figure, and by how much another seed may differ. The figure of a yes/no

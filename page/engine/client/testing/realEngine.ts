@@ -1,7 +1,7 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { vi } from 'vitest';
+import { afterAll, beforeAll, vi } from 'vitest';
 import {
   ENGINE_FILE_ROUTES,
   type EngineBridge,
@@ -62,6 +62,21 @@ export async function realEngine(): Promise<RealEngine> {
       rmSync(files, { recursive: true, force: true });
       await engine.stop();
     },
+  };
+}
+
+/** One for all tests of a file: starts before the first of them and ends after the last. */
+export function engineForTests(): Pick<RealEngine, 'requests' | 'kill'> {
+  let engine: RealEngine;
+  beforeAll(async () => {
+    engine = await realEngine();
+  }, 60_000);
+  afterAll(() => engine.stop());
+  return {
+    get requests() {
+      return engine.requests;
+    },
+    kill: () => engine.kill(),
   };
 }
 
