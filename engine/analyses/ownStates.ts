@@ -46,7 +46,10 @@ type TargetLaw = Distribution | Float64Array;
 /** A state that fewer draws are in is calculated by itself, with so many of its own. */
 const ENOUGH = 10;
 const OWN_DRAWS = 2000;
-/** So many states are calculated by themselves where one variable has to be looked at anew, half as many where two have. */
+/**
+ * So many states are calculated by themselves where one variable has to be looked at anew, half as many where two have, and
+ * all of them where none has.
+ */
 const MOST_SOLVED = 40;
 
 /** Each calculation finds out which numbers lie in states then, and what the figures are that formulas read. */
