@@ -27,6 +27,8 @@ export interface LearningConstruct {
   /** The node group that holds its nodes; "" without one. */
   group: string;
   spec: LearningSpec;
+  /** What its changed data say, until the engine has built the network from it. */
+  next?: LearningSpec;
   /** Only in files: keys of `spec` that are made again from the data table on opening. */
   specFromTable?: string[];
   /** What each built node is for, by node id. */
@@ -51,6 +53,8 @@ export interface NodeRole {
     | (string & {});
   /** The node only serves the calculation and is hidden. */
   working?: boolean;
+  /** What the engine called the node, which tells a name that the user chose. */
+  name?: string;
   /** Of regression coefficients. */
   scale?: 'raw' | 'standardised';
 }
@@ -75,6 +79,8 @@ export interface ConstructDataBinding {
   /** Role key → column name. */
   map?: Record<string, string>;
   rows?: RowsFilter;
+  /** What the cells of a coded column mean, by role key, as it was when the analysis was made. */
+  codes?: Record<string, string>;
 }
 
 /** A law of the expression language, such as "Uniform(0.0, 10.0)". */
@@ -114,6 +120,8 @@ interface SpecOfAnyKind {
   compact?: boolean;
   output?: true;
   preset?: string;
+  /** The parts that labels have in node ids since the network was first built: by column role, then by label. */
+  labelIds?: Record<string, Record<string, string>>;
   dataSource?: DataSourceInfo;
 }
 
