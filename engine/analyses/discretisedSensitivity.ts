@@ -9,7 +9,7 @@ import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces'
 import type { DiscretisedAnswer } from '../discretise/answer';
 import type { Axis } from '../discretise/bins';
 import { discretisedModel } from '../discretise/inspect';
-import { momentsOf } from '../discretise/refine';
+import { momentsOf } from '../discretise/moments';
 import { readCase } from '../document/findings';
 import type { GroupAnswer, GroupTask } from '../document/groupAnswer';
 import {

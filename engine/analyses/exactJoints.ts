@@ -6,7 +6,7 @@ import { groupTaskAt } from '../document/groupTask';
 import { type ModelNode, nodeKey } from '../document/networkModel';
 import { discreteSolver } from '../exact/discreteGroup';
 import { solvedCovariance } from '../exact/gaussian';
-import { jointTables } from '../exact/pairs';
+import { jointTableOfAll, jointTables } from '../exact/pairs';
 import { type DiscretePart, discretePart } from '../particles/discretePart';
 import { exactVariables } from '../particles/islands';
 import type { LinearPart } from '../particles/linearParts';
@@ -29,6 +29,8 @@ export interface ExactJoints {
    * table can't be had, or doesn't tell all that one of them changes in the other.
    */
   tables(node: Placed, others: readonly Placed[]): (Float64Array | undefined)[];
+  /** The joint table of the states of all nodes, the last one's changing fastest; nothing where it can't be had. */
+  joint(nodes: readonly Placed[]): Float64Array | undefined;
   /** To know the first changes more in the second than the table of their states says. */
   moves(found: Placed, node: Placed): boolean;
   linear(nodes: readonly Placed[]): LinearLaw | undefined;
@@ -44,9 +46,13 @@ export interface LinearLaw {
   normal: boolean;
 }
 
+/** Every combination of states is a calculation of its own. */
+const MOST_JOINT_CELLS = 1024;
+
 const NOTHING: ExactJoints = {
   independent: () => false,
   tables: (_, others) => others.map(() => undefined),
+  joint: () => undefined,
   moves: () => false,
   linear: () => undefined,
   wanted: false,
@@ -105,6 +111,14 @@ function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): Exact
       const tables = jointTables(solver, findings, own, known, context.stop);
       const byPlace = new Map(known.map((place, i) => [place, tables[i]]));
       return places.map((place) => (place === undefined ? undefined : byPlace.get(place)));
+    },
+    joint(nodes) {
+      const places = nodes.flatMap((node) => discrete?.places.get(placeOf(node)) ?? []);
+      if (!discrete || places.length < nodes.length) return undefined;
+      if (nodes.some((node) => nodes.some((other) => other !== node && moves(node, other)))) return undefined;
+      const { solver, findings } = discrete;
+      const cells = places.reduce((count, place) => count * solver.network.sizes[place], 1);
+      return cells > MOST_JOINT_CELLS ? undefined : jointTableOfAll(solver, findings, places, context.stop);
     },
     linear(nodes) {
       const places = nodes.map(placeOf);

@@ -24,6 +24,7 @@ import {
   errorsOf,
   figuresOf,
   placeOf,
+  RULED_OUT,
   type Sweep,
   type SweepPoint,
   shareError,
@@ -78,7 +79,7 @@ export async function ownStates(asked: readonly StatesAsked[], context: RouteCon
     const draws = effectiveDraws(drawn.column, drawn.states.length, block);
     return result.resultValues.flatMap(({ value: share }, state) => {
       const isSeldom = draws[state] < ENOUGH;
-      return share > 0 && (every || isSeldom) ? { input, targets, state, share, isSeldom } : [];
+      return share > RULED_OUT && (every || isSeldom) ? { input, targets, state, share, isSeldom } : [];
     });
   });
   const most = mostSolved(task);

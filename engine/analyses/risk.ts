@@ -1,5 +1,6 @@
 import type { Distribution } from '../../common/results/distribution';
-import { linearQuantile } from '../../common/results/percentileReading';
+import { percentileGrid } from '../../common/results/percentileGrid';
+import { gridValueAt, linearQuantile } from '../../common/results/percentileReading';
 import type { RiskConfig } from '../../common/routes/analysisRouteTypes';
 import {
   type AnalysisRequest,
@@ -8,6 +9,7 @@ import {
   readNodes,
   settingsOf,
 } from '../calculation/calculatedCase';
+import { hasErrors } from '../calculation/doubts';
 import { DRAWS as CONTENT_DRAWS } from '../calculation/stateContents';
 import { texts } from '../document/foreignRecords';
 import { areUneven } from '../expressions/stateNumbers';
@@ -45,7 +47,7 @@ export async function riskReport(request: AnalysisRequest<RiskConfig>, context: 
 
 function riskOf(node: ReadNode, alphas: number[]) {
   const law = lawOfNode(node);
-  const endIsDrawn = isExact(node) && hasDrawnEnd(node);
+  const endIsDrawn = !hasErrors(node.result.summaryStatistics) && hasDrawnEnd(node);
   const exact = isExact(node) && !endIsDrawn;
   const { exactForm, distinctDraws = Infinity } = node.result.summaryStatistics ?? {};
   const effective = exact
@@ -57,7 +59,7 @@ function riskOf(node: ReadNode, alphas: number[]) {
     Object.fromEntries(levels.map((level, i) => [String(level), figures[i]]));
   const isFar = (level: number) => (1 - level / 100) * effective < ENOUGH_BEYOND;
   const uncertain = endIsDrawn ? alphas.filter(isFar) : alphas;
-  const errors = exact ? undefined : tailErrors(node, uncertain, effective);
+  const errors = exact ? undefined : withReadErrors(node, uncertain, effective);
   return {
     node: node.node,
     network: node.network,
@@ -81,8 +83,8 @@ function riskOf(node: ReadNode, alphas: number[]) {
 const ENOUGH_BEYOND = 100;
 
 /** The states' probabilities are exact, but a very wide state is known by what some draws put into it. */
-function hasDrawnEnd({ model: { states } }: ReadNode) {
-  return !!states?.inside?.some((numbers) => numbers && areUneven(numbers));
+function hasDrawnEnd({ form, model: { states } }: ReadNode) {
+  return !form && !!states?.inside?.some((numbers) => numbers && areUneven(numbers));
 }
 
 /** Beyond the whole per cents: told where enough draws lie outside. The ends, where finite, close the last tail. */
@@ -117,6 +119,60 @@ function exceedanceOf({ quantile, above }: Distribution, effective: number): [nu
   return all.map((x) => [x, above(x)]);
 }
 
+/** With what comes from numbers that the node's network has read: all there is where its law is known given these. */
+function withReadErrors(node: ReadNode, alphas: number[], effective: number): TailErrors {
+  const { exactForm, percentileReadErrors = {} } = node.result.summaryStatistics ?? {};
+  const none = alphas.map(() => 0);
+  const own = exactForm ? { quantile: none, tailMean: none } : tailErrors(node, alphas, effective);
+  const read = percentileGrid({ percentiles: percentileReadErrors });
+  if (!read.length) return own;
+  const errorAt = (percent: number) => gridValueAt(read, percent);
+  const errorBeyond = (alpha: number) => {
+    const places = Array.from({ length: STEPS }, (_, i) => alpha + ((100 - alpha) * (i + 0.5)) / STEPS);
+    return places.reduce((sum, percent) => sum + errorAt(percent), 0) / STEPS;
+  };
+  return {
+    quantile: own.quantile.map((error, i) => Math.hypot(error, errorAt(alphas[i]))),
+    tailMean: own.tailMean.map((error, i) => Math.hypot(error, errorBeyond(alphas[i]))),
+  };
+}
+
+interface TailErrors {
+  quantile: number[];
+  tailMean: number[];
+}
+
+/** Errors of quantiles and tail means, level by level. */
+function tailErrors(node: ReadNode, alphas: number[], effective: number): TailErrors {
+  const { weights, effective: all } = node.block;
+  const draws = sortDraws(numbersOf(node)!, weights);
+  const whole = node.type === 'IntegerInterval';
+  // Of draws that stand for fewer different ones nobody knows which of them weigh.
+  return weights && effective >= all
+    ? weighedErrors(draws, alphas, whole)
+    : evenErrors(draws, alphas, { node, effective, whole });
+}
+
+/** Rare losses are drawn more often than they come and weigh the less, so each draw counts with its own weight. */
+function weighedErrors(draws: SortedDraws, alphas: number[], whole: boolean): TailErrors {
+  const { values } = draws;
+  const errorOf = (part: (x: number) => number) =>
+    Math.sqrt(values.reduce((sum, x, i) => sum + (drawShare(draws, i) * part(x)) ** 2, 0));
+  const errors = alphas.map((alpha) => {
+    const beyond = 1 - alpha / 100;
+    const quantile = drawsQuantile(draws, 1 - beyond, whole);
+    const excess = (x: number) => Math.max(0, x - quantile) / beyond;
+    const mean = values.reduce((sum, x, i) => sum + drawShare(draws, i) * excess(x), 0);
+    const share = errorOf((x) => Number(x > quantile) - beyond);
+    const [low, high] = [-share, share].map((by) => drawsQuantile(draws, 1 - beyond + by, whole));
+    return { quantile: (high - low) / 2, tailMean: errorOf((x) => excess(x) - mean) };
+  });
+  return {
+    quantile: errors.map(({ quantile }) => quantile),
+    tailMean: errors.map(({ tailMean }) => tailMean),
+  };
+}
+
 const SAMPLES = 200;
 /** Sets these random numbers apart from all others. */
 const TAILS = 104;
@@ -125,9 +181,12 @@ const TAILS = 104;
  * How much quantiles and tail means would differ from one set of so many draws to the next. Of each set only the shares
  * beyond which its greatest values lie are drawn, level by level, and the mean between two levels.
  */
-function tailErrors(node: ReadNode, alphas: number[], effective: number) {
-  const whole = node.type === 'IntegerInterval';
-  const draws = withFittedTail(sortDraws(numbersOf(node)!, node.block.weights), effective, whole);
+function evenErrors(
+  drawn: SortedDraws,
+  alphas: number[],
+  { node, effective, whole }: { node: ReadNode; effective: number; whole: boolean },
+): TailErrors {
+  const draws = withFittedTail(drawn, effective, whole);
   const size = Math.max(2, effective);
   const random = randomStream({ seed: node.model.network, node: node.model.index, purpose: TAILS });
   const momentsBeyond = tailMoments(draws);

@@ -26,6 +26,7 @@ import {
   figuresOf,
   isStatistic,
   placeOf,
+  RULED_OUT,
   SWEPT_PARTS,
   type Sweep,
   type SweepInput,
@@ -163,7 +164,8 @@ async function sweptInputs(
 }
 
 function varies(input: ReadNode): boolean {
-  if (input.model.states) return input.result.resultValues.filter(({ value }) => value > 0).length > 1;
+  if (input.model.states)
+    return input.result.resultValues.filter(({ value }) => value > RULED_OUT).length > 1;
   const { lower, upper } = lawOfNode(input);
   return upper > lower;
 }
@@ -280,7 +282,7 @@ function normalPoints(law: Parameters<typeof normalGiven>[0], wanted: WantedFigu
 /** The states of an input that tells nothing. */
 function stillPoints({ result }: ReadNode, figures: number[]): SweepPoint[] {
   return result.resultValues.flatMap(({ label, value }) =>
-    value > 0 ? { label, x: placeOf({ label }), figures } : [],
+    value > RULED_OUT ? { label, x: placeOf({ label }), figures } : [],
   );
 }
 

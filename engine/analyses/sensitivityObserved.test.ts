@@ -84,6 +84,15 @@ const models: Record<string, [Node[], string, Case['observations']?]> = {
     [a, number('y', tens(0, 120), TWO), number('x', tens(0, 120), 'Normal(mean(y), 64)')],
     'ay yx',
   ],
+  'a state that a finding rules out': [
+    [
+      node('c', 'Labelled', ['none', 'leak', 'overfill'], typed([0.6, 0.3, 0.1])),
+      number('x', [], 'Normal(if(c == "none", 50, if(c == "leak", 48, 80)), 4)'),
+      number('g', [], 'Normal(x, 1)'),
+    ],
+    'cx xg',
+    [{ node: 'g', entries: [{ value: 50, weight: 1 }] }],
+  ],
   'a target without states': [
     [node('y', 'IntegerInterval', COUNTS, law('Poisson(4)')), number('x', [], 'Normal(10 * y, 9)')],
     'yx',

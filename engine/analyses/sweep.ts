@@ -230,6 +230,9 @@ function stateShares(target: InformedColumn, { weights }: Block): PartFigures {
   };
 }
 
+/** A state of which findings leave less is no possible value: what tables say of it are remains of rounding. */
+export const RULED_OUT = 1e-9;
+
 /** The target's figures in each part of an input, from their joint table: the input's parts stand side by side. */
 export function tablePoints(
   table: Float64Array,
@@ -239,6 +242,6 @@ export function tablePoints(
   return parts.flatMap((part, place) => {
     const column = table.filter((_, cell) => cell % parts.length === place);
     const sum = column.reduce((a, b) => a + b, 0);
-    return sum > 0 ? [{ ...part, figures: figures(column.map((share) => share / sum)) }] : [];
+    return sum > RULED_OUT ? [{ ...part, figures: figures(column.map((share) => share / sum)) }] : [];
   });
 }

@@ -1,5 +1,5 @@
 import type { Model, NodeRef } from '../../common/document/documentTypes';
-import type { NodeResult } from '../../common/document/resultTypes';
+import type { ExactForm, NodeResult } from '../../common/document/resultTypes';
 import type { CaseConfig, NodeName } from '../../common/routes/analysisRouteTypes';
 import { engineModelOf } from '../document/engineModel';
 import { record, records } from '../document/foreignRecords';
@@ -39,6 +39,8 @@ export interface ReadNode extends NodeRef {
   type: ModelNode['type'];
   model: ModelNode;
   result: NodeResult;
+  /** The law of its number, where the result tells it by states alone. */
+  form?: ExactForm;
   drawn: DrawnNode;
   /** Nodes of one block have draws in common. */
   block: Block;
@@ -102,7 +104,7 @@ export async function readNodes(
   for (const node of found) {
     const { id: network, name } = model.networks[node.network];
     if (!sampled.has(network)) sampled.set(network, await readNetwork(calculated, network, context));
-    const { results, draws, block } = sampled.get(network)!;
+    const { results, forms, draws, block } = sampled.get(network)!;
     if (!results) {
       if (!read.networksNotCalculated.includes(network)) read.networksNotCalculated.push(network);
       continue;
@@ -117,6 +119,7 @@ export async function readNodes(
         type: node.type,
         model: withContents(node, block.address),
         result,
+        form: forms?.get(node.id),
         drawn,
         block,
       });
@@ -135,7 +138,7 @@ export async function readNodes(
     const known = await heldNetwork(from.held, modelId, id, network);
     if (known?.engine !== 'particle') return { results: known?.results };
     const draws = await numberedDraws(from, modelId, id, network);
-    return { results: known.results, draws, block: blockOf(draws, model, network) };
+    return { results: known.results, forms: known.forms, draws, block: blockOf(draws, model, network) };
   }
 }
 

@@ -2,33 +2,47 @@ import type { NetworkDiagnostics, RoutingNode, RoutingRecord } from '../../commo
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import type { EngineModel, ModelNetwork } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import { effectiveSize } from '../results/errors';
+import { effectiveSize, errorWithoutParts, PARTS } from '../results/errors';
 import { type Climb, isSpent, type NetworkWidth } from './climb';
 import { routingComponents } from './routingComponents';
 import type { Solved } from './solveInStages';
 import { contentsError } from './stateContents';
 
+/** How many independent runs tell the errors of a group's figures. */
+export function replicatesBehind({ answer, doubts }: Solved): number {
+  return answer.draws?.replicates ?? (doubts ? PARTS : 1);
+}
+
 /** What is told of one network's calculation, beside its results. */
 export function networkDiagnostics(
-  { task, answer }: Solved,
+  solved: Solved,
   network: ModelNetwork,
   priors: readonly ParticlePrior[] = [],
 ): NetworkDiagnostics {
+  const { task, answer, doubts } = solved;
   const { group, setting, count } = task;
   const { model } = group;
-  const { logEvidence, exactEvidence, draws } = answer;
+  const { logEvidence, draws } = answer;
   const possible = logEvidence > -Infinity;
+  const [still, ...moved] = doubts ? [doubts.whole, ...doubts.without] : [solved];
+  const readError = possible
+    ? errorWithoutParts(
+        still.answer.logEvidence,
+        moved.map((each) => each.answer.logEvidence),
+      )
+    : 0;
+  const exactEvidence = answer.exactEvidence && !readError;
   const found = group.variables.some(({ as }) => as.some((node) => setting.findings.has(nodeKey(node))));
   const { seed, calculationMode } = model.settings.particle;
-  const replicates = draws?.replicates ?? 1;
+  const replicates = replicatesBehind(solved);
   // Networks that were calculated as one each tell of their own findings.
   const told = Object.entries(answer.diagnostics?.observationSurprise ?? {});
   const surprise = told.length && Object.fromEntries(told.filter(([id]) => network.positions.has(id)));
   return {
     particles: draws?.count ?? count,
     ess: draws ? effectiveSize(draws) : count,
-    ...(draws && { replicates, errorDf: replicates - 1 }),
-    accuracy: draws ? 'fixed' : 'exact',
+    ...((draws || doubts) && { replicates, errorDf: replicates - 1 }),
+    accuracy: draws || doubts ? 'fixed' : 'exact',
     seed,
     ...answer.diagnostics,
     ...(surprise && { observationSurprise: surprise }),
@@ -39,6 +53,7 @@ export function networkDiagnostics(
       ...(exactEvidence && { se: 0, exact: true }),
       ...(!possible && { impossible: true }),
       ...answer.diagnostics?.evidence,
+      ...(readError > 0 && { se: Math.hypot(answer.diagnostics?.evidence?.se ?? 0, readError) }),
     },
     calculationMode,
     routing: routingOf({ task, answer }, network, priors),
@@ -94,8 +109,8 @@ function routingOf(
     const routing =
       found.kind === 'fed' && brought.has(node.id) ? { ...found, kind: 'particle-prior' } : found;
     const head = group.variables[index].node;
-    const { marginal } = variables[index];
-    const mean = marginal.kind === 'states' && contentsError(head.states!, marginal.shares);
+    const { marginal, line } = variables[index];
+    const mean = marginal.kind === 'states' && !line && contentsError(head.states!, marginal.shares);
     const bound = mean && { bound: { mean } };
     return [[node.id, { ...routing, ...bound, ...(head.id !== node.id && { as: head.id }) }]];
   });

@@ -1,8 +1,9 @@
 import type { GroupTask } from '../document/groupAnswer';
 import { nodeKey, type Variable } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
+import { coversLine } from '../expressions/outsideStates';
 import { ancestorsOf } from '../particles/solving';
-import { lawfulVariables } from './stateContents';
+import { lawfulVariables, numberedVariables } from './stateContents';
 
 /**
  * Tells whether a finding on one variable changes the law of another in ways that the joint table of their states doesn't
@@ -57,20 +58,68 @@ export function figureReaders({ group, address }: GroupTask): number[] {
 
 /** Variables whose contents others decide, by position, as far as the case and what reads them allow to do without their states. */
 export function variablesForLine(task: GroupTask): number[] {
-  const { group, setting } = task;
-  const { variables } = group;
-  return movingVariables(task).flatMap(({ index, as, children }) => {
-    const isNumber = as.some((node) => {
-      const found = setting.findings.get(nodeKey(node));
-      return (
-        setting.interventions.has(nodeKey(node)) || (found?.kind === 'state' && found.value !== undefined)
-      );
-    });
-    const readsStates = children.some((child) => {
-      const { copies, parents, node } = variables[child];
-      if (copies) return false;
-      return node.table.kind !== 'expressions' || node.table.partitions.includes(parents.indexOf(index));
-    });
-    return isNumber || readsStates ? [] : index;
+  return movingVariables(task).flatMap((variable) =>
+    isNumberKnown(task, variable) || areStatesRead(task, variable) ? [] : variable.index,
+  );
+}
+
+/**
+ * Variables whose states tell too little of their numbers, by position, where the group can do without these states: none as
+ * long as a table goes by some whose contents others decide.
+ */
+export function variablesWithoutStates(task: GroupTask): number[] {
+  const { group, setting, feeds } = task;
+  const isFree = (variable: Variable) => !feeds.has(variable.index) && !isNumberKnown(task, variable);
+  const needsStates = (variable: Variable) => areStatesRead(task, variable) || !holdsAll(variable);
+  const lawful = lawfulVariables(task).filter(isFree);
+  // What depends on nothing has the same numbers in a state whatever is found.
+  if (lawful.some((variable) => variable.parents.length && needsStates(variable))) return [];
+  // A number found says more of those above it than which state they are in.
+  const found = group.variables.filter(
+    ({ node, as }) => !node.states && as.some((each) => setting.findings.has(nodeKey(each))),
+  );
+  const above = ancestorsOf(
+    group.variables,
+    found.map(({ index }) => index),
+  );
+  const onLine = new Set<number>();
+  for (const variable of numberedVariables(task)) {
+    const { index, parents } = variable;
+    // What reads such a number is drawn anyway, so its own number may as well be told.
+    const isWanted =
+      lawful.includes(variable) || above.has(index) || parents.some((each) => onLine.has(each));
+    if (isWanted && isFree(variable) && !needsStates(variable)) onLine.add(index);
+  }
+  return [...onLine];
+}
+
+/** Whether some state holds each number that the variable can have on the number line. */
+function holdsAll({ node: { states, table, type } }: Variable): boolean {
+  const { lower, upper } = states!;
+  const next = type === 'IntegerInterval' ? 1 : 0;
+  if (lower!.some((from, state) => state > 0 && from > upper![state - 1] + next)) return false;
+  if (coversLine(states!)) return true;
+  return (
+    table.kind === 'expressions' &&
+    table.expressions.every(
+      (each) => each.kind === 'value' || (each.kind === 'law' && !each.window && each.law.truncatable),
+    )
+  );
+}
+
+/** The case names the number itself. */
+function isNumberKnown({ setting: { findings, interventions } }: GroupTask, { as }: Variable): boolean {
+  return as.some((node) => {
+    const found = findings.get(nodeKey(node));
+    return interventions.has(nodeKey(node)) || (found?.kind === 'state' && found.value !== undefined);
+  });
+}
+
+/** A typed table goes by its states, or the choice of an expression does. */
+function areStatesRead({ group: { variables } }: GroupTask, { index, children }: Variable): boolean {
+  return children.some((child) => {
+    const { copies, parents, node } = variables[child];
+    if (copies) return false;
+    return node.table.kind !== 'expressions' || node.table.partitions.includes(parents.indexOf(index));
   });
 }

@@ -1,5 +1,5 @@
 import type { Case, EngineName, NodeType } from '../../common/document/documentTypes';
-import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
+import type { ExactForm, NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import { engineModelOf } from '../document/engineModel';
 import type { GroupAddress, GroupAnswer, GroupTask, JointDraws } from '../document/groupAnswer';
 import { groupTask, groupTaskAt } from '../document/groupTask';
@@ -19,6 +19,8 @@ interface HeldNetwork {
   engine: EngineName;
   /** By node id. */
   results: ReadonlyMap<string, NodeResult>;
+  /** The laws of numbers that are told by states, by node id. */
+  forms?: ReadonlyMap<string, ExactForm>;
 }
 
 /** The joint draws of a network in a case. All networks that were calculated as one share positions. */
@@ -162,11 +164,12 @@ export function populationsOf({ group: { model, group, variables }, address }: G
     for (const { network, id, type, states } of as) {
       const drawn = draws.columns[position];
       const isOnLine = states && !node.states;
+      const numbers = draws.numbers?.[position];
       nodes.get(network)!.set(id, {
         column: isOnLine ? statesHolding(states, drawn) : drawn,
         type,
         states: states?.labels,
-        ...(isOnLine && { numbers: drawn }),
+        ...((isOnLine || numbers) && { numbers: numbers ?? drawn }),
       });
     }
   }

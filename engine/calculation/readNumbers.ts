@@ -5,12 +5,68 @@ import type { CaseSetting, Finding, HardFinding, ModelNode, Variable } from '../
 import { nodeKey } from '../document/networkModel';
 import type { ReadNumber } from '../document/preparedGroup';
 import { stateHolding } from '../document/states';
+import {
+  errorWithoutParts,
+  leastCounted,
+  movedBy,
+  movedShares,
+  toldShareErrors,
+  withoutPart,
+} from '../results/errors';
 import { figureOf, type ReadableNode } from '../results/figures';
-import { distributionOf, sharesOf } from '../results/nodeResult';
+import { distributionOf, sharesOf, variableResult } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
+import { byPart, type Doubts, doubtedSource } from './doubts';
+import type { Solved } from './solveInStages';
+import type { Source } from './sources';
 
-/** A variable as others read figures of it. */
-export function readableVariable(variable: Variable, answer: GroupAnswer): ReadableNode {
+/** A node of which others read figures. */
+export interface Reading {
+  whole: ReadableNode;
+  /** The same figure as it would be without a part of the runs that it rests on; absent where it rests on none. */
+  withoutPart?(figure: (read: ReadableNode) => number, part: number): number;
+  /** The least error of a probability that is counted among its draws. */
+  leastError?: number;
+}
+
+/** `node`: the one that is read, where several are the same variable. */
+export function readingOf({ answer, doubts }: Solved, variable: Variable, node = variable.node): Reading {
+  const readable = (from: Readable) => ({ ...readableVariable(variable, from), node });
+  const whole = readable(answer);
+  const parts = answersWithoutParts(variable, answer)?.map(readable);
+  const { draws } = answer;
+  const leastError = parts && draws && !draws.weights && !variable.node.states ? leastCounted(draws) : 0;
+  if (!doubts)
+    return { whole, leastError, ...(parts && { withoutPart: (figure, part) => figure(parts[part]) }) };
+  const [still, ...moved] = [doubts.whole, ...doubts.without].map(({ task, answer: known }) => ({
+    ...readableVariable(task.group.variables[variable.index], known),
+    node,
+  }));
+  return {
+    whole,
+    leastError,
+    withoutPart: (figure, part) => figure(parts?.[part] ?? whole) + figure(moved[part]) - figure(still),
+  };
+}
+
+/** As `doubtedSource`, for readers that take a law from draws, and not the draws with their errors. */
+export function sourceWithoutParts(source: Source): ReturnType<typeof doubtedSource> {
+  const doubted = doubtedSource(source);
+  const { node } = source;
+  const { whole, without } = doubted ?? { whole: source, without: byPart(() => source) };
+  const parts = without.map(({ solved }, part) => {
+    if (!solved) return undefined;
+    const { variables, positions } = solved.task.group;
+    const { answer } = solved;
+    const left = answersWithoutParts(variables[positions.get(nodeKey(node))!], answer)?.[part];
+    return left && { ...source, solved: { ...solved, answer: { ...answer, ...left } } };
+  });
+  return parts[0] ? { whole, without: without.map((each, part) => parts[part] ?? each) } : doubted;
+}
+
+type Readable = Pick<GroupAnswer, 'variables' | 'draws' | 'mode'>;
+
+function readableVariable(variable: Variable, answer: Readable): ReadableNode {
   const { node, index } = variable;
   const distribution = distributionOf(variable, answer);
   // The node's own figures may be closer than those of its bins.
@@ -26,22 +82,97 @@ export function readableVariable(variable: Variable, answer: GroupAnswer): Reada
   };
 }
 
+/** What is known of a variable with each part of the runs left out; nothing where it was not drawn. */
+function answersWithoutParts(variable: Variable, answer: Readable): Readable[] | undefined {
+  const { node, index } = variable;
+  const { marginal, statistics } = answer.variables[index];
+  const isDrawn = marginal.kind === 'draws';
+  if (!isDrawn && !statistics?.stateSamplingErrors) return undefined;
+  const rest = (part: number): Readable => {
+    const { weights, columns, numbers, ...draws } = answer.draws!;
+    // Only this variable's place is filled.
+    const left = (all: readonly Float64Array[]) => {
+      const only: Float64Array[] = [];
+      only[index] = withoutPart(draws, all[index], part);
+      return only;
+    };
+    const known = left(columns);
+    return {
+      ...answer,
+      draws: {
+        ...draws,
+        columns: known,
+        count: known[index].length,
+        ...(numbers?.[index] && { numbers: left(numbers) }),
+        ...(weights && { weights: withoutPart(draws, weights, part) }),
+      },
+    };
+  };
+  const parts = byPart((part) => (isDrawn ? rest(part) : answer));
+  if (!node.states) return parts;
+  const { labels } = node.states;
+  const shares = sharesOf(answer, index, labels.length);
+  const drawn = parts.map((part) => sharesOf(part, index, labels.length));
+  const errors = toldShareErrors(variableResult(variable, answer));
+  const errorOf = (state: number) => {
+    const without = drawn.map((each) => each[state]);
+    return errorWithoutParts(shares[state], without);
+  };
+  // All runs may agree by chance, or show none of a state.
+  if (errors.every((error, state) => 2 * errorOf(state) >= error)) return parts;
+  return parts.map((each, part) => {
+    const marginal = { kind: 'states', shares: movedShares(shares, errors, part, index) } as const;
+    return { ...each, variables: answer.variables.with(index, { ...answer.variables[index], marginal }) };
+  });
+}
+
 /** The case with a number that a node takes from another: as a constant, or as the node's own value. */
 export function withNumber(
   setting: CaseSetting,
-  { figure, target, name }: ReadNumber,
-  read: ReadableNode,
-): CaseSetting {
+  doubts: Doubts | undefined,
+  number: ReadNumber,
+  { whole, withoutPart, leastError = 0 }: Reading,
+): { setting: CaseSetting; doubts?: Doubts } {
+  const { figure, target } = number;
   const args = figure.args.map((arg) => argumentOf(arg, setting, target));
-  const value = figureOf(read, figure.function, args);
+  const read = (node: ReadableNode) => figureOf(node, figure.function, args);
+  const value = read(whole);
   if (Number.isNaN(value)) {
     const reads = `“${target.name}” reads the ${WORDS[figure.function] ?? figure.function}`;
     throw new Refusal(
       typeof args[0] === 'string'
-        ? `${reads} “${args[0]}” of “${read.node.name}”, which has no such state.`
-        : `${reads} of “${read.node.name}”, which has none.`,
+        ? `${reads} “${args[0]}” of “${whole.node.name}”, which has no such state.`
+        : `${reads} of “${whole.node.name}”, which has none.`,
     );
   }
+  const known = withValue(setting, number, value);
+  if (!doubts) return { setting: known };
+  let moved = byPart((part) => withoutPart?.(read, part) ?? value);
+  if (CHANCES.includes(figure.function)) {
+    if (errorWithoutParts(value, moved) < leastError)
+      moved = byPart((part) => value + movedBy(leastError, part, whole.node.index));
+    moved = moved.map((chance) => Math.min(1, Math.max(0, chance)));
+  }
+  return {
+    setting: known,
+    doubts: {
+      ...doubts,
+      isMoved: doubts.isMoved || moved.some((each) => each !== value),
+      settings: doubts.settings.map((each, part) =>
+        withValue(each, number, isPossible(number, moved[part]) ? moved[part] : value),
+      ),
+    },
+  };
+}
+
+/** Figures that lie between 0 and 1. */
+const CHANCES = ['pstate', 'pTrue', 'pFalse', 'pgt', 'plt', 'pbetween'];
+
+function isPossible({ name, target: { states } }: ReadNumber, value: number) {
+  return Number.isFinite(value) && (name !== undefined || !states || stateHolding(states, value) >= 0);
+}
+
+function withValue(setting: CaseSetting, { target, name }: ReadNumber, value: number): CaseSetting {
   const key = nodeKey(target);
   if (name === undefined) {
     if (isNumberFound(target, setting.findings.get(key)) || setting.interventions.has(key)) return setting;

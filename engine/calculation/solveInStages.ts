@@ -1,28 +1,30 @@
 import type { GroupAddress, GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
-import { groupTask } from '../document/groupTask';
 import type { CalculationGroup, CaseSetting, EngineModel, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { preparedGroup, type ReadNumber } from '../document/preparedGroup';
 import { Refusal } from '../work/refusal';
-import { readableVariable, withNumber } from './readNumbers';
-import { isLearning, solveGroup } from './solveGroup';
-import { contentsAfter, contentsOfSources, stateContents } from './stateContents';
+import { type DoubtedAnswers, type Doubts, solveWithDoubts } from './doubts';
+import { readingOf, withNumber } from './readNumbers';
 
 export interface Solved {
   task: GroupTask;
   answer: GroupAnswer;
-  /** Variables that rest on numbers taken from draws, whatever their own laws are. */
-  drawn?: ReadonlySet<number>;
+  /** What becomes of it by the errors of what it has read; absent where that has none. */
+  doubts?: DoubtedAnswers;
+  /** Variables that rest on a guess, whatever their own laws are. */
+  guessed?: ReadonlySet<number>;
 }
 
 /**
  * Solves a group. Nodes that read a figure of another node of the group, such as mean(X), wait: the group is solved
  * without them and all below them, the figures are read and become constants, and it is solved again with the readers.
+ * `doubts`: also by what the errors of such figures make of it.
  */
 export async function solveInStages(
   model: EngineModel,
   address: GroupAddress,
   context: SolverContext,
+  doubts?: Doubts,
 ): Promise<Solved> {
   const { group, numbers } = preparedGroup(model, address.place);
   let waiting = numbers.filter(({ variable }) => variable !== undefined);
@@ -32,48 +34,20 @@ export async function solveInStages(
     const without = [...new Set(waiting.map(({ target }) => group.positions.get(nodeKey(target))!))].sort(
       (a, b) => a - b,
     );
-    const { task, answer } = await solveWithContents(model, { ...address, setting, without }, context);
+    const part = await solveWithDoubts(model, { ...address, setting, without }, doubts, context);
+    const { task, answer } = part;
     // Nodes whose states got contents are new objects.
     const places = new Map(task.group.variables.map((variable) => [nodeKey(variable.node), variable]));
     const known = waiting.filter(({ variable }) => places.has(nodeKey(group.variables[variable!].node)));
     if (!known.length) throw circle(waiting);
     if (answer.logEvidence === -Infinity) return { task, answer };
     for (const number of known) {
-      setting = withNumber(
-        setting,
-        number,
-        readableVariable(places.get(nodeKey(group.variables[number.variable!].node))!, answer),
-      );
+      const reading = readingOf(part, places.get(nodeKey(group.variables[number.variable!].node))!);
+      ({ setting, doubts } = withNumber(setting, doubts, number, reading));
     }
     waiting = waiting.filter((number) => !known.includes(number));
   }
-  return solveWithContents(model, { ...address, setting }, context);
-}
-
-/** How often a group is solved to learn what its findings say of the states' contents. */
-const MOST_SOLUTIONS = 3;
-/** Where it takes draws, or dynamic discretisation. */
-const MOST_LONG_SOLUTIONS = 2;
-
-/** Solves a group, again where nodes have read numbers in states whose contents hang on what is found. */
-async function solveWithContents(
-  model: EngineModel,
-  asked: GroupAddress,
-  context: SolverContext,
-): Promise<Solved> {
-  const known = contentsOfSources(model, asked);
-  const { isOpen, setting, ...first } = stateContents(groupTask(model, { ...asked, contents: known }));
-  const address = { ...asked, setting };
-  let { contents } = first;
-  for (let i = 1; ; i++) {
-    const task = groupTask(model, { ...address, contents });
-    const answer = await solveGroup(task, context);
-    if (!isOpen || !answer.variables.length) return { task, answer };
-    const after = contentsAfter(task, answer);
-    ({ contents } = after);
-    const isLast = isLearning(task) || i === (answer.drawJointly ? MOST_SOLUTIONS : MOST_LONG_SOLUTIONS);
-    if (!after.isRead || isLast) return { task: groupTask(model, { ...address, contents }), answer };
-  }
+  return solveWithDoubts(model, { ...address, setting }, doubts, context);
 }
 
 function circle([{ source, target }]: ReadNumber[]) {

@@ -1,21 +1,24 @@
 import type { Case, Model } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
-import type { SolverContext } from '../document/groupAnswer';
+import { meetingOrigins } from '../document/drawSources';
+import type { SolverContext, StateContents } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
 import { passesDistribution } from '../document/links';
 import type { CaseSetting, EngineModel, ModelLink, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
+import { variableResult } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import type { TaskContext } from '../work/taskContext';
+import { byPart, type Doubts, doubtedSource, fewDraws, hasErrors } from './doubts';
 import { feedsOf } from './feeds';
+import { withGuesses } from './guessedNumbers';
 import { basisOf } from './heldBasis';
 import { priorFeeds, sampledTables } from './particlePriors';
 import { drawsOf, heldBasis } from './populations';
-import { readableVariable, withNumber } from './readNumbers';
-import { guessedReaders, isDrawn, withSampledNumbers } from './sampledNumbers';
+import { type Reading, readingOf, sourceWithoutParts, withNumber } from './readNumbers';
 import { type Solved, solveInStages } from './solveInStages';
 import { type Source, sourceFromResult } from './sources';
 
@@ -65,7 +68,8 @@ export function planOf(
   { model, request: { networkIds, ancestors, storedOnly = [] }, data }: Asked,
   held: ReadonlySet<string> = new Set(),
 ): Plan {
-  const { groups, networks, links } = model;
+  const { groups, networks, links, settings } = model;
+  const climbs = !!settings.particle.targetSe || !!settings.particle.sharpen;
   const all = groups.map((_, place) => place);
   const asked = new Set(networkIds ?? networks.map(({ id }) => id));
   if (!networkIds) return { places: all, told: asked };
@@ -73,6 +77,9 @@ export function planOf(
   const stored = new Set((data.results ?? []).map(({ network }) => network));
   const needed = new Set(all.filter((place) => idsOf(place).some((id) => asked.has(id))));
   for (const place of needed) {
+    // What comes from one origin by several ways belongs together.
+    const origins = groups[place].engine === 'dd' ? [] : meetingOrigins(model, place);
+    for (const origin of origins) if (!isGiven(origin)) needed.add(origin);
     for (const source of groups[place].after) {
       const read = links.filter(
         (link) =>
@@ -80,16 +87,23 @@ export function planOf(
           groups[source].networks.includes(link.sourceNetwork) &&
           groups[place].networks.includes(link.targetNetwork),
       );
-      const isStored = idsOf(source).every((id) => stored.has(id));
-      const isGiven = isStored && idsOf(source).every((id) => storedOnly.includes(id));
       // Stored results say nothing of how two nodes go together. And without any there is nothing to read.
       const enough =
-        isGiven || (isStored && read.length < 2 && links.every((link) => isKnown(link, source, place)));
+        isGiven(source) ||
+        (isStored(source) && read.length < 2 && links.every((link) => isKnown(link, source, place)));
       if (ancestors || !enough) needed.add(source);
     }
   }
   const told = ancestors ? new Set([...needed].flatMap(idsOf)) : asked;
   return { places: all.filter((place) => needed.has(place)), told };
+
+  function isStored(place: number) {
+    return idsOf(place).every((id) => stored.has(id));
+  }
+
+  function isGiven(place: number) {
+    return isStored(place) && idsOf(place).every((id) => storedOnly.includes(id));
+  }
 
   /** Ranges of a sampled node are too coarse to be read: they stand for its chart. */
   function isKnown(link: ModelLink, source: number, place: number) {
@@ -102,14 +116,25 @@ export function planOf(
     const result = data.results.find(
       ({ network, node }) => network === id && node === nodes[link.sourceNode].id,
     );
-    return !isSampled(result) || (passesDistribution(link) && held.has(id));
+    // Nor do states tell what lies in them, where that is more than a range.
+    if (result?.resultValues.some(({ within }) => within)) return false;
+    // Dynamic discretisation tells no errors of what it has read.
+    if (groups[place].engine !== 'dd' && groups[source].engine === 'dd' && groups[source].after.length)
+      return false;
+    // More draws of the reader alone would not make it more precise.
+    if (climbs && hasErrors(result?.summaryStatistics)) return false;
+    // Draws don't tell the errors of the numbers that they were made with.
+    const tellsAll = passesDistribution(link) && held.has(id) && !preparedGroup(model, source).numbers.length;
+    return !isSampled(result) || tellsAll;
   }
 }
 
+function isVague({ summaryStatistics: statistics }: Partial<NodeResult> = {}) {
+  return !statistics?.exact && !hasErrors(statistics);
+}
+
 function isSampled({ summaryStatistics: statistics }: Partial<NodeResult> = {}) {
-  // What leaves out a part of a law is not called exact, but may be computed all the same.
-  const isComputed = statistics?.exact || (statistics?.outsideStates && !statistics.stateSamplingErrors);
-  return !!statistics?.percentiles && !isComputed;
+  return !!statistics?.percentiles && hasErrors(statistics);
 }
 
 /** The plan for what is held of the case. */
@@ -222,47 +247,82 @@ async function solvePlace(
     const task = groupTask(model, { ...address, setting: state.setting, feeds: new Map() });
     return { task, answer: { ...nothing.solved!.answer } };
   }
-  let { setting } = state;
-  for (const number of numbers) {
-    if (number.variable === undefined)
-      setting = withNumber(setting, number, readable(sources.get(number.source)!));
-  }
   const taken = fed.map(({ variable, source }) => ({ variable, source: sources.get(source)! }));
-  const feeds = new Map([
-    ...feedsOf(model, place, taken, count),
-    ...priorFeeds(group, request.particlePrior ?? []),
-  ]);
-  const variableOf = ({ node, solved: from }: Source) => from?.task.group.positions.get(nodeKey(node)) ?? -1;
-  const isDrawnSource = (source: Source) =>
-    source.solved ? isDrawn(source.solved, variableOf(source)) : !!source.sampled;
-  const readers = numbers
-    .filter(({ variable, source }) => variable === undefined && isDrawnSource(sources.get(source)!))
-    .map(({ target }) => group.positions.get(nodeKey(target))!);
-  const fedByReaders = taken
-    .filter(({ source }) => source.solved?.drawn?.has(variableOf(source)))
-    .map(({ variable }) => variable);
-  const contents = new Map(
-    taken.flatMap(({ variable, source }) => {
-      const inside = source.inside ?? source.solved?.task.address.contents?.get(nodeKey(source.node));
-      return inside ? [[nodeKey(group.variables[variable].node), inside] as const] : [];
-    }),
-  );
-  const done = await solveInStages(model, { ...address, setting, feeds, contents }, context);
-  const estimated = sampledTables(group, request.particlePrior ?? []);
-  return withSampledNumbers(done, numbers, [
-    ...readers,
-    ...fedByReaders,
-    ...estimated,
-    ...guessedReaders(done),
+  const brought = priorFeeds(group, request.particlePrior ?? []);
+  const feeds = new Map([...feedsOf(model, place, taken, count), ...brought]);
+  let { setting } = state;
+  // Dynamic discretisation tells no errors, but others may read what it makes of them.
+  const below = new Set([place]);
+  for (const [each, { after }] of model.groups.entries())
+    if (after.some((source) => below.has(source))) below.add(each);
+  const tellsErrors = [...below].some((each) => model.groups[each].engine !== 'dd');
+  let doubts: Doubts | undefined = tellsErrors
+    ? { settings: byPart(() => setting), isMoved: false, feeds: doubtedFeeds() }
+    : undefined;
+  for (const number of numbers) {
+    if (number.variable !== undefined) continue;
+    ({ setting, doubts } = withNumber(setting, doubts, number, reading(sources.get(number.source)!)));
+  }
+  const contents = contentsOf(taken);
+  const done = await solveInStages(model, { ...address, setting, feeds, contents }, context, doubts);
+  return withGuesses(done, [
+    ...numbers
+      .filter(({ variable, source }) => variable === undefined && isGuessed(sources.get(source)!))
+      .map(({ target }) => group.positions.get(nodeKey(target))!),
+    ...taken.filter(({ source }) => isGuessed(source)).map(({ variable }) => variable),
+    ...sampledTables(group, request.particlePrior ?? []),
   ]);
 
-  function readable({ node, solved: from, readable: known }: Source) {
-    if (known) return known;
-    const { group } = from!.task;
-    const variable = group.variables.find(({ as }) =>
-      as.some(({ id, network }) => id === node.id && network === node.network),
-    )!;
-    return { ...readableVariable(variable, from!.answer), node };
+  /** Whether a figure is not exact for other reasons than draws, whose errors go along. */
+  function isGuessed({ node, solved: from, stored }: Source) {
+    if (!from) return isVague(stored);
+    const { variables, positions } = from.task.group;
+    const index = positions.get(nodeKey(node))!;
+    if (from.answer.variables[index].marginal.kind === 'draws') return !!from.guessed?.has(index);
+    return isVague(variableResult(variables[index], from.answer));
+  }
+
+  function reading(source: Source): Reading {
+    const { node, solved: from, readable } = source;
+    if (!from) {
+      const doubted = doubtedSource(source);
+      return {
+        whole: readable!,
+        ...(doubted && { withoutPart: (figure, part) => figure(doubted.without[part].readable!) }),
+      };
+    }
+    const { variables, positions } = from.task.group;
+    return readingOf(from, variables[positions.get(nodeKey(node))!], node);
+  }
+
+  function contentsOf(read: typeof taken): StateContents {
+    return new Map(
+      read.flatMap(({ variable, source }) => {
+        const inside = source.inside ?? source.solved?.task.address.contents?.get(nodeKey(source.node));
+        return inside ? [[nodeKey(group.variables[variable].node), inside] as const] : [];
+      }),
+    );
+  }
+
+  /** Laws that the group takes from others whose own inputs have errors. */
+  function doubtedFeeds(): Doubts['feeds'] {
+    const isDrawn = model.groups[place].engine !== 'dd';
+    const doubted = new Map(
+      taken.map(({ source }) => [source, isDrawn ? doubtedSource(source) : sourceWithoutParts(source)]),
+    );
+    if (![...doubted.values()].some((source) => source)) return undefined;
+    const feedsBy = (part?: number) => {
+      const read = taken.map(({ variable, source }) => {
+        const known = doubted.get(source);
+        return {
+          variable,
+          source: known ? (part === undefined ? known.whole : known.without[part]) : source,
+        };
+      });
+      const moved = new Map([...feedsOf(model, place, read, fewDraws(count)), ...brought]);
+      return { feeds: moved, contents: contentsOf(read) };
+    };
+    return { whole: feedsBy(), without: byPart(feedsBy) };
   }
 
   async function sourceOf(
@@ -281,7 +341,7 @@ async function solvePlace(
         `The links between “${network.name}” and “${target.name}” go round in a circle, so neither can be calculated first.`,
       );
     }
-    const source = { ...sourceFromResult(node, result), sampled: isSampled(result) };
+    const source = { ...sourceFromResult(node, result), stored: result };
     if (!isSampled(result) || request.storedOnly?.includes(network.id)) return source;
     const modelId = String(document.id ?? '');
     if ((await heldBasis(held, modelId, data.id, network.id)) !== basisOf(data, network.id, request.token))

@@ -15,8 +15,7 @@ export interface Source {
   solved?: Solved;
   marginal?: Marginal;
   readable?: ReadableNode;
-  /** The stored result was drawn. */
-  sampled?: boolean;
+  stored?: NodeResult;
   /** Draws of equal weight that are still held. */
   draws?: Float64Array;
   /** What lies in the node's states. */

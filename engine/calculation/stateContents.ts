@@ -50,15 +50,18 @@ type Laws = ReadonlyMap<number, StateInside>;
 
 /**
  * What lies in states that tell too little of it: in those of a node of which one has no end, or that are very wide, by the
- * node's own law, in one whose number the case knows that number. `isOpen`: a solution of the group tells it better.
+ * node's own law, in one whose number the case knows that number. `isOpen`: a solution of the group tells it better. `left`: variables that need no states.
  */
-export function stateContents(task: GroupTask): {
+export function stateContents(
+  task: GroupTask,
+  left: ReadonlySet<number> = new Set(),
+): {
   contents: StateContents;
   isOpen: boolean;
   setting: CaseSetting;
 } {
   const { group, setting, feeds } = task;
-  const wanted = lawfulVariables(task).filter(({ index }) => !feeds.has(index));
+  const wanted = lawfulVariables(task).filter(({ index }) => !feeds.has(index) && !left.has(index));
   const isFound = ({ as }: Variable) => as.some((node) => setting.findings.has(nodeKey(node)));
   const laws: Laws = wanted.length ? priorLaws(task, wanted) : new Map();
   const moving = wanted.filter(({ parents }) => parents.length);
@@ -260,9 +263,14 @@ const NUMBERED = new Set<NodeExpression['kind']>(['law', 'value', 'histogram']);
 
 /** Those of which a state has no end, or that are too wide to be read evenly, but the law tells what lies there. */
 export function lawfulVariables(task: GroupTask): Variable[] {
-  const numbered = rangedVariables(task.group).filter(isNumbered);
+  const numbered = numberedVariables(task);
   const coarse = numbered.some(isClosed) ? coarseNodes(task) : undefined;
   return numbered.filter((variable) => !isClosed(variable) || coarse!.has(nodeKey(variable.node)));
+}
+
+/** Those whose own law or formula gives a number, whatever their states are. */
+export function numberedVariables({ group }: GroupTask): Variable[] {
+  return rangedVariables(group).filter(isNumbered);
 }
 
 function isNumbered({ copies, node: { table } }: Variable) {

@@ -7,6 +7,7 @@ import type {
   NodeType,
   Observation,
 } from '../../common/document/documentTypes';
+import type { NodeResult } from '../../common/document/resultTypes';
 import { quietRun } from '../particles/smallModels';
 import { calculateOn } from '../routes/calculateCase';
 import { neverStop } from '../work/stop';
@@ -22,7 +23,8 @@ const TYPES: Record<string, NodeType> = {
 
 /**
  * A model in a few lines: "A.x(p): num[0 - 1, 1 - 2] = Normal(p, 1)" is a node of network A below p, "A.x -> B.y Mean" a
- * link between networks, "see A.x = 3" a finding, "set A.x = 3" do(). In a table "a | b" is partitioned on the first parent.
+ * link between networks, "see A.x = 3" a finding, "set A.x = 3" do(), "use A dd" an engine. In a table "a | b" is partitioned
+ * on the first parent.
  */
 function modelOf(text: string): { model: Model; data: Case } {
   const model: Model = { id: 'm', name: 'M', networks: [], links: [], dataSets: [] };
@@ -32,7 +34,10 @@ function modelOf(text: string): { model: Model; data: Case } {
     const link = /^(\w+)\.(\w+) -> (\w+)\.(\w+) (\w+)$/.exec(line);
     const [, ...set] = /^set (\w+)\.(\w+) = (.*)$/.exec(line) ?? [];
     const found = /^see (\w+)\.(\w+) = (.*)$/.exec(line);
-    if (link) {
+    const [, user, engine] = /^use (\w+) (dd|particle)$/.exec(line) ?? [];
+    if (engine) {
+      model.networks.find(({ id }) => id === user)!.settings = { engine } as never;
+    } else if (link) {
       const [, sourceNetwork, sourceNode, targetNetwork, targetNode, type] = link;
       model.links!.push({ sourceNetwork, sourceNode, targetNetwork, targetNode, type } as never);
     } else if (set.length) {
@@ -75,8 +80,15 @@ const held = {
   keys: async () => [],
 };
 
-async function calculated(text: string, particle = true, count = 16_000) {
+/** `stored`: these networks are calculated alone, from the results of the others. */
+async function calculated(
+  text: string,
+  particle = true,
+  count = 16_000,
+  stored?: { networkIds: string[]; results: NodeResult[] },
+) {
   const { model, data } = modelOf(text);
+  data.results = stored?.results ?? [];
   const document = async () => ({ token: 'm', model });
   const context: TaskContext = {
     run: quietRun,
@@ -86,7 +98,11 @@ async function calculated(text: string, particle = true, count = 16_000) {
     memoryLimit: 2 ** 33,
   };
   model.settings = { particle: { count } };
-  const { results, warnings } = await calculateOn(model, { token: 'm', particle, data }, context);
+  const { results, warnings, diagnostics } = await calculateOn(
+    model,
+    { token: 'm', particle, data, networkIds: stored?.networkIds },
+    context,
+  );
   /** "B.x": a node's mean; "B.x sd", "B.x undefined": another figure; "B.x: state": a state's probability. */
   const figure = (name: string) => {
     const [, network, node, state, other] = /^(\w+)\.(\w+)(?:: (.*)| (\w+))?$/.exec(name)!;
@@ -97,7 +113,7 @@ async function calculated(text: string, particle = true, count = 16_000) {
     const key = { sd: 'standardDeviation' }[other] ?? other ?? 'mean';
     return Number((summaryStatistics as Record<string, unknown>)[key]);
   };
-  return { figure, results, warnings };
+  return { figure, results, warnings, diagnostics };
 }
 
 interface Known {
@@ -285,6 +301,55 @@ const KNOWN: Record<string, Known> = {
       A.b -> C.b MarginalForward`,
     truth: { 'B.r: High': 0.7, 'C.r: High': 0.7, 'B.b: Yes': 0.7, 'C.b: False': 0.7 },
   },
+  'whole numbers that are calculated from whole numbers': {
+    text: `A.d: int = Uniform(1, 6)
+      A.p(d): int = Arithmetic(100 * d)
+      A.half(p): int = Arithmetic(p / 8)`,
+    truth: { 'A.p': 350, 'A.p sd': 170.78, 'A.p: 200': 1 / 6, 'A.half': 44 },
+    alone: true,
+  },
+  'losses a year in ranges without an end': {
+    text: `A.often: ${OPEN} = Gamma(4, 3)
+      A.size: ${OPEN} = LogNormal(2, 0.5)
+      A.loss(often,size): ${OPEN} = Arithmetic(often * size)
+      A.large(loss): bool[No, Yes] = Comparative(if(loss > 200, "Yes", "No"))`,
+    truth: { 'A.loss': 100.47, 'A.loss sd': 78.15, 'A.large: Yes': 0.093 },
+  },
+  'numbers that follow one another in ranges wider than their steps': {
+    text: `A.a: num[0 - 20, 20 - 40, 40 - 60, 60 - 80] = Normal(35, 4)
+      A.b(a): num[0 - 20, 20 - 40, 40 - 60, 60 - 80] = Normal(a, 4)
+      A.c(b): num[0 - 20, 20 - 40, 40 - 60, 60 - 80] = Normal(b, 1)`,
+    truth: { 'A.c': 35, 'A.c sd': 3, 'A.c: 40 - 60': 0.0478 },
+  },
+  'what exceeds a limit of a loss that is rare and normal': {
+    text: `A.hit: bool[No, Yes] = [[0.9999],[0.0001]]
+      A.loss(hit): num = Arithmetic(0) | Normal(1000000, 100000000)
+      A.excess(loss): num = Arithmetic(max(0, loss - 500000))`,
+    truth: { 'A.excess': 50 },
+    alone: true,
+  },
+  'a range found together with the value of what reads it': {
+    text: `A.a: num[0 - 20, 20 - 40] = Uniform(0, 40)
+      A.b(a): num = Arithmetic(a)
+      B.a: num[0 - 2, 2 - 4] = [[0.5],[0.5]]
+      B.b(a): num = Arithmetic(a)
+      see A.a = 20 - 40
+      see A.b = 32
+      see B.a = 2 - 4
+      see B.b = 3.2`,
+    truth: { 'A.a': 32, 'B.b': 3.2 },
+    alone: true,
+  },
+  'a value found far from 0, and one that is a certain number or drawn': {
+    text: `A.x: num = Normal(1005, 4)
+      A.y(x): num = Arithmetic(max(x, 0))
+      B.fixed: bool[No, Yes] = [[0.1],[0.9]]
+      B.rate(fixed): num = Uniform(0, 100000) | Arithmetic(20000)
+      see A.y = 1003
+      see B.rate = 20000`,
+    truth: { 'A.x': 1003, 'B.fixed: Yes': 1 },
+    alone: true,
+  },
   'ranges without an end, by the laws of their nodes': {
     text: `A.t: ${OPEN} = Normal(24, 36)
       A.warmer(t): ${OPEN} = Arithmetic(t + 5)
@@ -420,6 +485,33 @@ test('a thousand draws tell of events that come once in ten thousand', async () 
   expect(error).toBeLessThan(0.04);
 });
 
+test('of many rare causes each has its part', async () => {
+  const causes = Array.from({ length: 20 }, (_, i) => `c${i}`);
+  const nodes = causes.map(
+    (cause) => `A.${cause}: bool[No, Yes] = [[0.99999],[0.00001]]
+      A.l${cause}(${cause}): num = Arithmetic(0) | LogNormal(10, 0.3)`,
+  );
+  const losses = causes.map((cause) => `l${cause}`);
+  const { figure } = await calculated(
+    `${nodes.join('\n')}
+      A.all(${losses}): num = Arithmetic(${losses.join(' + ')})`,
+    true,
+    1000,
+  );
+  const error = figure('A.all particleSamplingError');
+  expect(Math.abs(figure('A.all') - 4.608)).toBeLessThan(4 * error);
+  expect(error).toBeLessThan(0.3);
+});
+
+test('what only draws tell of the numbers in a state is not called exact', async () => {
+  const { results } = await calculated(`A.a: ${OPEN} = Gamma(4, 3)
+    A.b(a): ${OPEN} = Arithmetic(a * a)
+    A.high(b): bool[No, Yes] = [[1,1,0],[0,0,1]]
+    A.c(b): bool[No, Yes] = Comparative(if(b > 100, "Yes", "No"))`);
+  const [own, square, typed, reader] = results.map(({ summaryStatistics }) => summaryStatistics!.exact);
+  expect([own, square, typed, reader]).toEqual([true, undefined, true, undefined]);
+});
+
 test('only states too wide for their law tell where in them values lie', async () => {
   const { results } =
     await calculated(`A.fine: num[0 - 20, 20 - 40, 40 - 60, 60 - 80, 80 - 100] = Normal(50, 400)
@@ -481,3 +573,164 @@ test.each([true, false])(
     ]);
   },
 );
+
+const errorsOf = (results: NodeResult[], name: string) => {
+  const { summaryStatistics = {} } = results.find(({ network, node }) => `${network}.${node}` === name)!;
+  return { exact: false, ...summaryStatistics };
+};
+
+test('a figure is as unsure as what it has read of draws, however often that is passed on', async () => {
+  const { results, figure } = await calculated(
+    `A.threat: num = Normal(0, 1)
+      A.resistance: num = Normal(2, 1)
+      A.hit(threat,resistance): bool[False, True] = Comparative(if(threat > resistance, "True", "False"))
+      A.events(hit): num = Arithmetic(6 * pTrue(hit))
+      A.sure(hit): num = Arithmetic(pTrue(hit) + pFalse(hit))
+      B.events: num = Normal(0, 1)
+      B.loss(events): num = Normal(1000 * events, 1)
+      C.loss: num = Normal(0, 1)
+      C.high(loss): bool[No, Yes] = Comparative(if(loss > 0, "Yes", "No"))
+      A.events -> B.events Mean
+      B.loss -> C.loss MarginalForward`,
+    true,
+    1000,
+  );
+  const [, error] = errorsOf(results, 'A.hit').stateSamplingErrors!;
+  expect(error).toBeGreaterThan(1e-3);
+  expect(errorsOf(results, 'A.events').particleSamplingError! / error).toBeCloseTo(6, 0);
+  for (const name of ['B.loss', 'C.loss']) {
+    const { exact, particleSamplingError, percentileSamplingErrors } = errorsOf(results, name);
+    expect(exact).toBe(false);
+    expect(particleSamplingError! / error / 6000).toBeCloseTo(1, 1);
+    expect(percentileSamplingErrors!['95'] / error / 6000).toBeCloseTo(1, 1);
+  }
+  expect(figure('A.sure')).toBeCloseTo(1, 12);
+  expect(errorsOf(results, 'A.sure').particleSamplingError ?? 0).toBeCloseTo(0, 12);
+});
+
+test('a network calculated from stored results is as unsure as these', async () => {
+  const text = `A.x: num = Normal(0, 1)
+      A.y: num = Normal(0, 1)
+      A.high(x,y): bool[False, True] = Comparative(if(x * y > 0.3, "True", "False"))
+      B.high: bool[False, True] = [[0.5],[0.5]]
+      B.late(high): bool[False, True] = [[0.8,0.2],[0.2,0.8]]
+      A.high -> B.high MarginalForward`;
+  const { results } = await calculated(text, true, 1000);
+  const alone = await calculated(text, true, 1000, { networkIds: ['B'], results });
+  const [, error] = errorsOf(results, 'A.high').stateSamplingErrors!;
+  const [high, late] = ['B.high', 'B.late'].map((name) => errorsOf(alone.results, name));
+  expect([high.exact, late.exact]).toEqual([false, false]);
+  expect(high.stateSamplingErrors![1]).toBeCloseTo(error, 10);
+  expect(late.stateSamplingErrors![1]).toBeCloseTo(0.6 * error, 10);
+});
+
+test.each([
+  [
+    'two values with a common origin',
+    `A.k: int = Uniform(1, 12)
+      B.k: int = Uniform(0, 3)
+      B.c(k): num = Normal(k, 1)
+      C.k: int = Uniform(0, 3)
+      C.c: num = Normal(0, 1)
+      C.x(k,c): num = Arithmetic(c - k)
+      A.k -> B.k MarginalForward
+      A.k -> C.k MarginalForward
+      B.c -> C.c MarginalForward`,
+  ],
+  [
+    'a range without an end',
+    `A.f: ${OPEN} = Gamma(4, 3)
+      A.l(f): num[-Infinity - 10, 10 - 20, 20 - Infinity] = Arithmetic(f * f)
+      C.x: num = Normal(0, 1)
+      A.l -> C.x MarginalForward`,
+  ],
+])('a network calculated alone reads %s as in the whole model', async (_, text) => {
+  const whole = await calculated(text, true, 4000);
+  const alone = await calculated(text, true, 4000, { networkIds: ['C'], results: whole.results });
+  expect(alone.figure('C.x sd') / whole.figure('C.x sd')).toBeCloseTo(1, 1);
+});
+
+test('errors go along with what lies in a state, and through dynamic discretisation', async () => {
+  const { results } = await calculated(
+    `A.x: num = Normal(0, 1)
+      A.y: num = Normal(0, 1)
+      A.high(x,y): bool[False, True] = Comparative(if(x * y > 0.3, "True", "False"))
+      A.cost(high): num[0 - 60, 60 - 65, 65 - 200] = Normal(100 * pTrue(high), 1)
+      A.large(cost): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      B.cost: num[0 - 60, 60 - 65, 65 - 200] = Normal(0, 1)
+      C.high: bool[False, True] = [[0.5],[0.5]]
+      C.late(high): bool[False, True] = [[0.8,0.2],[0.2,0.8]]
+      D.late: bool[False, True] = [[0.5],[0.5]]
+      A.cost -> B.cost MarginalForward
+      A.high -> C.high MarginalForward
+      C.late -> D.late MarginalForward
+      E.rare: bool[No, Yes] = [[0.99],[0.01]]
+      E.loss(rare): num = Normal(0, 1) | Normal(50, 1)
+      E.square(loss): num = Arithmetic(loss * loss)
+      F.square: num = Normal(0, 1)
+      G.square: num = Normal(0, 1)
+      E.square -> F.square MarginalForward
+      F.square -> G.square Mean
+      use C dd
+      use F dd`,
+    true,
+    1000,
+  );
+  const [, error] = errorsOf(results, 'A.high').stateSamplingErrors!;
+  for (const name of ['A.cost', 'B.cost'])
+    expect(errorsOf(results, name).particleSamplingError! / error / 100).toBeCloseTo(1, 1);
+  const late = errorsOf(results, 'D.late');
+  expect(late.exact).toBe(false);
+  expect(late.stateSamplingErrors![1] / error / 0.6).toBeCloseTo(1, 1);
+  expect(errorsOf(results, 'G.square').particleSamplingError).toBeGreaterThan(0.1);
+});
+
+test('what reads figures that are not exact is not called so', async () => {
+  const { results } = await calculated(`A.f: ${OPEN} = Gamma(4, 3)
+    A.l(f): num[-Infinity - 10, 10 - 20, 20 - Infinity] = Arithmetic(f * f)
+    A.typed(l): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+    B.l: num[-Infinity - 10, 10 - 20, 20 - Infinity] = Normal(0, 1)
+    B.mean: num = Normal(0, 1)
+    C.x: num = Gamma(2, 1.5)
+    C.y(x): num = Arithmetic(sqrt(x))
+    D.y: num = Normal(0, 1)
+    A.l -> B.l MarginalForward
+    A.l -> B.mean Mean
+    C.y -> D.y Mean
+    use C dd`);
+  for (const name of ['A.l', 'B.l', 'B.mean', 'D.y']) expect(errorsOf(results, name).exact).not.toBe(true);
+});
+
+test('what draws tell of the numbers in a state adds to the errors', async () => {
+  const { results, figure } = await calculated(
+    `A.x: num = Normal(0, 1)
+      A.cube(x): num[-Infinity - 0, 0 - 1, 1 - Infinity] = Arithmetic(x * x * x)
+      A.high(cube): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      A.read(cube): num = Arithmetic(cube * 2)
+      see A.high = Yes`,
+  );
+  const { particleSamplingError, percentileSamplingErrors } = errorsOf(results, 'A.cube');
+  expect(Math.abs(figure('A.cube') - 1.677)).toBeLessThan(4 * particleSamplingError!);
+  expect(particleSamplingError).toBeLessThan(0.1);
+  expect(percentileSamplingErrors!['95']).toBeGreaterThan(0.1);
+});
+
+test('how likely findings are is as unsure as the numbers that their network has read', async () => {
+  const { results, diagnostics } = await calculated(
+    `A.x: num = Normal(0, 1)
+      A.y: num = Normal(0, 1)
+      A.high(x,y): bool[False, True] = Comparative(if(x * y > 0.3, "True", "False"))
+      A.cost(high): num = Arithmetic(100 * pTrue(high))
+      B.cost: num = Normal(0, 1)
+      B.paid(cost): num = Normal(cost, 4)
+      A.cost -> B.cost Mean
+      see B.paid = 20`,
+    true,
+    1000,
+  );
+  const { particleSamplingError: error, mean } = errorsOf(results, 'A.cost');
+  const { evidence, logEvidenceExact } = diagnostics!.B;
+  expect([logEvidenceExact, evidence!.exact]).toEqual([false, undefined]);
+  // Half the squared distance in standard deviations, so its slope times the error.
+  expect(evidence!.se! / ((error! * (mean! - 20)) / 4)).toBeCloseTo(1, 0);
+});

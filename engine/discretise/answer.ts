@@ -4,8 +4,8 @@ import type { Variable } from '../document/networkModel';
 import type { Stop } from '../work/stop';
 import { binDraws } from './binDraws';
 import { type Axis, finiteBins } from './bins';
-import { binErrors, type Moments, middleHalf, momentsOf, sumOf } from './refine';
-import type { Endless } from './stepContext';
+import { type Moments, missingMoment, momentsOf } from './moments';
+import { binErrors, sumOf } from './refine';
 import { type StepTables, UNTOLD } from './stepTables';
 import { toldRanges } from './toldRanges';
 
@@ -76,7 +76,7 @@ function jointsWithValues({ axes, joints }: Solved): Joints {
 
 function variableAnswer(
   { feeds }: GroupTask,
-  { plan, endless }: StepTables,
+  { plan }: StepTables,
   solved: Solved,
   { index, node }: Variable,
 ): VariableAnswer {
@@ -106,16 +106,11 @@ function variableAnswer(
   return {
     marginal: { kind: 'bins', ...toldRanges(axis, shares, moments) },
     routing,
-    statistics: statisticsOf(axis, shares, moments, endless.get(index)),
+    statistics: statisticsOf(axis, shares, moments),
   };
 }
 
-function statisticsOf(
-  axis: Axis,
-  shares: Float64Array,
-  moments: Moments,
-  endless?: Endless,
-): SummaryStatistics {
+function statisticsOf(axis: Axis, shares: Float64Array, moments: Moments): SummaryStatistics {
   const finite = finiteBins(axis);
   const share = finite.reduce((sum, i) => sum + shares[i], 0);
   // Rounding must not make a number of a median that is “never”.
@@ -126,9 +121,7 @@ function statisticsOf(
   const { mean, variance } = moments;
   const entropyError = sumOf(binErrors(axis, shares, moments).entropy);
   const told = share > 0 && { mean, variance, standardDeviation: Math.sqrt(variance) };
-  const none = (['mean', 'variance'] as const).find(
-    (moment) => endless === moment && reachesFar(axis, shares),
-  );
+  const none = missingMoment(axis, shares);
   return {
     mean: null,
     variance: null,
@@ -143,13 +136,3 @@ function statisticsOf(
     entropyError,
   };
 }
-
-/** Whether a tail without end is still there: findings or a formula may have cut it. */
-function reachesFar(axis: Axis, shares: Float64Array): boolean {
-  const told = finiteBins(axis).filter((i) => shares[i] > 1e-13);
-  const range = axis.upper![told[told.length - 1]] - axis.lower![told[0]];
-  return range > FAR * middleHalf(axis, shares);
-}
-
-/** Beyond so many times the middle half there is only a tail without end. */
-const FAR = 1e4;

@@ -22,11 +22,17 @@ export interface Axis {
   shares: Float64Array;
   /** Values at which bins end, whatever becomes of them. */
   cuts: number[];
+  /** Moments that the values may lack, by their own law, a division by 0 or a source. */
+  endless?: Endless;
+  /** Most values lie no further from 0. */
+  reach: number;
   /** Where bins begin that were joined, as nothing lay in them. */
   joined: ReadonlySet<number>;
   /** Grows with each change of the bins. */
   version: number;
 }
+
+export type Endless = 'mean' | 'variance';
 
 /** The axis of a node with states, or of one that still gets its bins. */
 export function axisOf(name: string, { type, states }: Pick<ReadNode, 'type' | 'states'>): Axis {
@@ -41,6 +47,7 @@ export function axisOf(name: string, { type, states }: Pick<ReadNode, 'type' | '
     shares: new Float64Array(size).fill(1 / size),
     cuts: [],
     joined: new Set(),
+    reach: 0,
     version: 0,
   };
   if (!states?.lower) return axis;
@@ -49,6 +56,7 @@ export function axisOf(name: string, { type, states }: Pick<ReadNode, 'type' | '
   const ranges = states.labels.map((_, state) => closedRange({ ...states, inside: undefined }, state));
   axis.lower = Float64Array.from(ranges, ([from]) => from - half);
   axis.upper = Float64Array.from(ranges, ([, to]) => to + half);
+  axis.reach = Math.max(...ranges.flat().map(Math.abs));
   return axis;
 }
 
@@ -117,6 +125,20 @@ const NOTHING_BESIDE = 1e-9;
 export function shareBetween(a: number, b: number, slope: number, bend: number): number {
   const curve = (b ** 3 - a ** 3) / 3 - (b - a) / 3;
   return Math.max(0, (b - a + (slope * (b * b - a * a)) / 2 + bend * curve) / 2);
+}
+
+/** Whether a range belongs to a tail without end: there it is the reciprocals of the values that are spread evenly. */
+export function goesFar({ endless, reach }: Axis, from: number, to: number): boolean {
+  const [near, far] = from > 0 ? [from, to] : [-to, -from];
+  return endless === 'mean' && near > 0 && far > FAR * near && far > FAR * reach;
+}
+
+const FAR = 100;
+
+/** Where in a range so large a share of it lies below. */
+export function placeIn(axis: Axis, from: number, to: number, share: number): number {
+  if (!goesFar(axis, from, to)) return from + share * (to - from);
+  return 1 / (1 / from - share * (1 / from - 1 / to));
 }
 
 /** The first of the ascending ends that lies above x. */

@@ -217,6 +217,73 @@ it('tells no moment that a law does not have, unless a formula cuts its tail', a
   expect(statistics('c').mean).toBeCloseTo(0, 2);
 });
 
+describe('quotients', () => {
+  const price = (variance: number) => ({
+    nodes: {
+      cost: 'Normal(500, 2500)',
+      volume: `Normal(100, ${variance})`,
+      price: 'Arithmetic(cost / volume)',
+      bill: 'Arithmetic(30 * price)',
+    },
+    links: 'cost price, volume price, price bill',
+  });
+
+  it('have the moments that they keep without what hardly ever happens', async () => {
+    const { answer, results } = await solveKnown(price(400));
+    const { mean, standardDeviation } = results.get('price')!.summaryStatistics!;
+    expect(mean).toBeCloseTo(5.23, 1);
+    expect(standardDeviation).toBeCloseTo(1.35, 1);
+    expect(results.get('bill')!.summaryStatistics!.mean).toBeCloseTo(157, 0);
+    const { marginal } = answer.variables[2];
+    const worst = rangesDistribution(marginal as Extract<Marginal, { kind: 'bins' }>).tailMean(0.99);
+    expect(worst).toBeCloseTo(11.3, 0);
+  });
+
+  it('have no mean where the divisor is often near 0', async () => {
+    const { results } = await solveKnown(price(2500));
+    for (const node of ['price', 'bill'])
+      expect(results.get(node)!.summaryStatistics).toMatchObject({
+        mean: null,
+        momentsReason: 'no finite mean',
+      });
+  });
+});
+
+it.each([
+  [4, 2.0588],
+  [8, 2.8472],
+])('keeps apart what %d lots that begin together have in common', async (count, greatest) => {
+  const lots = Array.from({ length: count }, (_, i) => `lot${i}`);
+  const last = 'Comparative(if(lot0 >= all, "Yes", "No"))';
+  const { results } = await solveKnown({
+    nodes: {
+      design: 'BetaPert(100, 4, 80, 180)',
+      ...Object.fromEntries(lots.map((lot) => [lot, 'Normal(design + 20, 4)'])),
+      all: `Arithmetic(max(${lots.join(', ')}))`,
+      ...Object.fromEntries(lots.map((lot) => [`${lot}Waits`, `Arithmetic(all - ${lot})`])),
+      isLast: { type: 'Boolean', states: ['No', 'Yes'], expression: last },
+    },
+    links: [
+      ...lots.flatMap((lot) => [`design ${lot}`, `${lot} all`, `${lot} ${lot}Waits`, `all ${lot}Waits`]),
+      'lot0 isLast, all isLast',
+    ].join(', '),
+  });
+  expect(results.get('all')!.summaryStatistics!.mean).toBeCloseTo(130 + greatest, 1);
+  expect(results.get('lot2Waits')!.summaryStatistics!.mean).toBeCloseTo(greatest, 1);
+  expect(results.get('isLast')!.resultValues[1].value).toBeCloseTo(1 / count, 2);
+});
+
+it('learns from a value found as much far from 0 as near it', async () => {
+  const { results } = await solveKnown({
+    nodes: { a: 'Normal(1005, 4)', b: 'Arithmetic(max(a, 0))' },
+    links: 'a b',
+    findings: { b: 1003 },
+  });
+  const { mean, standardDeviation } = results.get('a')!.summaryStatistics!;
+  expect(mean).toBeCloseTo(1003, 2);
+  expect(standardDeviation).toBeLessThan(0.02);
+});
+
 it('stops after the iterations set, and says how far it came', async () => {
   const nodes = { a: 'Normal(0, 1)' };
   const once = (await solveKnown({ nodes }, { convergence: 1e-4, iterations: 1 })).results.get('a')!;

@@ -8,7 +8,7 @@ import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import { answerOf, ROUTE, type Solved } from './answer';
 import { EXPECTED_BINS } from './chains';
-import { planOf } from './plan';
+import { planThatFits } from './planThatFits';
 import { halveAll, refine } from './refine';
 import { StepTables } from './stepTables';
 import { weighed, weightsOf } from './weights';
@@ -22,7 +22,7 @@ const SEARCHES = 4;
  */
 export const solveDiscretised: GroupSolver = (task, context) => {
   const { settings } = task.group.model.networks[task.group.group.networks[0]];
-  const plan = planOf(task);
+  const plan = planThatFits(task, context.stop);
   if (plan.impossible) return impossible();
   const tables = new StepTables(task, plan, context);
   let searches = SEARCHES;
@@ -50,7 +50,6 @@ export const solveDiscretised: GroupSolver = (task, context) => {
         metric: settings.splitMetric,
         most: tables.mostBins(index),
         ...tables.hiddenIn(index, found),
-        endless: tables.endless.has(index),
       };
       if (refine(axis, found.marginals[index], options)) refined = true;
     });

@@ -5,6 +5,7 @@ import {
   partsOf,
 } from '../../common/expressions/formula';
 import { withParts } from '../document/preparedGroup';
+import { wordsOf } from './sharedTerms';
 
 /*
  * A table over many uncertain values is too large, so what reads them is calculated in steps: a part that reads few of
@@ -16,13 +17,17 @@ export interface Steps {
   axesOf(formula: Formula): ReadonlySet<number>;
   /** Bins that an axis has, or will have. */
   sizeOf(axis: number): number;
+  /** What formulas read in several places stays out of the steps, if it can: a step forgets of which values it was made. */
+  keepsRepeated: boolean;
   /** Makes the part a variable, and gives the name by which formulas read it. */
   add(part: Formula): Formula;
 }
 
 /** Two numeric values with as many bins as this, and a few states beside them, make a table. */
 export const EXPECTED_BINS = 30;
-const MOST_COLUMNS = 8 * EXPECTED_BINS ** 2;
+export const MOST_COLUMNS = 8 * EXPECTED_BINS ** 2;
+/** Three of them do where each way to cut would tear apart what is read in several places. */
+const MOST_TOGETHER = EXPECTED_BINS ** 3;
 
 /** The formulas of one table, cut until the table is small; what cannot be cut stays as it is. */
 export function cutFormulas(
@@ -35,21 +40,29 @@ export function cutFormulas(
     return [...axes].reduce((product, axis) => product * steps.sizeOf(axis), 1);
   };
   if (columns(formulas) <= MOST_COLUMNS) return [...formulas];
-  let parts = formulas.map((formula) => spelledOut(formula, parents));
+  const order = orderOf(formulas, steps);
+  let parts = formulas.map((formula) => spelledOut(formula, parents, order));
   while (columns(parts) > MOST_COLUMNS) {
+    const times = timesRead(parts, steps);
     let least = Infinity;
     let best: Formula | undefined;
     const visit = (part: Formula) => {
       partsOf(part).forEach(visit);
       if (!isNumber(part) || steps.axesOf(part).size < 2) return;
       const size = columns([part]);
-      if (size <= MOST_COLUMNS && size < least) {
-        least = size;
+      if (size > MOST_COLUMNS) return;
+      // What is true or false is so for all who read the same values.
+      const own = isTruth(part) ? [] : [...timesRead([part], steps)];
+      const isApart = own.every(([axis, count]) => times.get(axis) === count);
+      const price = isApart ? size : size * MOST_COLUMNS;
+      if (price < least) {
+        least = price;
         best = part;
       }
     };
     parts.forEach(visit);
-    if (!best) return parts;
+    const isTorn = least > MOST_COLUMNS;
+    if (!best || (isTorn && columns(parts) <= MOST_TOGETHER)) return parts;
     const [cut, text, read] = [steps.add(best), wordsOf(best), [...steps.axesOf(best)]];
     const replaced = (part: Formula): Formula => {
       const own = steps.axesOf(part);
@@ -59,6 +72,32 @@ export function cutFormulas(
     parts = parts.map(replaced);
   }
   return parts;
+}
+
+/** By axis: in how many places formulas read it. */
+function timesRead(formulas: readonly Formula[], { axesOf, keepsRepeated }: Steps): Map<number, number> {
+  const times = new Map<number, number>();
+  if (!keepsRepeated) return times;
+  const visit = (part: Formula) => {
+    const parts = partsOf(part);
+    if (parts.length) parts.forEach(visit);
+    else for (const axis of axesOf(part)) times.set(axis, (times.get(axis) ?? 0) + 1);
+  };
+  formulas.forEach(visit);
+  return times;
+}
+
+/** Where an argument stands among others that are joined in pairs. */
+type Order = (part: Formula) => number;
+
+/** By the axes, so that formulas have steps in common; what is read in several places comes last. */
+function orderOf(formulas: readonly Formula[], steps: Steps): Order {
+  const times = timesRead(formulas, steps);
+  return (part) => {
+    const axes = [...steps.axesOf(part)];
+    const isRepeated = axes.some((axis) => times.get(axis)! > 1);
+    return isRepeated ? Infinity : axes.length ? Math.min(...axes) : 0;
+  };
 }
 
 /** Whether the formula is true or false, whatever it reads. */
@@ -119,16 +158,12 @@ function isNumber(formula: Formula): boolean {
   return [formula.whenTrue, formula.whenFalse].every((part) => part.kind === 'name' || isNumber(part));
 }
 
-function wordsOf(formula: Formula) {
-  return JSON.stringify(formula, (key, value) => (key === 'at' ? undefined : value));
-}
-
 /** Functions of long lists as operators between two values each, which can be cut anywhere. */
-function spelledOut(formula: Formula, parents: readonly string[]): Formula {
-  const inner = withParts(formula, (part) => spelledOut(part, parents));
+function spelledOut(formula: Formula, parents: readonly string[], order: Order): Formula {
+  const inner = withParts(formula, (part) => spelledOut(part, parents, order));
   if (inner.kind === 'binary') {
-    if (inner.operator === '+' || inner.operator === '-') return balanced(inner, '+', '-');
-    if (inner.operator === '*' || inner.operator === '/') return balanced(inner, '*', '/');
+    if (inner.operator === '+' || inner.operator === '-') return balanced(inner, '+', '-', order);
+    if (inner.operator === '*' || inner.operator === '/') return balanced(inner, '*', '/', order);
   }
   if (inner.kind !== 'call') return inner;
   const ofParents = inner.name.endsWith('Parents');
@@ -137,7 +172,8 @@ function spelledOut(formula: Formula, parents: readonly string[]): Formula {
     ? parents.map((parent): Formula => ({ kind: 'name', name: parent, at: inner.at }))
     : inner.args;
   const spell = Object.hasOwn(SPELLED, name) ? SPELLED[name] : undefined;
-  return spell && args.length > 2 ? spell(args, inner) : inner;
+  if (!spell || args.length < 3) return inner;
+  return SYMMETRIC.has(name) ? inOrder(args, order, (a, b) => spell([a, b], inner)) : spell(args, inner);
 }
 
 type Spelling = (args: Formula[], call: FormulaCall) => Formula;
@@ -235,11 +271,34 @@ const SPELLED: Record<string, Spelling> = {
     ),
 };
 
+const SYMMETRIC = new Set(['sum', 'product', 'min', 'max', 'orgate', 'andgate', 'and', 'or', 'xor']);
+
 /** Pairs of a cause and its chance, then the leak. */
 function noisyParts(args: Formula[], part: (cause: Formula, chance: Formula) => Formula): Formula[] {
   const pairs = Math.floor(args.length / 2);
   const parts = Array.from({ length: pairs }, (_, i) => part(args[2 * i], args[2 * i + 1]));
   return args.length % 2 ? [...parts, binary('-', number(1), args[args.length - 1])] : parts;
+}
+
+/**
+ * Joined in pairs of neighbouring places, those that are read elsewhere too after all others. Formulas that read nearly the
+ * same values have most of their steps in common so.
+ */
+function inOrder<T>(parts: readonly T[], placeOf: (part: T) => number, join: (a: T, b: T) => T): T {
+  const repeated = parts.filter((part) => placeOf(part) === Infinity);
+  let round = parts.flatMap((part) => (placeOf(part) < Infinity ? { part, place: placeOf(part) } : []));
+  round.sort((a, b) => a.place - b.place);
+  while (round.length > 1) {
+    const next: typeof round = [];
+    for (const { part, place } of round) {
+      const before = next.at(-1);
+      const half = Math.floor(place / 2);
+      if (before?.place === half) before.part = join(before.part, part);
+      else next.push({ part, place: half });
+    }
+    round = next;
+  }
+  return round.length ? repeated.reduce(join, round[0].part) : inPairs(repeated, join);
 }
 
 /** Joined like a tournament, so that what each step loses is not lost again in all later ones. */
@@ -255,7 +314,7 @@ function inPairs<T>(parts: T[], join: (a: T, b: T) => T): T {
 }
 
 /** A long sum or product, with the terms that are taken off or divided by marked. */
-function balanced(formula: Formula, plus: '+' | '*', minus: '-' | '/'): Formula {
+function balanced(formula: Formula, plus: '+' | '*', minus: '-' | '/', order: Order): Formula {
   type Term = { part: Formula; off: boolean };
   const terms: Term[] = [];
   const collect = (part: Formula, off: boolean) => {
@@ -266,11 +325,15 @@ function balanced(formula: Formula, plus: '+' | '*', minus: '-' | '/'): Formula 
   };
   collect(formula, false);
   if (terms.length < 3) return formula;
-  const joined = inPairs(terms, (a, b) => {
-    if (a.off === b.off) return { part: binary(plus, a.part, b.part), off: a.off };
-    return a.off
-      ? { part: binary(minus, b.part, a.part), off: false }
-      : { part: binary(minus, a.part, b.part), off: false };
-  });
+  const joined = inOrder(
+    terms,
+    ({ part }) => order(part),
+    (a, b) => {
+      if (a.off === b.off) return { part: binary(plus, a.part, b.part), off: a.off };
+      return a.off
+        ? { part: binary(minus, b.part, a.part), off: false }
+        : { part: binary(minus, a.part, b.part), off: false };
+    },
+  );
   return joined.off ? binary(minus, number(plus === '+' ? 0 : 1), joined.part) : joined.part;
 }

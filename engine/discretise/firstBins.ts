@@ -30,6 +30,7 @@ const MOST_SINGLE = 40;
 /** The first bins: even ones in the middle, wider ones in the tails. */
 export function firstBins(axis: Axis, { stretches, atoms }: Outline) {
   const { cuts } = axis;
+  if (stretches.length) axis.reach = Math.max(-stretches[0][LOW], stretches[0][HIGH]);
   const finite = atoms.filter(Number.isFinite);
   const ends = [...cuts, ...finite, ...stretches.flatMap((places) => [places[0], places[places.length - 1]])];
   const [least, greatest] = [Math.min(...ends), Math.max(...ends)];

@@ -7,7 +7,8 @@ import { readModel } from '../document/readModel';
 import { type Clique, cliquesOf } from '../exact/cliques';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
-import { cellsWithFewestBins, MOST_CELLS, type Plan, planOf, tooManyInputs } from './plan';
+import { cellsWithFewestBins, MOST_CELLS, type Plan, tooManyInputs } from './plan';
+import { domainsOf, planThatFits } from './planThatFits';
 
 /** How large a network's tree gets when each of its numeric nodes without states has so many. */
 interface TreeSizes {
@@ -45,25 +46,21 @@ export function treeSizes(
   const place = model.groups.findIndex(({ networks }) => networks.includes(network));
   let plan: Plan;
   try {
-    plan = planOf(taskWithoutCase(model, place));
+    plan = planThatFits(taskWithoutCase(model, place), stop);
   } catch (error) {
     // What is wrong with an expression is told where it stands, or when it is calculated.
     if (error instanceof Refusal) return { cliques: [], sizes: [], names: [], sharing: [], sharedParents: 0 };
     throw error;
   }
-  const { axes, steps, values } = plan;
+  const { axes, steps } = plan;
   const sizes = axes.map(({ free, size }) => (free ? simulatedStates : size));
-  const domains: number[][] = [];
   /** By node that takes several steps: the nodes that they read. */
   const stepped = new Map<string, Set<number>>();
   let error: string | undefined;
   const { variables } = preparedGroup(model, place).group;
   for (const step of steps) {
-    if (step.kind === 'table') domains.push([...step.factor.variables]);
-    else if (step.kind === 'given') domains.push([step.child]);
-    else {
+    if (step.kind === 'expression') {
       const read = [...step.partitions, ...step.others];
-      domains.push([...read, step.child]);
       if (cellsWithFewestBins(step, axes) > MOST_CELLS) error ??= tooManyInputs(step);
       const parents = stepped.get(step.of.name) ?? new Set<number>();
       for (const axis of read) if (axis < variables.length) parents.add(axis);
@@ -79,11 +76,7 @@ export function treeSizes(
     }),
   );
   return {
-    cliques: cliquesOf(
-      sizes,
-      domains.map((domain) => domain.filter((axis) => !values.has(axis))),
-      { stop },
-    ),
+    cliques: cliquesOf(sizes, domainsOf(plan), { stop }),
     sizes,
     names: axes.map(({ name }) => name),
     sharing: many

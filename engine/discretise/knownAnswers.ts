@@ -237,8 +237,8 @@ export const KNOWN_ANSWERS: KnownAnswer[] = [
     name: 'formula of one value found, within 1 %',
     nodes: { a: 'GeneralisedPareto(1, 2, 0.1)', b: 'Arithmetic(a - 0.7)' },
     links: 'a b',
-    findings: { b: 5.1 },
-    truth: { a: [5.8, 0.051 / Math.sqrt(3)] },
+    findings: { b: 0.9 },
+    truth: { a: [1.6, 0.009 / Math.sqrt(3)] },
   },
   {
     name: 'range found above formulas',

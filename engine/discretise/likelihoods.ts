@@ -25,7 +25,7 @@ export function fillLogLikelihood(table: Float64Array, context: Context, value: 
         a[i] < d[i]
           ? spreadBelow(value + width, a[i], b[i], c[i], d[i]) -
             spreadBelow(value - width, a[i], b[i], c[i], d[i])
-          : Number(Math.abs(a[i] - value) <= width);
+          : Number(whole ? Math.round(a[i]) === value : Math.abs(a[i] - value) <= width);
       table[columns[i]] += weights[i] * share;
     }
     for (let i = 0; i < table.length; i++) table[i] = Math.log(table[i] / (spread && !whole ? 2 * width : 1));

@@ -1,7 +1,7 @@
 import type { Law } from '../../common/laws/lawTypes';
 import { truncatedQuantile, type Window } from '../../common/laws/truncation';
 import { lawRow } from '../expressions/lawColumns';
-import type { Axis } from './bins';
+import { type Axis, placeIn } from './bins';
 import { type Outline, STRETCH, type Stretch, WHOLE_ATOM } from './firstBins';
 import type { ExpressionStep } from './plan';
 import { CLOSED_POINTS } from './points';
@@ -65,12 +65,13 @@ function partsOf(axes: readonly Axis[], read: readonly number[]): Int32Array {
 
 function sampleOf(sample: Sample, context: Context, shareOf: (column: number) => number) {
   const { compiled, axes, step, options } = context;
-  const { whole } = axes[step.child];
+  const child = axes[step.child];
+  const { whole } = child;
   if (compiled.kind === 'value') {
     const { count, a, d, weights, columns } = spreadsFor(context, 4);
     for (let i = 0; i < count; i++)
       if (!context.impossible.has(columns[i]))
-        sample.add(columns[i], a[i], d[i], weights[i] * shareOf(columns[i]));
+        sample.add(columns[i], a[i], d[i], weights[i] * shareOf(columns[i]), placeIn(child, a[i], d[i], 0.5));
     return;
   }
   const rows = rowsFor(context, [CLOSED_POINTS, SMOOTH[1], SMOOTH[2]]);
@@ -150,11 +151,11 @@ class Sample {
     this.parts.push(this.first + this.partOf[column]);
   }
 
-  add(column: number, from: number, to: number, weight: number) {
+  add(column: number, from: number, to: number, weight: number, middle = (from + to) / 2) {
     if (!(weight > OUTSIDE)) return;
     if (Number.isFinite(from + to)) {
       this.reach(column, from, to);
-      this.addPoint(column, (from + to) / 2, weight);
+      this.addPoint(column, middle, weight);
     }
     if (from !== to) return;
     const known = this.singles.get(from);

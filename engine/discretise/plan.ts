@@ -16,9 +16,11 @@ import { Refusal } from '../work/refusal';
 import { type Axis, axisOf } from './bins';
 import { cutFormulas, EXPECTED_BINS, isTruth, isWhole } from './chains';
 import { type Given, givenStep } from './given';
+import { movingLaws } from './movingLaws';
 import { readsNumbers, sharedNumbers } from './sharedNumbers';
+import { wordsOf } from './sharedTerms';
 import { isRanged, type Turns, turnsOf } from './turns';
-import { axisName, inAxes, type Written, writtenOut, writtenValue } from './writtenOut';
+import { axisName, inAxes, writtenOut, writtenValue } from './writtenOut';
 
 /** How one axis follows from others; parents before children. */
 export type Step =
@@ -57,11 +59,20 @@ export interface Plan {
   ranges: Map<number, Extract<SoftFinding, { kind: 'ranges' }>['ranges'][]>;
   /** Findings that contradict one another on the same variable. */
   impossible: boolean;
+  /** Formulas read what values are made of in their place. */
+  isWritten: boolean;
 }
+
+/**
+ * How formulas read what values have in common. `apart`: what one reads in several places stays out of its steps, which is right
+ * but takes steps of its own; `statesApart`: only where it gives a state, which may hang on a tie; `inSteps`: all formulas
+ * share their steps; `plain`: nothing is written out.
+ */
+export type Writing = 'apart' | 'statesApart' | 'inSteps' | 'plain';
 
 const TRUTH = { labels: ['False', 'True'], trueState: 1 };
 
-export function planOf(task: GroupTask): Plan {
+export function planOf(task: GroupTask, writing: Writing): Plan {
   const { group, setting, feeds } = task;
   const plan: Plan = {
     axes: group.variables.map(({ node }) => axisOf(node.name, node)),
@@ -72,8 +83,18 @@ export function planOf(task: GroupTask): Plan {
     likelihoods: new Map(),
     ranges: new Map(),
     impossible: false,
+    isWritten: false,
   };
-  const known: Known = { written: new Map(), numbers: new Map() };
+  const moving = writing === 'plain' ? new Set<number>() : movingLaws(task);
+  const known: Known = {
+    written: new Map(),
+    numbers: new Map(),
+    made: new Map(),
+    sources: sourcesReader(plan),
+    moving,
+    isWritten: moving.size > 0,
+    writing,
+  };
   const shared = sharedNumbers(task);
   for (const variable of group.variables) {
     const { index } = variable;
@@ -89,6 +110,7 @@ export function planOf(task: GroupTask): Plan {
     else addSteps(plan, task, variable, known);
     if (shared.has(index) && !plan.values.has(index)) addNumber(plan, variable, known);
   }
+  plan.isWritten = known.isWritten;
   joinFindings(plan);
   return plan;
 }
@@ -147,9 +169,35 @@ function addFeed({ steps, values }: Plan, { index, node }: Variable, feed: Feed)
 /** What readers may ask of variables that stand before them. */
 interface Known {
   /** Calculated values, as formulas may write them out. */
-  written: Map<number, readonly Written[]>;
+  written: Map<number, readonly Formula[]>;
   /** The axis of the number in a variable's range, where all its readers share it. */
   numbers: Map<number, number>;
+  /** Steps that formulas have in common, by what they say. */
+  made: Map<string, number>;
+  /** The numbers that an axis is made of. */
+  sources(axis: number): ReadonlySet<number>;
+  /** Variables that are told as a place and their own chance around it. */
+  moving: ReadonlySet<number>;
+  writing: Writing;
+  isWritten: boolean;
+}
+
+function sourcesReader({ axes, steps }: Plan) {
+  const known = new Map<number, ReadonlySet<number>>();
+  const sourcesOf = (axis: number): ReadonlySet<number> => {
+    const before = known.get(axis);
+    if (before) return before;
+    // A state that several values hang on is the same for all of them; of a number its bins forget a part.
+    const isNumber = axes[axis].free || isRanged(axes[axis]);
+    const found = new Set(isNumber ? [axis] : []);
+    const step = isNumber && steps.find((each) => each.kind === 'expression' && each.child === axis);
+    if (step && step.kind === 'expression')
+      for (const read of [...step.partitions, ...step.others])
+        for (const source of sourcesOf(read)) found.add(source);
+    known.set(axis, found);
+    return found;
+  };
+  return sourcesOf;
 }
 
 function addNumber({ axes, steps }: Plan, { index, node }: Variable, { numbers }: Known) {
@@ -183,7 +231,7 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable,
     return;
   }
 
-  const { written, numbers } = known;
+  const { written, numbers, made, moving, writing } = known;
   const takesNumbers = readsNumbers(group, variable);
   const inner = variableScope(group, variable, setting, NOTHING_OUTSIDE);
   const moved = (named: Named): Named => {
@@ -217,9 +265,21 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable,
   });
 
   const names = { scope, parentNames };
+  const placeAndChance = (expression: NodeExpression): NodeExpression => {
+    const [place, ...others] = formulasOf(expression);
+    const { at } = place;
+    const parameters: Formula[] = [{ kind: 'number', value: 0, at }, ...others];
+    const own: ReadNode = { id: node.id, type: node.type };
+    const child = axes.push(axisOf(`${node.name} (chance)`, own)) - 1;
+    const chance = withFormulas(expression, () => parameters.shift()!);
+    steps.push(stepOf({ child, node: own, of: node, partitions: [] }, [chance], names));
+    const right: Formula = { kind: 'name', name: axisName(child), at };
+    return { kind: 'value', formula: { kind: 'binary', operator: '+', left: place, right, at } };
+  };
 
   inWords(node, () => {
-    const expressions = variable.copies || table.kind !== 'expressions' ? [COPY] : table.expressions;
+    const given = variable.copies || table.kind !== 'expressions' ? [COPY] : table.expressions;
+    const expressions = moving.has(index) ? [placeAndChance(given[0])] : given;
     const partitions =
       variable.copies || table.kind !== 'expressions' ? [] : table.partitions.map((at) => parents[at]);
     const read = new Set([
@@ -242,18 +302,26 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable,
       return named?.kind === 'column' ? axes[named.position].whole : Number.isInteger(named?.value);
     };
     const sizeOf = (axis: number) => (axes[axis].free ? EXPECTED_BINS : axes[axis].size);
-    const spelled = expressions.flatMap(formulasOf).map((formula) => inAxes(formula, scope));
+    const spelled = expressions.map((each) => formulasOf(each).map((formula) => inAxes(formula, scope)));
     const [first] = expressions;
-    const isRounded = node.type === 'IntegerInterval' && !spelled.every((each) => isWhole(each, isWholeName));
+    const isRounded =
+      node.type === 'IntegerInterval' && !spelled.flat().every((each) => isWhole(each, isWholeName));
     // Which number of a range a value was made of, the value alone knows.
-    const isKnown = !isRounded && [...axesOf(spelled[0])].every((axis) => !isRanged(axes[axis]));
+    const isKnown = !isRounded && [...axesOf(spelled[0][0])].every((axis) => !isRanged(axes[axis]));
     if (isKnown && !node.states && !partitions.length && first.kind === 'value')
-      written.set(index, writtenValue(spelled[0], written));
-    const out = writtenOut(spelled, written, sizeOf);
+      written.set(index, writtenValue(spelled[0][0], written));
+    const keepsRepeated = writing === 'apart' || (writing === 'statesApart' && !!node.states);
+    const sources = { sizeOf, sourcesOf: known.sources, keepsRepeated };
+    const out = writing === 'plain' ? spelled : writtenOut(spelled, written, sources);
+    if (out !== spelled) known.isWritten = true;
     const cutter = {
       axesOf,
       sizeOf,
+      keepsRepeated,
       add(part: Formula): Formula {
+        const words = wordsOf(inAxes(part, scope));
+        const before = made.get(words);
+        if (before !== undefined) return { kind: 'name', name: axisName(before), at: part.at };
         const truth = isTruth(part);
         const own: ReadNode = truth
           ? { id: node.id, type: 'Boolean', states: TRUTH }
@@ -261,15 +329,12 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable,
         const child = axes.push(axisOf(`${node.name} (step)`, own)) - 1;
         const expression: NodeExpression = { kind: truth ? 'state' : 'value', formula: part };
         steps.push(stepOf({ child, node: own, of: node, partitions: [] }, [expression], names));
+        made.set(words, child);
         return { kind: 'name', name: axisName(child), at: part.at };
       },
     };
-    let done = 0;
-    const cut = expressions.map((expression) => {
-      const own = formulasOf(expression);
-      const given = out === spelled ? own : out.slice(done, done + own.length);
-      done += own.length;
-      const formulas = cutFormulas(given, cutter, parentNames);
+    const cut = expressions.map((expression, i) => {
+      const formulas = cutFormulas(out === spelled ? formulasOf(expression) : out[i], cutter, parentNames);
       let next = 0;
       return withFormulas(expression, () => formulas[next++]);
     });

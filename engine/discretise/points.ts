@@ -1,4 +1,4 @@
-import { type Axis, shapeOf, shareBetween } from './bins';
+import { type Axis, goesFar, placeIn, shapeOf, shareBetween } from './bins';
 
 /** Values that stand for the bins of an axis, with their weights in the bin, which sum to 1. */
 export interface Points {
@@ -64,6 +64,13 @@ export function pointsOf(axis: Axis, rule: Rule): Points {
       });
       return;
     }
+    if (!whole && goesFar(axis, start, start + width)) {
+      rule.places.forEach((place, k) => {
+        const value = placeIn(axis, start, start + width, (1 + place) / 2);
+        add(value, value, rule.weights[k]);
+      });
+      return;
+    }
     for (let k = 0; k < (numbers || count); k++) {
       const place = numbers ? (2 * k + 1) / numbers - 1 : rule.places[k];
       const share = numbers ? 1 / numbers : rule.weights[k];
@@ -100,6 +107,11 @@ export function piecesOf(axis: Axis, parts: number): Pieces {
       return whole && k + 1 < count ? Math.floor(even) + 0.5 : even;
     });
     const cuts = cutsInside(axis, start, start + width);
+    if (!whole && goesFar(axis, start, start + width)) {
+      const end = (k: number) => placeIn(axis, start, start + width, k / parts);
+      for (let k = 0; k < parts; k++) add(end(k), end(k + 1), 1 / parts);
+      return;
+    }
     let [from, place] = [start, -1];
     for (const to of cuts.length ? [...new Set([...ends, ...cuts])].sort((a, b) => a - b) : ends) {
       const next = (2 * (to - start)) / width - 1;
@@ -113,6 +125,7 @@ export function piecesOf(axis: Axis, parts: number): Pieces {
   const lean = (piece: number) => {
     const bin = pieces.bins[piece];
     if (whole || (slope[bin] === 0 && bend[bin] === 0)) return 0;
+    if (goesFar(axis, axis.lower![bin], axis.upper![bin])) return 0;
     const scale = 2 / (axis.upper![bin] - axis.lower![bin]);
     const a = scale * (pieces.from[piece] - axis.lower![bin]) - 1;
     const b = scale * (pieces.to[piece] - axis.lower![bin]) - 1;
@@ -151,7 +164,9 @@ function partsOf(
       sum += weight;
     };
     const known = inside?.[bin];
-    if (known) addKnown(known, count, asRanges && !axis.whole, axis.whole, add);
+    const ends: [number, number] | undefined =
+      asRanges && !axis.whole && lower && upper ? [lower[bin], upper[bin]] : undefined;
+    if (known) addKnown(known, count, axis.whole, add, ends);
     else if (axis.valueless && bin === size - 1) add(Number.NaN, Number.NaN, 1);
     else if (!lower || !upper) add(bin, bin, 1);
     else if (lower[bin] < upper[bin]) fill(bin, lower[bin], upper[bin] - lower[bin], add);
@@ -171,8 +186,11 @@ const MOST_KNOWN = 30;
 /** Parts of a range of known numbers, at least: the outer ones may reach far. */
 const FEWEST_PARTS = 8;
 
-/** The numbers in a state, where more is known of them than the state's ends: in parts that are smaller further out. */
-function addKnown(known: Float64Array, count: number, asRanges: boolean, whole: boolean, add: Add) {
+/**
+ * The numbers in a state, where more is known of it than its ends: in parts that are smaller further out. With `ends` as
+ * ranges without a gap between them, as every value there can be found.
+ */
+function addKnown(known: Float64Array, count: number, whole: boolean, add: Add, ends?: [number, number]) {
   const single = new Map<number, number>();
   for (const number of known) single.set(number, (single.get(number) ?? 0) + 1);
   if (single.size <= MOST_KNOWN) {
@@ -180,13 +198,30 @@ function addKnown(known: Float64Array, count: number, asRanges: boolean, whole: 
     return;
   }
   const parts = Math.max(FEWEST_PARTS, count);
-  const end = (part: number) => Math.round((known.length * (1 - Math.cos((Math.PI * part) / parts))) / 2);
+  const last = known.length - 1;
+  const startOf = (part: number) => Math.round((known.length * (1 - Math.cos((Math.PI * part) / parts))) / 2);
+  const border = (i: number) => (known[Math.max(0, i - 1)] + known[Math.min(last, i)]) / 2;
   for (let part = 0; part < parts; part++) {
-    const own = known.subarray(end(part), end(part + 1));
+    const [start, next] = [startOf(part), startOf(part + 1)];
+    const own = known.subarray(start, next);
     if (!own.length) continue;
     const mean = own.reduce((sum, number) => sum + number, 0) / own.length;
-    const middle = whole ? Math.round(mean) : mean;
-    const half = asRanges ? Math.min(mean - own[0], own[own.length - 1] - mean) : 0;
-    add(middle - half, middle + half, own.length);
+    const [from, to] = [border(start), border(next)];
+    if (!ends || !(from < to)) {
+      const middle = whole ? Math.round(mean) : mean;
+      add(middle, middle, own.length);
+      continue;
+    }
+    // Two ranges that together have the numbers' mean.
+    const below = (to - mean) / (to - from);
+    add(from, mean, own.length * below);
+    add(mean, to, own.length * (1 - below));
   }
+  if (!ends) return;
+  // Beyond the outer numbers lies half of one, or much less where the state goes on far.
+  for (const [from, to, gap] of [
+    [ends[0], known[0], known[1] - known[0]],
+    [known[last], ends[1], known[last] - known[last - 1]],
+  ])
+    if (from < to) add(from, to, Math.min(1, gap / (to - from)) ** 2 / 2);
 }

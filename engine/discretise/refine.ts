@@ -1,33 +1,6 @@
 import type { DdSettings } from '../../common/document/documentTypes';
 import { type Axis, finiteBins, setBins, shapeOf } from './bins';
-
-export interface Moments {
-  mean: number;
-  variance: number;
-}
-
-/** Mean and variance of the finite values, with the density running on from bin to bin, not level in each. */
-export function momentsOf(axis: Axis, shares: ArrayLike<number>): Moments {
-  const { slope, bend } = shapeOf(axis, shares);
-  const lower = axis.lower!;
-  const upper = axis.upper!;
-  const finite = finiteBins(axis).filter((i) => shares[i] > 0);
-  let total = 0;
-  let mean = 0;
-  for (const i of finite) {
-    total += shares[i];
-    mean += shares[i] * ((lower[i] + upper[i]) / 2 + ((upper[i] - lower[i]) * slope[i]) / 6);
-  }
-  mean /= total;
-  let variance = 0;
-  for (const i of finite) {
-    const half = (upper[i] - lower[i]) / 2;
-    const distance = (lower[i] + upper[i]) / 2 - mean;
-    const inside = axis.whole ? ((2 * half) ** 2 - 1) / 12 : half ** 2 * (1 / 3 + (bend[i] * 4) / 45);
-    variance += (shares[i] / total) * (distance ** 2 + (2 * distance * half * slope[i]) / 3 + inside);
-  }
-  return { mean, variance: Math.max(0, variance) };
-}
+import { bodyOf, type Moments, missingMoment, momentsOf } from './moments';
 
 interface BinErrors {
   /** How far the density in each bin may be from an even one, weighed by the bin's share. */
@@ -90,8 +63,6 @@ export interface RefineOptions {
   blur?: Float64Array;
   /** By bin: the share of a reader's state or spread that hangs on the place inside of it. */
   unclear?: Float64Array;
-  /** The variance has no limit, so nothing is done for it. */
-  endless?: boolean;
 }
 
 /** As many bins as this are made for the sake of readers, at a target of 0.01. */
@@ -117,15 +88,17 @@ const UNEVEN = 0.01;
 const NARROWEST = 1e-9;
 
 /** Halves the bins of largest error and merges empty ones; false when the axis is fine enough. */
-export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOptions): boolean {
-  const { target, metric, most, blur, unclear, endless } = options;
+export function refine(axis: Axis, all: ArrayLike<number>, options: RefineOptions): boolean {
+  const { target, metric, most, blur, unclear } = options;
   const { whole } = axis;
-  const lower = axis.lower!;
-  const upper = axis.upper!;
+  const { axis: told, shares } = bodyOf(axis, all);
+  const lower = told.lower!;
+  const upper = told.upper!;
   const size = upper.length;
-  const moments = momentsOf(axis, shares);
-  const { entropy, spread } = binErrors(axis, shares, moments);
-  const finest = whole ? 1 : NARROWEST * middleHalf(axis, shares);
+  const moments = momentsOf(axis, all);
+  const { entropy, spread } = binErrors(told, shares, moments);
+  const middle = middleHalf(told, shares);
+  const finest = whole ? 1 : NARROWEST * middle;
   const divisible = (i: number) => upper[i] - lower[i] > Math.max(finest, 1e-13 * Math.abs(lower[i]));
   const lost = new Float64Array(size);
   const roomForReaders = size < BINS_FOR_READERS * (0.01 / target) ** 0.25;
@@ -156,7 +129,8 @@ export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOpt
     }
   };
   halveFor(entropy, target, { weight: leverage });
-  if (!endless) halveFor(spread, SPREAD_SLACK * target);
+  if (!missingMoment(axis, all)) halveFor(spread, SPREAD_SLACK * target);
+  halveFor(looseIn(told, shares), LOOSE_SLACK * Math.max(Math.abs(moments.mean), middle));
   halveFor(lost, BLUR_SLACK * target, { most: size });
   if (unclear && roomForReaders) halveFor(unclear.subarray(0, size), UNCLEAR_SLACK * target);
   /** Whether what lies in a bin tells in no figure. */
@@ -167,7 +141,7 @@ export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOpt
   const isUneven = (i: number) => entropy[i] > UNEVEN * shares[i];
   const revived = new Set(
     Array.from(upper.keys()).filter(
-      (i) => axis.joined.has(lower[i]) && !without(i, REVIVED) && isUneven(i) && divisible(i),
+      (i) => axis.joined.has(axis.lower![i]) && !without(i, REVIVED) && isUneven(i) && divisible(i),
     ),
   );
   for (const i of revived) if (size + halved.size < most) halved.add(i);
@@ -177,27 +151,49 @@ export function refine(axis: Axis, shares: ArrayLike<number>, options: RefineOpt
   const joined = new Set<number>();
   const from: number[] = [];
   const to: number[] = [];
+  const [starts, ends] = [axis.lower!, axis.upper!];
   for (let i = 0; i < size; i++) {
-    if (i > 0 && empty(i) && empty(i - 1) && !axis.cuts.includes(lower[i])) {
-      to[to.length - 1] = upper[i];
+    if (i > 0 && empty(i) && empty(i - 1) && !axis.cuts.includes(starts[i])) {
+      to[to.length - 1] = ends[i];
       joined.add(from[from.length - 1]);
     } else if (halved.has(i)) {
       const middle = (lower[i] + upper[i]) / 2;
       const cut = whole ? Math.floor(middle) + 0.5 : middle;
-      from.push(lower[i], cut);
-      to.push(cut, upper[i]);
+      from.push(starts[i], cut);
+      to.push(cut, ends[i]);
       if (!revived.has(i)) continue;
-      joined.add(lower[i]).add(cut);
+      joined.add(starts[i]).add(cut);
       axis.cuts.push(cut);
     } else {
-      if (axis.joined.has(lower[i])) joined.add(lower[i]);
-      from.push(lower[i]);
-      to.push(upper[i]);
+      if (axis.joined.has(starts[i])) joined.add(starts[i]);
+      from.push(starts[i]);
+      to.push(ends[i]);
     }
   }
   axis.joined = joined;
   setBins(axis, Float64Array.from(from), Float64Array.from(to));
   return true;
+}
+
+/** Beside a bin so many times as dense, or beside nothing, all values of a bin may lie at one end. */
+const MUCH_DENSER = 100;
+const NEXT_TO_NOTHING = 1e-6;
+/** So much of the mean, or of the middle half, may hang on where they lie. */
+const LOOSE_SLACK = 0.01;
+
+/** By bin: how much of the mean hangs on the end at which its values lie, where that is not known. */
+function looseIn({ lower, upper, size }: Axis, shares: ArrayLike<number>): Float64Array {
+  const width = (i: number) => upper![i] - lower![i];
+  const isLoose = (i: number, other: number) => {
+    if (other < 0 || other >= upper!.length || !(width(other) > 0)) return false;
+    const ratio = (shares[other] * width(i)) / (shares[i] * width(other));
+    return ratio > MUCH_DENSER || ratio < NEXT_TO_NOTHING;
+  };
+  return new Float64Array(size).map((_, i) =>
+    shares[i] > 0 && width(i) > 0 && (isLoose(i, i - 1) || isLoose(i, i + 1))
+      ? (shares[i] * width(i)) / 2
+      : 0,
+  );
 }
 
 /** The width of the bins that hold the middle half. */

@@ -1,6 +1,6 @@
 import type { CompiledExpression } from '../expressions/compileNode';
 import type { Stop } from '../work/stop';
-import type { Axis } from './bins';
+import type { Axis, Endless } from './bins';
 import type { ExpressionStep } from './plan';
 import { type Pieces, type Points, piecesOf } from './points';
 import { type Fineness, inBin, pointsFor, type Rows, rowsOf } from './rows';
@@ -39,8 +39,6 @@ export interface StepTable {
   /** Moments that the step's law doesn't have. */
   endless?: Endless;
 }
-
-export type Endless = 'mean' | 'variance';
 
 /** One expression on the axes that it reads. */
 export interface Context {

@@ -3,8 +3,10 @@ import type { Factor } from '../exact/factors';
 import { Refusal } from '../work/refusal';
 import type { Solved } from './answer';
 import { type Axis, addValueless, setBins } from './bins';
+import { endlessBy } from './endless';
 import { firstBins, widthOf } from './firstBins';
 import { type Given, givenLikelihood, givenOutline, givenShares } from './given';
+import { bodyOf, momentsOf } from './moments';
 import { outlineOfStep } from './outline';
 import {
   cellsWithFewestBins,
@@ -14,11 +16,11 @@ import {
   type Step,
   tooManyInputs,
 } from './plan';
-import { momentsOf, NOTHING, type RefineOptions } from './refine';
+import { NOTHING, type RefineOptions } from './refine';
 import { run } from './rows';
-import type { Endless, StepTable, TableOptions } from './stepContext';
+import type { StepTable, TableOptions } from './stepContext';
 import { tableOfStep, waysAcross } from './tables';
-import { cutAtTurns, passCutsOn, type TurnsOnAxes, turnsOnAxes } from './turns';
+import { cutAtTurns, cutAtWindow, passCutsOn, type TurnsOnAxes, turnsOnAxes } from './turns';
 
 /** What lies inside of bins may be a smaller part of a formula's spread than of a state. */
 const STEEP = 3;
@@ -27,13 +29,14 @@ const MOST_CELLS_CUT = 4_000_000;
 /** A smaller share without a value is one of rounding. */
 export const UNTOLD = 1e-7;
 
+/** So much of the spread a value found counts for at least: one near 0 is no reason for a window that nothing meets. */
+const LEAST_SIZE = 0.1;
+
 /** The tables of all steps, made anew only where bins have changed. */
 export class StepTables {
   factors: (Factor | undefined)[];
   /** By step: the logarithms of how likely the finding on it is, over what it reads. */
   findings: (Factor | undefined)[];
-  /** Axes whose moments have no limit, by their own law or that of a source. */
-  readonly endless = new Map<number, Endless>();
   private readonly blurs: StepTable['blur'][];
   private readonly unclear: StepTable['unclear'][];
   private stamps: string[];
@@ -48,7 +51,7 @@ export class StepTables {
     { stop }: SolverContext,
   ) {
     const { steps, axes } = plan;
-    this.turns = turnsOnAxes(steps.filter(isExpression), axes, this.tolerance);
+    this.turns = turnsOnAxes(steps.filter(isExpression), axes);
     for (const axis of this.turns.keys()) if (!axes[axis].free) cutAtTurns(axis, this.turns, axes);
     this.factors = steps.map(() => undefined);
     this.findings = steps.map(() => undefined);
@@ -71,7 +74,11 @@ export class StepTables {
     const first = !this.factors.some((factor) => factor);
     this.updateTables();
     const { steps, axes } = this.plan;
-    if (first && passCutsOn(steps.filter(isExpression), axes)) this.updateTables();
+    if (!first) return;
+    const calculated = steps.filter(isExpression);
+    const found = calculated.filter((step) => this.toleranceOf(step) && !axes[step.child].whole);
+    const isCut = found.filter((step) => cutAtWindow(step, this.toleranceOf(step), axes)).length > 0;
+    if (passCutsOn(calculated, axes) || isCut) this.updateTables();
   }
 
   private updateTables() {
@@ -87,11 +94,12 @@ export class StepTables {
         return;
       }
       const { child, value } = step;
+      if (step.kind === 'expression' && !this.stamps[i]) axes[child].endless = endlessBy(step, axes);
       if (value === undefined && !axes[child].lower && axes[child].free) this.begin(step);
       const read = step.kind === 'expression' ? [...step.partitions, ...step.others] : [];
       const stampNow = () => [...read, child].map((axis) => axes[axis].version).join();
       if (stampNow() === this.stamps[i]) return;
-      const table = step.kind === 'given' ? this.givenTable(step) : this.expressionTable(step, read, i);
+      const table = step.kind === 'given' ? this.givenTable(step) : this.expressionTable(step, i);
       this.stamps[i] = stampNow();
       if (value !== undefined) {
         this.findings[i] = { variables: read, table };
@@ -108,7 +116,7 @@ export class StepTables {
       : Float64Array.of(givenLikelihood(step));
   }
 
-  private expressionTable(step: ExpressionStep, read: readonly number[], place: number) {
+  private expressionTable(step: ExpressionStep, place: number) {
     const { axes } = this.plan;
     const child = axes[step.child];
     const options = { ...this.options, tolerance: this.toleranceOf(step) };
@@ -121,8 +129,7 @@ export class StepTables {
     const { cells, blur, unclear, endless } = made;
     this.blurs[place] = blur;
     this.unclear[place] = unclear;
-    const without = [endless, ...read.map((axis) => this.endless.get(axis))].filter((each) => each);
-    if (without.length) this.endless.set(step.child, without.includes('mean') ? 'mean' : 'variance');
+    if (endless === 'mean' || !child.endless) child.endless = endless;
     return cells;
   }
 
@@ -140,17 +147,18 @@ export class StepTables {
         ? this.blurs.flatMap((each) => each.get(index) ?? [])
         : [];
     const unclear = this.unclear.flatMap((each) => each.get(index) ?? []);
+    const { axis, shares } = bodyOf(axes[index], marginals[index]);
+    const told = axes.with(index, axis);
     for (const step of steps) {
       if (step.kind !== 'expression' || step.value !== undefined || !axes[step.child].free) continue;
       if (!step.others.includes(index) || !marginals[step.child]?.length) continue;
       const { variance } = momentsOf(axes[step.child], marginals[step.child]);
       if (!(variance > 0)) continue;
-      const inside = waysAcross(step, axes, index).map((way) => way / (12 * variance));
+      const inside = waysAcross(step, told, index).map((way) => way / (12 * variance));
       // A difference of values that rise and fall together is small beside either.
       if (step.others.some((other) => other !== index && this.related(index, other)))
         blur.push(inside.map((share) => 2 * share));
       // The spread of a steep formula may come from a single bin.
-      const shares = marginals[index];
       unclear.push(inside.map((share, i) => (shares[i] > NOTHING ? STEEP * shares[i] * share : 0)));
     }
     return { blur: greatestOf(blur), unclear: greatestOf(unclear) };
@@ -208,12 +216,19 @@ export class StepTables {
     return model.networks[group.networks[0]].settings.tolerance / 100;
   }
 
-  /** Half the width of the window for the value found of a formula; of 0 it is a share of the formula's own range. */
-  private toleranceOf(step: ExpressionStep) {
-    if (step.value) return this.tolerance * Math.abs(step.value);
-    const outline = step.value === 0 ? outlineOfStep(step, this.plan.axes, this.options) : undefined;
-    const [all] = outline?.stretches ?? [];
-    return this.tolerance * ((all && widthOf(all) / 5) || 1);
+  private readonly tolerances = new Map<ExpressionStep, number>();
+
+  /** Half the width of the window for the value found of a formula: per cent of its size or of its spread, if that is less. */
+  private toleranceOf(step: ExpressionStep): number {
+    if (step.value === undefined || !step.expressions.some(({ kind }) => kind === 'value')) return 0;
+    const known = this.tolerances.get(step);
+    if (known !== undefined) return known;
+    const [all] = outlineOfStep(step, this.plan.axes, this.options)?.stretches ?? [];
+    const spread = all ? widthOf(all) / 5 : 0;
+    const size = Math.min(spread, Math.max(LEAST_SIZE * spread, Math.abs(step.value)));
+    const tolerance = this.tolerance * (size || Math.abs(step.value) || 1);
+    this.tolerances.set(step, tolerance);
+    return tolerance;
   }
 
   private begin(step: Exclude<Step, { kind: 'table' }>) {

@@ -2,7 +2,7 @@ import type { NodeStates } from '../document/networkModel';
 import { binsOf, isBeyond, makeRoomForBins } from '../expressions/binShares';
 import { hasRanges, keepOutside } from '../expressions/outsideStates';
 import { shareAdder } from '../expressions/tableOf';
-import { type Axis, binAbove } from './bins';
+import { type Axis, binAbove, goesFar } from './bins';
 import { addLaws } from './lawShares';
 import { fillLogLikelihood } from './likelihoods';
 import type { ExpressionStep } from './plan';
@@ -232,8 +232,12 @@ function addSpreads(table: Float64Array, outside: Float64Array, context: Context
       continue;
     }
     let below = 0;
+    const isFar = goesFar(axes[step.child], a[i], d[i]);
     for (; bin < last && upper![bin] < d[i] + half; bin++) {
-      const upTo = spreadBelow(upper![bin], from, b[i] - half, c[i] + half, d[i] + half);
+      const end = upper![bin];
+      const upTo = isFar
+        ? (1 / a[i] - 1 / end) / (1 / a[i] - 1 / d[i])
+        : spreadBelow(end, from, b[i] - half, c[i] + half, d[i] + half);
       table[start + bin] += weight * (upTo - below);
       below = upTo;
     }

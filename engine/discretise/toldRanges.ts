@@ -1,5 +1,5 @@
 import { type Axis, shapeOf, shareBetween } from './bins';
-import type { Moments } from './refine';
+import { bodyOf, type Moments } from './moments';
 
 interface Range {
   from: number;
@@ -11,7 +11,8 @@ interface Range {
  * The bins as ranges of even density, which is how results are read. Steep bins are told in parts: a tail would reach
  * too far otherwise. Whole numbers by their own ends.
  */
-export function toldRanges(axis: Axis, shares: Float64Array, moments: Moments) {
+export function toldRanges(own: Axis, all: Float64Array, moments: Moments) {
+  const { axis, shares } = bodyOf(own, all);
   const half = axis.whole ? 0.5 : 0;
   const bins = worthTelling(axis, shares, moments);
   const total = bins.reduce((sum, { share }) => sum + share, 0);
@@ -34,7 +35,7 @@ export function toldRanges(axis: Axis, shares: Float64Array, moments: Moments) {
 const TAIL = 1e-6;
 const TAIL_SPREAD = 1e-4;
 
-function worthTelling(axis: Axis, shares: Float64Array, { mean, variance }: Moments): Range[] {
+function worthTelling(axis: Axis, shares: ArrayLike<number>, { mean, variance }: Moments): Range[] {
   const [lower, upper] = [axis.lower!, axis.upper!];
   const { slope, bend } = shapeOf(axis, shares);
   let first = 0;

@@ -21,6 +21,8 @@ export interface Turns {
   passing(x: number): CompiledExpression[];
   /** Where it bends, or ends to have a value. */
   bends: CompiledExpression[];
+  /** What it divides by. */
+  divisors: CompiledExpression[];
 }
 
 export function turnsOf(
@@ -49,6 +51,9 @@ export function turnsOf(
         ...(hasLimits(formula) ? [nothingOf(formula)] : []),
         ...(isPositive(formula) ? [formula] : []),
       ]);
+    },
+    get divisors() {
+      return all('divisors', divisorsIn);
     },
     passing: (x) => formulas.flatMap((formula) => passing(formula, x, parents)).flatMap(compiled),
   };
@@ -91,7 +96,7 @@ const nothingOf = (formula: Formula): Formula => ({
 });
 
 /** Whether a part may lack a value. */
-function hasLimits(formula: Formula): boolean {
+export function hasLimits(formula: Formula): boolean {
   const limited =
     (formula.kind === 'call' && !isTruth(formula) && !UNLIMITED.has(formula.name)) ||
     (formula.kind === 'binary' && (formula.operator === '^' || formula.operator === '%'));
@@ -115,6 +120,12 @@ function jumpsIn(formula: Formula): Formula[] {
   // Any number but 0 counts as true.
   if (formula.kind === 'if' && !isTruth(formula.condition)) return [formula.condition, ...inner];
   return inner;
+}
+
+function divisorsIn(formula: Formula): Formula[] {
+  const inner = partsOf(formula).flatMap(divisorsIn);
+  const isQuotient = formula.kind === 'binary' && formula.operator === '/' && formula.right.kind !== 'number';
+  return isQuotient ? [formula.right, ...inner] : inner;
 }
 
 const ROUNDING = new Set(['round', 'floor', 'ceil']);
@@ -165,18 +176,11 @@ const LOOKS = 4;
 /** By axis: where its readers turn, as far as that hangs on its value alone. */
 export type TurnsOnAxes = ReadonlyMap<number, CompiledExpression[]>;
 
-/** `tolerance`: the share by which a formula may miss the value found of it. */
-export function turnsOnAxes(
-  steps: readonly ExpressionStep[],
-  axes: readonly Axis[],
-  tolerance: number,
-): TurnsOnAxes {
+export function turnsOnAxes(steps: readonly ExpressionStep[], axes: readonly Axis[]): TurnsOnAxes {
   const found = new Map<number, CompiledExpression[]>();
-  for (const { turns, value, child, expressions } of steps) {
+  for (const { turns, value, child } of steps) {
     // A law may begin, end or have its peak at the value that was found.
-    const width = expressions[0].kind === 'value' ? tolerance : 0;
-    const places =
-      value === undefined ? endsOfStates(axes[child]) : [value * (1 - width), value * (1 + width)];
+    const places = value === undefined ? endsOfStates(axes[child]) : [value];
     for (const { jumps, bends, passing: passes } of turns)
       addTurns(found, [...jumps, ...bends, ...places.flatMap(passes)], axes);
   }
@@ -225,6 +229,21 @@ export function passCutsOn(steps: readonly ExpressionStep[], axes: readonly Axis
     for (const axis of found.keys()) if (axes[axis].free && cutAtTurns(axis, found, axes)) passed = true;
   }
   return passed;
+}
+
+/** Ends bins where a formula comes within the tolerance of the value found of it; false when they do already. */
+export function cutAtWindow(
+  { turns, value }: ExpressionStep,
+  tolerance: number,
+  axes: readonly Axis[],
+): boolean {
+  const found = new Map<number, CompiledExpression[]>();
+  const ends = [value! - tolerance, value! + tolerance];
+  for (const { passing: passes } of turns) addTurns(found, ends.flatMap(passes), axes);
+  const changed = [...found.keys()].filter((axis) => cutAtTurns(axis, found, axes));
+  // States keep their ends, but are read in other parts.
+  for (const axis of changed) axes[axis].version++;
+  return changed.length > 0;
 }
 
 function addCut(axis: Axis, place: number): boolean {

@@ -1,6 +1,9 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
 import { withParts } from '../document/preparedGroup';
 import type { Named, Scope } from '../expressions/compile';
+import { cutFormulas, EXPECTED_BINS, isTruth, MOST_COLUMNS, type Steps } from './chains';
+import { withoutSharedTerms } from './sharedTerms';
+import { hasLimits } from './turns';
 
 /*
  * Values that are calculated from the same others rise and fall together, of which bins know little. So a formula that
@@ -8,14 +11,8 @@ import type { Named, Scope } from '../expressions/compile';
  * c = 2 * a.
  */
 
-/** Formulas by which a value follows from others, whose names are those of `axisName`. */
-export interface Written {
-  formula: Formula;
-  axes: ReadonlySet<number>;
-}
-
-/** By axis: its formula, then the same with all that is calculated written out. */
-export type WrittenValues = ReadonlyMap<number, readonly Written[]>;
+/** By axis: the formula by which it follows from others, then the same with all that is calculated written out. */
+export type WrittenValues = ReadonlyMap<number, readonly Formula[]>;
 
 /** Values that a formula reads, at most, for the ways to write them out to be tried. */
 const MOST_VALUES = 4;
@@ -43,55 +40,107 @@ export function inAxes(formula: Formula, scope: Scope): Formula {
 const PARENTS = 'Parents';
 
 /** What is known of a calculated value, for its readers. */
-export function writtenValue(formula: Formula, known: WrittenValues): Written[] {
-  const own = written(formula);
+export function writtenValue(formula: Formula, known: WrittenValues): Formula[] {
   if (lengthOf(formula) > LONGEST) return [];
-  const all = replaced(formula, (axis) => known.get(axis)?.at(-1)?.formula);
-  return all === formula || lengthOf(all) > LONGEST ? [own] : [own, written(all)];
+  const all = replaced(formula, (axis) => known.get(axis)?.at(-1));
+  return all === formula || lengthOf(all) > LONGEST ? [formula] : [formula, all];
 }
 
-/** The formulas of one table, in axes, with the values written out that have sources in common. */
+/** What is known of axes. */
+export interface Sources {
+  /** Bins that an axis has, or will have. */
+  sizeOf(axis: number): number;
+  /** All numbers that an axis is made of, itself included. */
+  sourcesOf(axis: number): ReadonlySet<number>;
+  /** As for the steps in which the formulas are calculated then. */
+  keepsRepeated: boolean;
+}
+
+/**
+ * The formulas of one table, in axes, by expression, with values written out so that those which are read together have the
+ * fewest sources in common, as long as the last step stays small.
+ */
 export function writtenOut(
-  formulas: readonly Formula[],
+  formulas: readonly (readonly Formula[])[],
   known: WrittenValues,
-  sizeOf: (axis: number) => number,
-): readonly Formula[] {
-  const read = [...new Set(formulas.flatMap((formula) => [...written(formula).axes]))];
+  sources: Sources,
+): readonly (readonly Formula[])[] {
+  const read = [...new Set(formulas.flat().flatMap((formula) => [...axesIn(formula)]))];
   const values = read.filter((axis) => known.get(axis)?.length);
-  if (!values.length || values.length > MOST_VALUES || read.length < 2) return formulas;
-  const cellsOf = (axes: Iterable<number>) => [...axes].reduce((product, axis) => product * sizeOf(axis), 1);
-  let least = cellsOf(read);
-  let best: ReadonlyMap<number, Written> | undefined;
-  for (const ways of waysOf(values, known)) {
-    const parts = read.map((axis) => ways.get(axis)?.axes ?? new Set([axis]));
-    const axes = new Set(parts.flatMap((part) => [...part]));
-    const isShared = parts.reduce((sum, { size }) => sum + size, 0) > axes.size;
-    const cells = cellsOf(axes);
-    if (!isShared || cells > least || (best && cells === least)) continue;
-    [least, best] = [cells, ways];
+  if (!values.length || read.length < 2) return formulas;
+  const before = judged(formulas, sources);
+  let best = { formulas, ...before };
+  for (const way of best.shared ? waysOf(values, known) : []) {
+    const formulaOf = (axis: number) => way.get(axis);
+    const found = formulas.map((own) =>
+      own.map((formula) => withoutSharedTerms(replaced(formula, formulaOf), isSure)),
+    );
+    if (found.flat().some((formula) => lengthOf(formula) > LONGEST)) continue;
+    const { shared, cells } = judged(found, sources);
+    const isBetter = shared < best.shared || (shared === best.shared && cells < best.cells);
+    if (isBetter && cells <= Math.max(before.cells, MOST_COLUMNS)) best = { formulas: found, shared, cells };
+    if (!best.shared) break;
   }
-  if (!best) return formulas;
-  const found = formulas.map((formula) => replaced(formula, (axis) => best.get(axis)?.formula));
-  return found.some((formula) => lengthOf(formula) > LONGEST) ? formulas : found;
+  return best.formulas;
+
+  function isSure(part: Formula): boolean {
+    const all = [part, ...[...axesIn(part)].flatMap((axis) => known.get(axis)?.at(-1) ?? [])];
+    return !all.some(hasLimits);
+  }
 }
 
-/** All choices of values to write out, and by which formula; those with the fewest first. */
-function waysOf(values: readonly number[], known: WrittenValues): ReadonlyMap<number, Written>[] {
-  let ways: ReadonlyMap<number, Written>[] = [new Map()];
+/** What the steps of formulas would read: sources in common, and the cells of the last one. */
+function judged(formulas: readonly (readonly Formula[])[], { sizeOf, sourcesOf, keepsRepeated }: Sources) {
+  const steps: { size: number; sources: ReadonlySet<number> }[] = [];
+  const sources = (axis: number) => steps[-axis - 1]?.sources ?? sourcesOf(axis);
+  const size = (axis: number) => steps[-axis - 1]?.size ?? sizeOf(axis);
+  let shared = 0;
+  const joined = (axes: Iterable<number>) => {
+    const all = new Set<number>();
+    for (const axis of axes)
+      for (const source of sources(axis)) {
+        if (all.has(source)) shared++;
+        all.add(source);
+      }
+    return all;
+  };
+  const cutter: Steps = {
+    axesOf: axesIn,
+    sizeOf: size,
+    keepsRepeated,
+    add(part) {
+      const all = joined(axesIn(part));
+      steps.push(isTruth(part) ? { size: 2, sources: new Set() } : { size: EXPECTED_BINS, sources: all });
+      return { kind: 'name', name: axisName(-steps.length), at: part.at };
+    },
+  };
+  const last = new Set(
+    formulas.flatMap((own) => cutFormulas(own, cutter).flatMap((formula) => [...axesIn(formula)])),
+  );
+  joined(last);
+  return { shared, cells: [...last].reduce((product, axis) => product * size(axis), 1) };
+}
+
+/** Choices of values to write out, and by which formula: those with the fewest first, of many values all at once. */
+function waysOf(values: readonly number[], known: WrittenValues): ReadonlyMap<number, Formula>[] {
+  if (values.length > MOST_VALUES)
+    return [0, -1].map((place) => new Map(values.map((axis) => [axis, known.get(axis)!.at(place)!])));
+  let ways: ReadonlyMap<number, Formula>[] = [new Map()];
   for (const axis of values)
     ways = ways.flatMap((way) => [way, ...known.get(axis)!.map((each) => new Map([...way, [axis, each]]))]);
   return ways.slice(1).sort((a, b) => a.size - b.size);
 }
 
-function written(formula: Formula): Written {
-  const axes = new Set<number>();
-  const visit = (part: Formula) => {
-    const axis = axisOfName(part);
-    if (axis !== undefined) axes.add(axis);
-    partsOf(part).forEach(visit);
-  };
-  visit(formula);
-  return { formula, axes };
+const axesKnown = new WeakMap<Formula, ReadonlySet<number>>();
+
+/** The axes that a formula names. */
+function axesIn(formula: Formula): ReadonlySet<number> {
+  const before = axesKnown.get(formula);
+  if (before) return before;
+  const axis = axisOfName(formula);
+  const found = new Set(axis === undefined ? partsOf(formula).flatMap((part) => [...axesIn(part)]) : [axis]);
+  axesKnown.set(formula, found);
+  return found;
 }
 
 function axisOfName(part: Formula): number | undefined {

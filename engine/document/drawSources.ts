@@ -28,6 +28,13 @@ export function upstream(model: EngineModel, place: number): Set<number> {
   return found;
 }
 
+/** The groups above one that reads what comes from a common origin by several ways; else none. */
+export function meetingOrigins(model: EngineModel, place: number): number[] {
+  const ways = sourcesOfDraws(model)[place].flatMap((source) => [...upstream(model, source)]);
+  const origins = new Set(ways);
+  return origins.size < ways.length ? [...origins] : [];
+}
+
 const pairedByModel = new WeakMap<EngineModel, Set<number>>();
 
 /**

@@ -103,6 +103,8 @@ export interface GroupAnswer {
 
 export interface VariableAnswer {
   marginal: Marginal;
+  /** What is known of its number, where a variable with states was solved on the number line. */
+  line?: Marginal;
   /** `kind`: "junction-tree", "closed", "gaussian-island", "observed", "fed", "fed-exact", "discretised", "sampled" … */
   routing: RoutingNode;
   /**
@@ -131,6 +133,8 @@ export interface JointDraws {
    * no value in that draw.
    */
   columns: Float64Array[];
+  /** By position: the very numbers, where a variable with states was solved on the number line. */
+  numbers?: Float64Array[];
   /** Any scale, 0 included. Absent: all weigh alike. */
   weights?: Float64Array;
   /**

@@ -13,10 +13,11 @@ export function onNumberLine(group: CalculationGroup, positions: readonly number
   const wanted = new Set(positions);
   const found = known.get(key) ?? {
     ...group,
-    variables: group.variables.map(
-      (variable): Variable =>
-        wanted.has(variable.index) ? { ...variable, node: unstated(variable.node) } : variable,
-    ),
+    // All are new objects: what is kept of a variable also speaks of its neighbours.
+    variables: group.variables.map((variable): Variable => {
+      const { index, node } = variable;
+      return { ...variable, node: wanted.has(index) ? unstated(node) : node };
+    }),
   };
   known.set(key, found);
   return found;

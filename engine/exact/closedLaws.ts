@@ -5,10 +5,12 @@ import { massBetween, measureWindow, OPEN_BOUND, type Window } from '../../commo
 
 /** A law with known numbers, and how much of a mixture it makes. */
 interface WeighedLaw {
-  /** Absent for a single number. */
+  /** Absent for single numbers. */
   law?: Law;
-  /** Its four parameters, then the bounds of its window when it has one; else the number. */
+  /** Its four parameters, then the bounds of its window when it has one; else the numbers. */
   values: number[];
+  /** How likely each number is, where there are several. */
+  shares?: number[];
   weight: number;
 }
 
@@ -20,8 +22,8 @@ const NEGLIGIBLE = 1e-13;
 /** The exact form of a mixture of laws; nothing where there is none that readers could evaluate. */
 export function closedForm(laws: WeighedLaw[], whole: boolean): ExactForm | undefined {
   const weighty = laws.filter(({ weight }) => weight > 0);
-  const isUsable = ({ law, values: [a, b, c, d] }: WeighedLaw) =>
-    law ? law.check(a, b, c, d) === null : Number.isFinite(a);
+  const isUsable = ({ law, values }: WeighedLaw) =>
+    law ? law.check(values[0], values[1], values[2], values[3]) === null : values.every(Number.isFinite);
   if (!weighty.every(isUsable)) return undefined;
   if (whole) return wholeNumbers(weighty);
   const components = weighty.map(component);
@@ -81,11 +83,12 @@ function merged(components: MixtureComponent[]): MixtureComponent[] {
 /** Every whole number with its probability; a law with a density gives each k what lies in k ± ½. */
 function wholeNumbers(laws: WeighedLaw[]): ExactForm | undefined {
   const shares = new Map<number, number>();
-  for (const { law, values, weight } of laws) {
+  const add = (value: number, share: number) => shares.set(value, (shares.get(value) ?? 0) + share);
+  for (const { law, values, shares: own = [1], weight } of laws) {
     let [a, b] = values;
     const [, , c, d, lower, upper] = values;
     if (!law) {
-      shares.set(Math.round(a), (shares.get(Math.round(a)) ?? 0) + weight);
+      for (const [i, share] of own.entries()) add(Math.round(values[i]), weight * share);
       continue;
     }
     if (law.name === 'Uniform') {
@@ -107,7 +110,7 @@ function wholeNumbers(laws: WeighedLaw[]): ExactForm | undefined {
     if (!(to - from < MOST_VALUES)) return undefined;
     for (let k = from; k <= to; k++) {
       const share = weight * massBetween(law, window, k - 0.5, k + 0.5, a, b, c, d);
-      if (share > 0) shares.set(k, (shares.get(k) ?? 0) + share);
+      if (share > 0) add(k, share);
     }
   }
   if (!shares.size || shares.size > MOST_VALUES) return undefined;

@@ -50,3 +50,26 @@ export function jointTable(
   const turned = jointTables(solver, findings, b, [a], stop)[0];
   return turned.map((_, cell) => turned[(cell % sizes[b]) * sizes[a] + Math.floor(cell / sizes[b])]);
 }
+
+/** The joint table of several variables, given the findings: the last one's states change fastest, and it sums to 1. */
+export function jointTableOfAll(
+  solver: Solver,
+  findings: Findings,
+  variables: readonly number[],
+  stop: Stop = neverStop,
+): Float64Array {
+  const { sizes } = solver.network;
+  const table = new Float64Array(variables.reduce((cells, variable) => cells * sizes[variable], 1));
+  const fill = (observed: NonNullable<Findings['observed']>, from: number, chance: number, row: number) => {
+    const variable = variables[from];
+    const { marginals, possible } = solver.solve({ ...findings, observed }, { wanted: [variable], stop });
+    if (!possible) throw new Error('The findings are inconsistent: together they have probability 0.');
+    marginals[variable].forEach((share, state) => {
+      const cell = row * sizes[variable] + state;
+      if (from === variables.length - 1) table[cell] = chance * share;
+      else if (share > 0) fill(new Map(observed).set(variable, state), from + 1, chance * share, cell);
+    });
+  };
+  fill(new Map(findings.observed), 0, 1, 0);
+  return table;
+}

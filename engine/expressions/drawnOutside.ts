@@ -20,10 +20,11 @@ const ROWS = 1000;
  */
 export function withDrawnOutside(task: GroupTask, answer: GroupAnswer): GroupAnswer {
   const asked = task.group.variables.filter((variable) => isOpen(task, answer, variable));
-  if (!asked.length) return answer;
+  const draws = asked.length && (answer.draws ?? answer.drawJointly?.(ROWS) ?? answer.drawRoughly?.(ROWS));
+  if (!draws) return answer;
   const variables = [...answer.variables];
   for (const variable of asked) {
-    const outsideStates = shareOutside(task, variable, answer.draws!);
+    const outsideStates = shareOutside(task, variable, draws);
     const { statistics, ...others } = variables[variable.index];
     if (outsideStates)
       variables[variable.index] = { ...others, statistics: { ...statistics, outsideStates } };
@@ -34,11 +35,11 @@ export function withDrawnOutside(task: GroupTask, answer: GroupAnswer): GroupAns
 /** Expressions that give a number, whatever the states are. */
 const NUMBERED = new Set<NodeExpression['kind']>(['law', 'value', 'histogram']);
 
-function isOpen({ setting, feeds }: GroupTask, { variables, draws }: GroupAnswer, variable: Variable) {
+function isOpen({ setting, feeds }: GroupTask, { variables }: GroupAnswer, variable: Variable) {
   const { node, index, copies } = variable;
   const { table, states } = node;
   if (!states || !hasRanges(node) || coversLine(states) || copies || feeds.has(index)) return false;
-  if (!draws || variables[index].marginal.kind !== 'draws') return false;
+  if (variables[index].marginal.kind !== 'draws' && !variables[index].line) return false;
   return (
     !isKnown(variable, setting) &&
     table.kind === 'expressions' &&

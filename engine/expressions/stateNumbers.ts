@@ -114,6 +114,20 @@ export function statePoints(
   });
 }
 
+/** How far inside of a range its ends are read: the very end belongs to the next one, and there 1 / x may have no bounds. */
+const INSIDE = 0.01;
+
+/** The first and the last number of each state that is a range, for parents that were read at these points. */
+export function stateEnds({ type, states }: Pick<ReadNode, 'type' | 'states'>, points: Float64Array[]) {
+  return points.map((own, state) => {
+    if (own.length < 2) return own;
+    if (states!.inside?.[state]) return Float64Array.of(own[0], own[own.length - 1]);
+    const [lower, upper] = closedRange(states!, state);
+    const step = type === 'IntegerInterval' ? 0 : INSIDE * (upper - lower);
+    return Float64Array.of(lower + step, upper - step);
+  });
+}
+
 export function isEndless({ lower, upper }: NodeStates, state: number): boolean {
   return lower![state] === -Infinity || upper![state] === Infinity;
 }

@@ -45,6 +45,13 @@ const third = 1 / 3;
 describe('the table that an expression means', () => {
   it.each<[string, NodeConfiguration, Record<string, NodeConfiguration>, number[][]]>([
     [
+      'Arithmetic(a)',
+      { type: 'ContinuousInterval', states: ['0 - 9.2', '9.2 - 10'] },
+      { a: { type: 'ContinuousInterval', states: ['0 - 10'] } },
+      // None of the points inside of the parent's range leads to the second state, but its end does.
+      [[20 / 21, 1 / 21]],
+    ],
+    [
       'Comparative(if(a == "Yes", "blue", "red"))',
       colour,
       { a: flag },

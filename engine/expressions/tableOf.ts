@@ -6,8 +6,8 @@ import { columnRunner } from './columns';
 import type { ReadNode, Scope } from './compile';
 import { type CompiledExpression, compileNode } from './compileNode';
 import { lawRow } from './lawColumns';
-import { keepOutside } from './outsideStates';
-import { statePoints } from './stateNumbers';
+import { hasRanges, keepOutside } from './outsideStates';
+import { stateEnds, statePoints } from './stateNumbers';
 
 interface TableRequest {
   node: ReadNode & { states: NodeStates };
@@ -26,6 +26,8 @@ const POINTS_PER_COLUMN = 100_000;
 const POINTS_IN_ALL = 20_000_000;
 /** For one combination, where more is known of the states than their ends. */
 const POINTS_INSIDE = 500;
+/** What a state counts that only the end of a parent's range leads to, in parts of one of the points. */
+const AT_END = 0.25;
 /** Rows that are calculated at a time. */
 const ROWS = 4096;
 
@@ -100,42 +102,64 @@ function tablerOf(
     read.includes(i) ? statePoints(parent, points, pointsInside) : [],
   );
 
+  // A value that follows from its parents may lie in a state that none of their points leads to.
+  const ranged = read.filter((parent) => hasRanges(parents[parent]));
+  const readsEnds =
+    (compiled.kind === 'value' || compiled.kind === 'state') && ranged.length > 0 && points > 1;
+  const ends = parents.map((parent, i) => (ranged.includes(i) ? stateEnds(parent, values[i]) : values[i]));
+  const patterns = readsEnds ? [values, ends] : [values];
+
   const longest = read.reduce(
     (product, parent) => product * Math.max(...values[parent].map(({ length }) => length)),
     1,
   );
-  const capacity = Math.max(ROWS, longest);
+  const capacity = Math.max(ROWS, patterns.length * longest);
   const inputs = parents.map((_, i) => new Float64Array(read.includes(i) ? capacity : 0));
   const outs = compiled.program.results.map(() => new Float64Array(capacity));
   const run = columnRunner(compiled.program);
   const addRows = shareAdder(compiled, node, outs, cells);
-  const pending: { column: number; from: number; to: number }[] = [];
+  const count = node.states.labels.length;
+  const pending: { column: number; from: number; to: number; upTo: number }[] = [];
   let filled = 0;
 
   const flush = () => {
     if (!filled) return;
     run(inputs, outs, filled);
-    for (const { column, from, to } of pending)
-      outside[column] = addRows(column * node.states.labels.length, from, to) / (to - from);
+    for (const { column, from, to, upTo } of pending) {
+      const start = column * count;
+      outside[column] = addRows(start, from, to) / (to - from);
+      if (upTo > to) addEnds(start, to, upTo);
+    }
     pending.length = 0;
     filled = 0;
+  };
+  const addEnds = (start: number, from: number, to: number) => {
+    const before = cells.slice(start, start + count);
+    addRows(start, from, to);
+    for (let i = 0; i < count; i++)
+      cells[start + i] = before[i] || cells[start + i] * AT_END ** ranged.length;
   };
 
   return {
     flush,
     add(column, positions) {
-      let rows = 1;
-      for (const parent of read) rows *= values[parent][positions[parent]].length;
-      const full = filled + rows > capacity;
+      const counts = patterns.map((pattern) =>
+        read.reduce((product, parent) => product * pattern[parent][positions[parent]].length, 1),
+      );
+      const [rows, more = 0] = counts;
+      const full = filled + rows + more > capacity;
       if (full) flush();
-      let inner = rows;
-      for (const parent of read) {
-        const own = values[parent][positions[parent]];
-        inner /= own.length;
-        fillPattern(inputs[parent], filled, rows, own, inner);
+      const from = filled;
+      for (const [k, pattern] of patterns.entries()) {
+        let inner = counts[k];
+        for (const parent of read) {
+          const own = pattern[parent][positions[parent]];
+          inner /= own.length;
+          fillPattern(inputs[parent], filled, counts[k], own, inner);
+        }
+        filled += counts[k];
       }
-      pending.push({ column, from: filled, to: filled + rows });
-      filled += rows;
+      pending.push({ column, from, to: from + rows, upTo: filled });
       return full;
     },
   };

@@ -77,6 +77,12 @@ export interface Nearness {
   outside: Float64Array;
 }
 
+/**
+ * A value that is met to the last digits has a probability of its own, beside which any density is next to nothing: it counts
+ * as if the window were so much narrower.
+ */
+const [MET, NARROWER] = [1e-9, 1e-6];
+
 /** Weighs draw i by how near a calculated number comes to the one found. */
 export function weighNearness(
   weight: Float64Array,
@@ -86,7 +92,8 @@ export function weighNearness(
 ) {
   const distance = Math.abs(missed) / width;
   if (distance > farthest) outside[i] += (distance - farthest) ** 2;
-  if (width > 0) weight[i] -= 0.5 * distance ** 2 + Math.log(width * Math.sqrt(2 * Math.PI));
+  const window = distance < MET ? NARROWER * width : width;
+  if (width > 0) weight[i] -= 0.5 * distance ** 2 + Math.log(window * Math.sqrt(2 * Math.PI));
   else if (missed !== 0) weight[i] = -Infinity;
 }
 

@@ -14,7 +14,7 @@ import { samplingWithTables } from './calculatedParents';
 import { exactIslands } from './islands';
 import { missingMoments } from './missingMoments';
 import { drawGroup, type SampledGroup, sampleGroup, sizesOf } from './replicates';
-import { isFound } from './sampling';
+import { isFound, readsPlace } from './sampling';
 
 /**
  * Solves a group by joint draws of all its variables. Parts that nothing sampled tells anything about are solved
@@ -45,7 +45,11 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
   const route = islands?.routes.join(', ') ?? '';
   // Such findings are as probable as the share of the draws in which they are true.
   const choosesDraws = variables.some(({ index }) => feeds.get(index)?.draws && isFound(known[index]));
-  if (islands && !choosesDraws && answers.every((answer) => answer !== undefined)) {
+  // A state that was found still holds many numbers, of which some may explain another finding better.
+  const choosesNumbers =
+    !islands?.complete &&
+    variables.some((variable) => isFound(known[variable.index]) && readsPlace(group, variable));
+  if (islands && !choosesDraws && !choosesNumbers && answers.every((answer) => answer !== undefined)) {
     // Findings that are left have no uncertain parents, so they weigh the same in every draw.
     const left = islands.complete
       ? undefined

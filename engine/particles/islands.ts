@@ -98,8 +98,11 @@ export function exactIslands(
     if (replicates === undefined) return answer.drawJointly(size);
     if (staysEven(task.group.model, task.address.place)) return answer.drawJointly(size * replicates);
     const { variables } = sampling.group;
-    const read = members.filter(([index]) => variables[index].children.some((child) => !clean[child]));
-    const places = read.map(([, place]) => place);
+    // What draws read, also over numbers that are known exactly.
+    const read = new Set<number>();
+    for (const { index, parents, node } of [...variables].reverse())
+      if (!clean[index] || (!node.states && read.has(index))) for (const parent of parents) read.add(parent);
+    const places = members.flatMap(([index, place]) => (read.has(index) ? place : []));
     return drawWithRareStates(discrete!, answer, places, { replicates, size }, context);
   }
 }

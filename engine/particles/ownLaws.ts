@@ -1,7 +1,7 @@
 import { type Formula, formulaNames } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
 import { formulasOf } from '../document/nodeExpression';
-import type { closedForm } from '../exact/closedLaws';
+import { closedForm } from '../exact/closedLaws';
 import { movedLaw } from '../exact/movedLaws';
 import { stateNumbers } from '../expressions/stateNumbers';
 import { formulaDegree } from './affine';
@@ -73,8 +73,11 @@ function closedLaw(
       return factor === 0 ? [] : { factor, from: others!.get(parent)! };
     });
     if (read.length > 1 || !Number.isFinite(shift)) return undefined;
+    const whole = node.type === 'IntegerInterval';
     const moved = read.length
-      ? movedFrom(sampling, read[0].from, states, row, read[0].factor, shift)
+      ? whole
+        ? numbersFrom(sampling, variable, read[0].from, states, row)
+        : movedFrom(sampling, read[0].from, states, row, read[0].factor, shift)
       : { values: [shift] };
     if (!moved) return undefined;
     laws.push(moved);
@@ -82,20 +85,47 @@ function closedLaw(
   return { index, whole: node.type === 'IntegerInterval', upon, laws };
 }
 
+type States = ReadonlyMap<number, Float64Array>;
+
+/** The law of a variable in one combination of states. */
+function lawAt({ group }: Sampling, { upon, laws }: ClosedLaw, states: States, row: number) {
+  const sizeOf = (index: number) => group.variables[index].node.states!.labels.length;
+  return laws[upon.reduce((at, each) => at * sizeOf(each) + states.get(each)![row], 0)];
+}
+
+/** What a formula makes of each whole number that another variable may be: on the way it is rounded. */
+function numbersFrom(
+  sampling: Sampling,
+  variable: Variable,
+  from: ClosedLaw,
+  states: States,
+  row: number,
+): ClosedLaw['laws'][number] | undefined {
+  const form = closedForm([{ ...lawAt(sampling, from, states, row), weight: 1 }], true);
+  if (form?.kind !== 'pmf') return undefined;
+  const numbers = Float64Array.from(form.values);
+  const columns = variable.parents.map((parent) => {
+    if (parent === from.index) return { numbers };
+    const source = sampling.group.variables[parent];
+    const known = numbers.map(() => states.get(parent)?.[row] ?? constantValue(sampling, source) ?? 0);
+    const own = stateNumbers(source.node);
+    return { states: source.node.states && known, numbers: own ? known.map((state) => own[state]) : known };
+  });
+  const values = new Float64Array(numbers.length);
+  sampling.law(variable).draw(values, new Float64Array(numbers.length), columns, numbers.length);
+  return { values: [...values], shares: form.probs };
+}
+
 /** The law of a multiple of another variable in one combination of states. */
 function movedFrom(
-  { group }: Sampling,
-  { upon, laws }: ClosedLaw,
-  states: ReadonlyMap<number, Float64Array>,
+  sampling: Sampling,
+  from: ClosedLaw,
+  states: States,
   row: number,
   factor: number,
   shift: number,
 ): ClosedLaw['laws'][number] | undefined {
-  const place = upon.reduce(
-    (at, each) => at * group.variables[each].node.states!.labels.length + states.get(each)![row],
-    0,
-  );
-  const { law, values } = laws[place];
+  const { law, values } = lawAt(sampling, from, states, row);
   if (!law) return { values: [factor * values[0] + shift] };
   const moved = movedLaw(law.name, values.slice(0, 4), values.slice(4), factor, shift);
   return moved && { law, values: moved };

@@ -1,4 +1,5 @@
 import { gridColumns, type ParentColumns, type VariableColumns } from '../expressions/variableColumns';
+import { leastShareTold } from './rareStates';
 import { type Draws, type Sampling, valuesOf } from './sampling';
 import { type Step, stepOf } from './steps';
 
@@ -6,8 +7,6 @@ import { type Step, stepOf } from './steps';
 const ENOUGH = 10;
 /** The share of the draws that the rare states of all variables get together. */
 const SHARE = 0.2;
-/** So few draws of a state say next to nothing of what follows from it. */
-const ENOUGH_TO_TELL = 30;
 /** Less where nothing has to be explained, as all other figures pay for it. */
 const SHARE_TO_TELL = 0.05;
 
@@ -33,7 +32,7 @@ export function withRareStatesRaised(sampling: Sampling, steps: Step[], count: n
  * come too rarely with the parents as they were drawn. `count`: the draws of all runs.
  */
 export function withRareStatesShown(sampling: Sampling, steps: Step[], count: number): Step[] {
-  const limit = ENOUGH_TO_TELL / count;
+  const limit = leastShareTold(count);
   const raised = SHARE_TO_TELL / rareStateCount(sampling, steps, limit);
   return steps.map((step) => {
     const table = tableOf(sampling, step);

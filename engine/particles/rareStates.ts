@@ -1,13 +1,18 @@
 import type { GroupAnswer, SolverContext } from '../document/groupAnswer';
 import { drawWhere } from '../exact/discreteGroup';
+import { randomStream } from '../numeric/random';
 import type { DiscretePart } from './discretePart';
 
-/** So few draws of a state say next to nothing of what follows from it. */
-const ENOUGH = 30;
-/** So many rare states are looked after, the likeliest first. */
-const MOST_STATES = 8;
-/** The share of the draws in which one of them holds for certain. */
+/** States that come more rarely in as many plain draws say next to nothing of what follows from them. */
+const [ENOUGH, PLAIN] = [30, 3000];
+/** The share of the draws in which a rare state holds for certain: all of them take turns. */
 const SHARE = 0.2;
+const TURNS = -6;
+
+/** States with a smaller probability come too rarely for their effects to be told from so many draws. */
+export function leastShareTold(count: number): number {
+  return ENOUGH / Math.min(count, PLAIN);
+}
 
 interface DrawnStates {
   /** By place in the part. */
@@ -30,34 +35,33 @@ export function drawWithRareStates(
 ): DrawnStates {
   const count = replicates * size;
   const { columns } = answer.drawJointly!(count);
-  const rare = places
-    .flatMap((place) => {
-      const { marginal } = answer.variables[place];
-      const shares = marginal.kind === 'states' ? Array.from(marginal.shares) : [];
-      return shares.map((share, state) => ({ place, state, share }));
-    })
-    .filter(({ share }) => share > 0 && share * count < ENOUGH)
-    .sort((a, b) => b.share - a.share)
-    .slice(0, MOST_STATES);
-  const each = Math.floor((SHARE * size) / rare.length);
-  if (!rare.length || !each) return { columns };
-  rare.forEach(({ place, state }, k) => {
-    const drawn = drawWhere(task, place, state, replicates * each, context);
-    // Each run gets as many of them: their differences tell the errors.
-    for (let replicate = 0; replicate < replicates; replicate++) {
-      const from = replicate * each;
-      columns.forEach((column, i) => {
-        column.set(drawn[i].subarray(from, from + each), replicate * size + k * each);
-      });
-    }
+  const limit = leastShareTold(count);
+  const rare = places.flatMap((place) => {
+    const { marginal } = answer.variables[place];
+    const shares = marginal.kind === 'states' ? Array.from(marginal.shares) : [];
+    return shares.flatMap((share, state) => (share > 0 && share < limit ? { place, state, share } : []));
   });
-  // How much more often a draw comes than it would by chance, whichever way it was made.
-  const plain = 1 - (rare.length * each) / size;
-  const weights = new Float64Array(count);
-  for (let i = 0; i < count; i++) {
-    let often = plain;
-    for (const { place, state, share } of rare) if (columns[place][i] === state) often += each / size / share;
-    weights[i] = 1 / often;
+  const turns = Math.floor(SHARE * size);
+  if (!rare.length || !turns) return { columns };
+  // Each run begins with another one, so that none is left out where there are more of them than turns.
+  const { seed } = task.group.model.settings.particle;
+  const { uniform } = randomStream({ seed, group: task.address.place, purpose: TURNS });
+  const rows = rare.map((): number[] => []);
+  for (let replicate = 0; replicate < replicates; replicate++) {
+    const first = Math.floor(uniform() * rare.length);
+    for (let turn = 0; turn < turns; turn++) rows[(first + turn) % rare.length].push(replicate * size + turn);
   }
-  return { columns, weights };
+  for (const [k, { place, state }] of rare.entries()) {
+    if (!rows[k].length) continue;
+    const drawn = drawWhere(task, place, state, rows[k].length, context);
+    for (const [i, column] of columns.entries())
+      for (const [at, row] of rows[k].entries()) column[row] = drawn[i][at];
+  }
+  // How much more often a draw comes than it would by chance, whichever way it was made.
+  const weights = new Float64Array(count).fill(1 - turns / size);
+  for (const { place, state, share } of rare) {
+    const more = turns / size / rare.length / share;
+    for (let i = 0; i < count; i++) if (columns[place][i] === state) weights[i] += more;
+  }
+  return { columns, weights: weights.map((often) => 1 / often) };
 }

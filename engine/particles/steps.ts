@@ -229,11 +229,15 @@ function weighRanges(
   }
 }
 
-/** The width within which a value counts as found: per cent of its size, as the settings say. */
+/** So much of the spread a value counts for at least: one near 0 is no reason for a window that nothing meets. */
+const LEAST_SIZE = 0.1;
+
+/** The width within which a value counts as found, as the settings say: per cent of its size or of the spread, if that is less. */
 function tolerance({ group }: Sampling, { node }: Variable, { value }: Knowledge, spread: number) {
   // What lies outside of a range is ruled out in the end, so its width only has to lead there.
   if (value === undefined || node.type === 'IntegerInterval') return spread / 20;
-  return (group.model.networks[node.network].settings.tolerance / 100) * Math.max(spread, Math.abs(value));
+  const size = Math.min(spread, Math.max(LEAST_SIZE * spread, Math.abs(value)));
+  return (group.model.networks[node.network].settings.tolerance / 100) * (size || Math.abs(value));
 }
 
 function fedFilling(source: Float64Array): Filling {

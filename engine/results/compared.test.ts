@@ -33,6 +33,19 @@ test('densities without an end have no agreement', () => {
   expect(logAgreement([open, open])).toBeNaN();
 });
 
+test('a rare single value counts as much as any other', () => {
+  const normal = { family: 'Normal', params: [0, 1] };
+  const a = exactDistribution({
+    kind: 'mixture',
+    components: [
+      { ...normal, weight: 0.98 },
+      { family: 'Atom', params: [100], weight: 0.02 },
+    ],
+  });
+  const { greater, less } = compared(a, law('Normal', 0, 1));
+  expect([greater, less]).toEqual([expect.closeTo(0.51, 4), expect.closeTo(0.49, 4)]);
+});
+
 test('counts may be equal, and numbers nearly so', () => {
   const [rare, frequent] = [law('Poisson', 1), law('Poisson', 2)];
   const { greater, less, equal } = compared(rare, frequent);

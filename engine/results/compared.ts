@@ -57,25 +57,11 @@ function meanOver(a: Distribution, b: Distribution, share: (x: number) => number
   return Math.exp(logIntegral((x) => a.logDensity(x) + Math.log(share(x)), placesOf([a, b])));
 }
 
-/** Their laws are known and have a density everywhere. */
+/** Their laws are known, and no value has a probability of its own. */
 export function areSmooth(laws: readonly Distribution[]): boolean {
-  return laws.every(isSmooth);
+  return laws.every(({ source, pointed }) => source === 'exact' && !pointed);
 }
 
-const smooth = new WeakMap<Distribution, boolean>();
-
-/** Whether no value has a probability of its own. */
-function isSmooth(law: Distribution): boolean {
-  let found = smooth.get(law);
-  if (found === undefined) {
-    const hasMass = (share: number) => law.mass(law.quantile(share)) > 0;
-    found = law.source === 'exact' && !law.discrete && ![...EVEN, 0.5].some(hasMass);
-    smooth.set(law, found);
-  }
-  return found;
-}
-
-const EVEN = Array.from({ length: 20 }, (_, i) => (i + 0.5) / 20);
 const EVEN_VALUES = 20_000;
 const MOST_VALUES = 100_000;
 

@@ -1,7 +1,7 @@
-import type { SummaryStatistics } from '../../common/document/resultTypes';
+import type { NodeResult, SummaryStatistics } from '../../common/document/resultTypes';
 import type { Distribution } from '../../common/results/distribution';
 import type { JointDraws } from '../document/groupAnswer';
-import type { ModelNode } from '../document/networkModel';
+import type { ModelNode, NodeStates } from '../document/networkModel';
 import { statesDistribution } from './distribution';
 import { drawsQuantile, mergedRuns, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
@@ -41,6 +41,64 @@ export function standardError(values: readonly number[], weights?: readonly numb
 function weightedMean(values: readonly { value: number; weight: number }[]) {
   const total = values.reduce((sum, { weight }) => sum + weight, 0);
   return values.reduce((sum, { value, weight }) => sum + weight * value, 0) / total;
+}
+
+/** Figures that others read are also taken with each of so many parts of the runs left out. */
+export const PARTS = 4;
+
+/** The standard error of a figure, from what it is with each part left out. */
+export function errorWithoutParts(whole: number, without: readonly number[]): number {
+  const squares = without.reduce((sum, figure) => sum + (figure - whole) ** 2, 0);
+  return Math.sqrt((squares * (PARTS - 1)) / PARTS);
+}
+
+/**
+ * How far a figure of which nothing but its error is known may move when a part is left out. `which` tells figures apart
+ * whose errors have nothing in common.
+ */
+export function movedBy(error: number, part: number, which: number): number {
+  const way = [part & 1, part & 2, part === 1 || part === 2][which % (PARTS - 1)] ? -1 : 1;
+  return (way * error) / Math.sqrt(PARTS - 1);
+}
+
+/** The same for the probabilities of states, which stay 1 together. */
+export function movedShares(
+  shares: ArrayLike<number>,
+  errors: readonly number[],
+  part: number,
+  which: number,
+): Float64Array {
+  const own = errors.map((error, state) =>
+    error > 0 ? movedBy(error / Math.sqrt(Math.max(1 - shares[state], error)), part, which + state) : 0,
+  );
+  const all = own.reduce((sum, by) => sum + by, 0);
+  const moved = Float64Array.from(shares, (share, state) => Math.max(0, share + own[state] - share * all));
+  const total = moved.reduce((sum, share) => sum + share, 0);
+  return moved.map((share) => share / total);
+}
+
+/** How far off the probability of each state may be, as the result tells it. */
+export function toldShareErrors({
+  resultValues,
+  summaryStatistics: { stateSamplingErrors = [], unresolvedState } = {},
+}: Pick<NodeResult, 'resultValues' | 'summaryStatistics'>): number[] {
+  return resultValues.map(({ label }, state) =>
+    label === unresolvedState?.state ? unresolvedState.bound : (stateSamplingErrors[state] ?? 0),
+  );
+}
+
+/** A column of draws, or their weights, with one part of the runs left out. */
+export function withoutPart(
+  { count, replicates }: Pick<JointDraws, 'count' | 'replicates'>,
+  column: Float64Array,
+  part: number,
+): Float64Array {
+  const size = Math.floor(count / replicates);
+  const [from, to] = [part, part + 1].map((each) => size * Math.floor((each * replicates) / PARTS));
+  const rest = new Float64Array(column.length - (to - from));
+  rest.set(column.subarray(0, from));
+  rest.set(column.subarray(to), from);
+  return rest;
 }
 
 /** A node's draws in ascending order, all together and run by run. */
@@ -139,6 +197,44 @@ export function runLaws(node: ModelNode, draws: JointDraws, column: Float64Array
     : sortedRuns(draws, column).runs.map((run) => drawnRunLaw(run, node.type === 'IntegerInterval'));
 }
 
+/** So many draws at most tell what lies in a state. */
+const CONTENT_DRAWS = 4000;
+
+/** With what the figures of a number may be off because draws told what lies in its states. */
+export function withContentErrors(
+  told: SummaryStatistics,
+  shares: Float64Array,
+  { inside = [] }: NodeStates,
+  { quantile }: Distribution,
+  count: number,
+): SummaryStatistics {
+  const draws = Math.min(count, CONTENT_DRAWS);
+  let sum = 0;
+  const ends = shares.map((share) => (sum += share));
+  const errors = percentileFigures((share) => {
+    const state = ends.findIndex((end) => end >= share);
+    if (!inside[state]) return 0;
+    const [from, to] = [ends[state - 1] ?? 0, ends[state]];
+    const by = Math.sqrt(((share - from) * (to - share)) / (to - from) / draws);
+    return (quantile(Math.min(to, share + by)) - quantile(Math.max(from, share - by))) / 2;
+  });
+  const variance = inside.reduce(
+    (all, numbers, state) =>
+      numbers ? all + shares[state] * moments({ values: numbers, missing: 0 })[1] : all,
+    0,
+  );
+  return {
+    ...told,
+    particleSamplingError: Math.hypot(told.particleSamplingError ?? 0, Math.sqrt(variance / draws)),
+    percentileSamplingErrors: Object.fromEntries(
+      Object.entries(errors).map(([percent, error]) => [
+        percent,
+        Math.hypot(told.percentileSamplingErrors?.[percent] ?? 0, error),
+      ]),
+    ),
+  };
+}
+
 /** Errors of the states' probabilities; `possible` tells the states that the model doesn't rule out. */
 export function stateErrors(
   draws: JointDraws,
@@ -150,8 +246,9 @@ export function stateErrors(
   const runs = runShares(draws, column, shares.length);
   const weights = runs.map(({ weight }) => weight);
   const unreached = shares.findIndex((share, state) => share === 0 && possible(state));
+  const least = leastShareErrors(draws, column, shares);
   return {
-    ...relativeStateErrors(shares, (state) => runs.map((run) => run.shares[state]), weights),
+    ...relativeStateErrors(shares, (state) => runs.map((run) => run.shares[state]), weights, least),
     ...(unreached >= 0 && {
       unresolvedState: {
         state: labels[unreached],
@@ -162,14 +259,39 @@ export function stateErrors(
   };
 }
 
+/**
+ * The least error of a probability that is counted. Each run spreads its draws evenly, so all may round alike, and their
+ * differences don't show it: by up to half a draw of one of them.
+ */
+export function leastCounted({ count, replicates }: Pick<JointDraws, 'count' | 'replicates'>): number {
+  return replicates / count / Math.sqrt(12);
+}
+
+/** The same for states, of which rare ones may have been drawn more often and weigh the less. */
+function leastShareErrors(draws: JointDraws, column: Float64Array, shares: Float64Array): number[] {
+  const drawn = new Float64Array(shares.length);
+  for (const state of column) if (state >= 0) drawn[state]++;
+  return Array.from(shares, (share, state) => {
+    const [own, others] = [share / drawn[state], (1 - share) / (draws.count - drawn[state])];
+    return draws.count * (Math.min(own, others) || 0) * leastCounted(draws);
+  });
+}
+
 /** From the probabilities that each state has in independent runs. */
 export function relativeStateErrors(
   shares: Float64Array,
   runsOf: (state: number) => number[],
   weights?: readonly number[],
+  least?: readonly number[],
 ): SummaryStatistics {
   if (runsOf(0).length < 2) return UNKNOWN_ERROR;
-  const errors = Array.from(shares, (_, state) => standardError(runsOf(state), weights) || 0);
+  const errors = Array.from(shares, (_, state) =>
+    Math.max(standardError(runsOf(state), weights) || 0, least?.[state] ?? 0),
+  );
+  return toldStateErrors(shares, errors);
+}
+
+export function toldStateErrors(shares: ArrayLike<number>, errors: number[]): SummaryStatistics {
   const relative = errors.map((error, state) => {
     if (!(shares[state] > 0 && shares[state] < 1)) return 0;
     // Where it may as well be far greater, next to nothing is no measure.

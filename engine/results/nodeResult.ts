@@ -9,7 +9,7 @@ import { exactDistribution } from '../../common/results/exactForm';
 import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
-import { closedRange, isEndless } from '../expressions/stateNumbers';
+import { areUneven, closedRange, isEndless } from '../expressions/stateNumbers';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
@@ -25,9 +25,10 @@ import {
   stateErrors,
   statelessShare,
   unreachedBound,
+  withContentErrors,
 } from './errors';
 import { drawsDistribution, infiniteShare, type SortedDraws, sortDraws } from './sortedDraws';
-import { numericStatistics } from './statistics';
+import { numericStatistics, percentileFigures } from './statistics';
 
 /** The results of all nodes of a group, network by network. `known`: figures made before, by variable. */
 export function nodeResults(
@@ -84,6 +85,19 @@ export async function spreadNodeResults(
 export type Figures = Omit<NodeResult, 'node' | 'network'>;
 export type Told = Pick<GroupAnswer, 'variables' | 'draws' | 'mode'>;
 
+/** The answer as it tells the number of a variable with states, where that was solved on the number line. */
+function onLine({ variables, draws, ...answer }: Told, index: number): Told | undefined {
+  const { line } = variables[index];
+  const numbers = draws?.numbers?.[index];
+  return (
+    line && {
+      ...answer,
+      variables: variables.with(index, { ...variables[index], marginal: line }),
+      ...(numbers && { draws: { ...draws!, columns: { [index]: numbers } as unknown as Float64Array[] } }),
+    }
+  );
+}
+
 interface FiguresInput {
   address: GroupAddress;
   /** Variables whose figures are asked for. */
@@ -109,19 +123,23 @@ export async function variableFigures(
 
 /** The figures of one variable. */
 export function variableResult({ node, index }: Variable, answer: Told): Figures {
-  const { marginal, statistics } = answer.variables[index];
-  const dd = answer.mode === 'dd';
+  const { statistics } = answer.variables[index];
   const whole = node.type === 'IntegerInterval';
-  const result = node.states
-    ? statesResult(node, index, answer)
-    : marginal.kind === 'draws'
-      ? drawnResult(answer, index, whole)
-      : numericResult(marginal as Computed, whole, dd);
+  const result = node.states ? statesResult(node, index, answer) : numberResult(answer, index, whole);
   return { ...result, summaryStatistics: { ...result.summaryStatistics, ...statistics } };
+}
+
+function numberResult(answer: Told, index: number, whole: boolean): Figures {
+  const { marginal } = answer.variables[index];
+  return marginal.kind === 'draws'
+    ? drawnResult(answer, index, whole)
+    : numericResult(marginal as Computed, whole, answer.mode === 'dd');
 }
 
 function statesResult(node: ModelNode, index: number, answer: Told): Figures {
   const { labels } = node.states!;
+  const whole = node.type === 'IntegerInterval';
+  const lined = onLine(answer, index);
   const { marginal } = answer.variables[index];
   const dd = answer.mode === 'dd';
   const shares = sharesOf(answer, index, labels.length);
@@ -138,8 +156,11 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
     );
   const missing =
     marginal.kind === 'draws' ? statelessShare(answer.draws!.columns[index], answer.draws!.weights) : 0;
-  const guessed = numeric ? guessedShare(node.states!, shares) : 0;
-  const isSure = !guessed && !answer.variables[index].statistics?.outsideStates;
+  const guessed = numeric && !lined ? guessedShare(node.states!, shares) : 0;
+  const isDrawn = numeric && !lined && areContentsDrawn(node);
+  const law = numeric && !lined && statesDistribution(node.states!, shares, whole);
+  const errors = law && sampled && samplingErrors(runLaws(node, answer.draws!, answer.draws!.columns[index]));
+  const isSure = !guessed && !isDrawn && !answer.variables[index].statistics?.outsideStates;
   return {
     resultValues: labels.map((label, state) => ({
       label,
@@ -149,13 +170,27 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
     summaryStatistics: {
       ...(missing > 0 && { undefined: missing }),
       ...(guessed > 0 && { guessedWidth: guessed }),
-      ...(numeric &&
-        numericStatistics(statesDistribution(node.states!, shares, node.type === 'IntegerInterval'), !dd)),
-      ...(numeric && sampled && samplingErrors(runLaws(node, answer.draws!, answer.draws!.columns[index]))),
+      ...(lined && numberStatistics(lined, index, whole)),
+      ...(law && numericStatistics(law, !dd)),
+      ...(errors &&
+        (isDrawn ? withContentErrors(errors, shares, node.states!, law, answer.draws!.count) : errors)),
       ...(sampled || (!dd && isSure && { exact: true })),
       ...(impossible.length && { impossibleStates: impossible }),
     },
   };
+}
+
+/** The figures of its number. Where states are told, nobody can read percentiles from ranges, nor a form. */
+function numberStatistics(answer: Told, index: number, whole: boolean): SummaryStatistics {
+  const { exactForm: _, exact: __, ...statistics } = numberResult(answer, index, whole).summaryStatistics!;
+  if (answer.mode !== 'dd') return statistics;
+  const { quantile } = computedDistribution(answer.variables[index].marginal as Computed, whole);
+  return { ...statistics, percentiles: percentileFigures(quantile) };
+}
+
+/** Draws tell what lies in states that are very wide, where others decide it. */
+export function areContentsDrawn({ parents, states }: ModelNode): boolean {
+  return parents.length > 0 && !!states?.inside?.some((numbers) => numbers && areUneven(numbers));
 }
 
 /** A smaller probability of states whose width is a guess tells in no figure. */
@@ -315,6 +350,8 @@ export function distributionOf(
 ): Distribution | undefined {
   const whole = node.type === 'IntegerInterval';
   const { marginal }: VariableAnswer = answer.variables[index];
+  const lined = node.states && onLine(answer, index);
+  if (lined) return distributionOf({ index, node: { ...node, states: undefined } }, lined);
   if (node.states) {
     if (!node.states.lower) return undefined;
     return statesDistribution(node.states, sharesOf(answer, index, node.states.labels.length), whole);

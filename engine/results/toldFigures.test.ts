@@ -61,15 +61,23 @@ test.each([
   expect(Math.min(...off)).toBeLessThan(1);
 });
 
-test('far out, what lies in a range without an end has an error', async () => {
+test('far out, what lies in a range without an end has an error where tables go by the ranges', async () => {
   const x = numeric('x', 'Gamma(2, if(coin == "Yes", 5, 15))', [...upTo(90, 10), '90 - Infinity']);
-  const { modelToken } = await calculated([network('net', [coin, x], ['coin', 'x'])]);
-  const config = { dataSet: 'Case 1', nodes: [{ node: 'x', network: 'net' }] };
-  const { results } = await engine.ask('tools/risk', { modelToken, config });
-  const [tail] = results.nodes;
-  expect(tail).not.toHaveProperty('exact');
-  expect(Math.abs(tail.var['99.9'] - 126.93)).toBeLessThan(3 * tail.varSe['99.9']);
-  expect(tail.varSe).not.toHaveProperty('90');
+  const even = x.configuration.states!.map(() => 0.5);
+  const table = { type: 'Manual' as const, probabilities: [even, even] };
+  const reader: Node = { ...coin, id: 'reader', configuration: { ...coin.configuration, table } };
+  const tailWith = async (...readers: Node[]) => {
+    const links = readers.map(({ id }): [string, string] => ['x', id]);
+    const { modelToken } = await calculated([network('net', [coin, x, ...readers], ['coin', 'x'], ...links)]);
+    const config = { dataSet: 'Case 1', nodes: [{ node: 'x', network: 'net' }] };
+    return (await engine.ask('tools/risk', { modelToken, config })).results.nodes[0];
+  };
+  const known = await tailWith();
+  expect(known).toMatchObject({ exact: true, var: { '99.9': expect.closeTo(126.93, 1) } });
+  const drawn = await tailWith(reader);
+  expect(drawn).not.toHaveProperty('exact');
+  expect(Math.abs(drawn.var['99.9'] - 126.93)).toBeLessThan(3 * drawn.varSe['99.9']);
+  expect(drawn.varSe).not.toHaveProperty('90');
 });
 
 test('a figure is within its tolerance only where its error is known', async () => {
@@ -98,9 +106,9 @@ test('a figure is within its tolerance only where its error is known', async () 
   expect(percentile.status).toBe('met');
   expect(percentile.halfWidth).toBeGreaterThan(0);
   expect(Math.abs(percentile.value - 48.3)).toBeLessThan(3);
-  // Its draws are all alike, but those that it was read from were not.
-  const read = await sharpened({ node: 'usual' });
-  expect(read).toMatchObject({ status: 'ceiling' });
-  expect(read).not.toHaveProperty('halfWidth');
+  // Its draws are all alike, but those that it was read from were not: it is as far off as they are.
+  const read = (await sharpened({ node: 'usual', tolerance: 1e-4 }))!;
+  expect(read.halfWidth! / far.halfWidth!).toBeCloseTo(1, 5);
+  expect(await sharpened({ node: 'usual', tolerance: 0.1 })).toMatchObject({ status: 'met' });
   expect(await sharpened({ network: 'costs', node: 'cost' })).toBeUndefined();
 });

@@ -7,8 +7,17 @@ const packet = (columnBytes: number) => ({
   columns: [new SharedArrayBuffer(columnBytes)],
 });
 
-test('values live as long as a document of their model', () => {
+test('documents of many windows stay while there is room, but not all edits of one', () => {
   const store = createHeldStore(1000);
+  for (let i = 0; i < 30; i++) store.keepDocument({ token: `a${i}`, modelId: `${i}`, text });
+  for (let i = 0; i < 30; i++) store.keepDocument({ token: `edit ${i}`, modelId: 'edited', text });
+  expect(store.document('a0')).toBeDefined();
+  expect(store.document('edit 29')).toBeDefined();
+  expect(store.document('edit 20')).toBeUndefined();
+});
+
+test('when memory is short, values live as long as a document of their model', () => {
+  const store = createHeldStore(1);
   store.keepDocument({ token: 'a1', modelId: 'a', text });
   store.put('a', 'case', packet(1), false);
   store.keepDocument({ token: 'a2', modelId: 'a', text });

@@ -1,7 +1,8 @@
 import type { Packet } from './sharedColumns';
 
+/** So many stay however short memory is, as calculations may be reading them, and no more of one model. */
 const DOCUMENTS_KEPT = 8;
-/** Share of the memory limit above which values marked `spare` go, the longest unused first. */
+/** Share of the memory limit above which values marked `spare` go, and documents too; the longest unused first. */
 const SPARE_SHARE = 0.6;
 
 interface StoredDocument {
@@ -41,6 +42,8 @@ export function createHeldStore(memoryLimit: number): HeldStore {
     documents.set(document.token, document);
   };
 
+  const bytes = () => [...documents.values()].reduce((sum, { text }) => sum + text.length, heldBytes(models));
+
   const dropSpare = () => {
     const spare = [...models.values()].flatMap((values) =>
       [...values].filter(([, value]) => value.spare).map(([key, value]) => ({ values, key, value })),
@@ -56,11 +59,15 @@ export function createHeldStore(memoryLimit: number): HeldStore {
   return {
     keepDocument(document) {
       touch(documents.get(document.token) ?? document);
-      if (documents.size <= DOCUMENTS_KEPT) return;
-      const [oldest] = documents.values();
-      documents.delete(oldest.token);
-      if (![...documents.values()].some(({ modelId }) => modelId === oldest.modelId)) {
-        models.delete(oldest.modelId);
+      // Each edit makes another one, and nobody asks for those long past.
+      const edits = [...documents.values()].filter(({ modelId }) => modelId === document.modelId);
+      if (edits.length > DOCUMENTS_KEPT) documents.delete(edits[0].token);
+      while (documents.size > DOCUMENTS_KEPT && bytes() > SPARE_SHARE * memoryLimit) {
+        const [oldest] = documents.values();
+        documents.delete(oldest.token);
+        if (![...documents.values()].some(({ modelId }) => modelId === oldest.modelId)) {
+          models.delete(oldest.modelId);
+        }
       }
     },
 
@@ -84,7 +91,7 @@ export function createHeldStore(memoryLimit: number): HeldStore {
 
     remove: (modelId, key) => void models.get(modelId)?.delete(key),
     keys: (modelId) => [...(models.get(modelId)?.keys() ?? [])],
-    bytes: () => [...documents.values()].reduce((sum, { text }) => sum + text.length, heldBytes(models)),
+    bytes,
   };
 }
 

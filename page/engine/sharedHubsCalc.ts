@@ -12,7 +12,7 @@ import { type Notification, notify } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../model/store/storeModelHelpers';
 import { applyResults } from './client/applyResults';
-import { regimeHubResults, splitJointAnswer } from './commonSources/jointAnswer';
+import { regimeHubFindings, splitJointAnswer } from './commonSources/jointAnswer';
 import { buildJointStep } from './commonSources/jointStep';
 import {
   dynamicSourcesOf,
@@ -22,7 +22,8 @@ import {
 } from './commonSources/sharedHubs';
 import {
   chainAnswerFromShared,
-  hubResultsFromShared,
+  type HubFindings,
+  hubFindingsFromShared,
   type SharedAnswer,
 } from './commonSources/sharedHubsAnswer';
 import { sharedHubsRequest } from './commonSources/sharedHubsRequest';
@@ -115,7 +116,7 @@ export async function calculateSharedGroup(
   }
   if (!read.length && (await calculateWithDraws(run))) return true;
   // Each network then reads what the sources are by themselves.
-  if (!isDynamicRunOver() && isStillSo(run)) storeTogether(run, ownResults(run), {});
+  if (!isDynamicRunOver() && isStillSo(run)) storeTogether(run, ownFindings(run), {});
   return false;
 }
 
@@ -134,9 +135,15 @@ async function sourcesAlone(model: Model, { hubs, chains }: SharedHubGroup, case
 }
 
 /** Of sources that hear nothing of the dynamic networks' data the case has the results already. */
-function ownResults({ model, alone, group, shownCase }: GroupRun): NodeResult[] {
-  if (alone === model) return [];
-  return caseById(alone, shownCase)!.results.filter(({ network }) => group.hubs.includes(network!));
+function ownFindings({ model, alone, group, shownCase }: GroupRun): HubFindings {
+  if (alone === model) return { results: [] };
+  const { results, diagnostics = {} } = caseById(alone, shownCase)!;
+  return {
+    results: results.filter(({ network }) => group.hubs.includes(network!)),
+    diagnostics: Object.fromEntries(
+      group.hubs.flatMap((id) => (diagnostics[id] ? [[id, diagnostics[id]]] : [])),
+    ),
+  };
 }
 
 /** "their common source, A"; "their common sources, A, B and C" */
@@ -210,7 +217,7 @@ async function calculateWithDraws(run: GroupRun): Promise<boolean> {
         return own && !own.refused ? [[id, chainAnswerFromShared(steps[id], own, answer)]] : [];
       }),
     );
-    storeTogether(run, isCombined ? hubResultsFromShared(model, answer) : [], answers);
+    storeTogether(run, isCombined ? hubFindingsFromShared(model, answer) : { results: [] }, answers);
     const reached = answer.diagnostics?.precision;
     const isShort = reached === 'not reached';
     say({
@@ -269,10 +276,10 @@ async function tryRegimeMixture(run: GroupRun): Promise<boolean> {
     const options = { paths: joint.paths, ...particleSeedOption(model.settings?.particle) };
     const answer = normaliseDbnResult(await calculateDbn(joint.step, options, active.controller.signal));
     throwIfRunCancelled(active);
-    const results = regimeHubResults(model, joint.regimes, answer);
-    if (!answersEveryNode(model, hubs, results))
+    const found = regimeHubFindings(model, joint.regimes, answer);
+    if (!answersEveryNode(model, hubs, found.results))
       throw new Error(`It gave no answer for some nodes of ${hubNames}.`);
-    storeTogether({ ...run, precision: undefined }, results, splitJointAnswer(answer, chains, joint));
+    storeTogether({ ...run, precision: undefined }, found, splitJointAnswer(answer, chains, joint));
     const { exact, method, warnings = [] } = answer;
     say({
       intent: warnings.length ? 'warning' : 'success',
@@ -325,12 +332,12 @@ function answersEveryNode({ networks }: Model, hubs: readonly string[], results:
  * Writes what was found of the common sources and the dynamic networks' answers in one change, as each rests on the
  * other: into the case that was calculated, or into all where they give the networks the same to read.
  */
-function storeTogether(run: GroupRun, hubResults: NodeResult[], answers: Record<string, DbnResult>) {
+function storeTogether(run: GroupRun, found: HubFindings, answers: Record<string, DbnResult>) {
   if (!isStillSo(run)) throw new ModelChangedError();
   const { model, alone, steps, shownCase, caseId, precision } = run;
   const { model: open, setModel } = useModelStore.getState();
   const engine = modelDefaultEngine(open);
-  const calculated = servedCases(run).map(({ id }) => ({ id, engine, results: hubResults }));
+  const calculated = servedCases(run).map(({ id }) => ({ id, engine, ...found }));
   const { dataSets } = applyResults(open, calculated, { merge: true, calculated: model });
   const networks = open.networks.map((network) => {
     const answer = answers[network.id];

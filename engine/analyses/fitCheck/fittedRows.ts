@@ -53,7 +53,7 @@ export async function builtRows(
   );
   const rows = spec.rows as { group: string; values?: number[] }[];
   // In the order in which the nodes are written.
-  const places = groupsOf(rows).flatMap(({ name, rows: own }) =>
+  const places = groupsOf({ rows }).flatMap(({ name, rows: own }) =>
     own.flatMap((row) => {
       const place = { row: rows.indexOf(row), group: name };
       return construct === 'normal' && spec.withinVar !== 'known'

@@ -275,10 +275,10 @@ const KINDS: Record<string, KindCheck> = {
   },
 
   dirichletMultinomial({ spec, parameters, random, replicates }) {
-    const { categories, counts = [] } = spec as MultinomialSpec;
+    const { categories, counts = [], labelIds } = spec as MultinomialSpec;
     const total = counts.reduce((sum, count) => sum + count, 0);
     if (!(total > 0)) return { checks: [], notes: ['There are no counts to check.'] };
-    const shares = safeIdentifiers(categories).map((code) => parameters(`p_${code}`));
+    const shares = safeIdentifiers(categories, labelIds?.category).map((code) => parameters(`p_${code}`));
     const misfit = (own: readonly number[], draw: number) =>
       own.reduce((sum, count, k) => {
         const expected = total * shares[k][draw];

@@ -17,7 +17,7 @@ export function groupDataOf({
 }: Pick<LearningConstruct, 'kind' | 'spec'>): TestedGroup[] | undefined {
   const read = READERS[kind];
   if (!read || !Array.isArray(spec.rows)) return undefined;
-  return groupsOf(spec.rows as { group: string }[]).map(({ name, rows }) => ({
+  return groupsOf({ rows: spec.rows as { group: string }[] }).map(({ name, rows }) => ({
     label: name || 'all',
     data: read(rows as never, spec),
   }));

@@ -28,10 +28,10 @@ export function parameterSetsOf(
   const isShare = ({ id }: ModelNode) =>
     kind === 'multinomial' && id.startsWith('p_') && roles[id]?.role === 'transform' && !roles[id]?.working;
   const nodes = network.nodes.filter(
-    (node) => (isShare(node) || roles[node.id]?.role === 'parameter') && !isNewGroupParameter(node),
+    (node) => (isShare(node) || roles[node.id]?.role === 'parameter') && !isNewGroupParameter(node, roles),
   );
   // "life (Pump A)" and "life (Pump B)" are one quantity of two groups, as "cor_a_b" and "cor_a_c" are of two pairs.
-  const partsOf = ({ name }: ModelNode) => /^(.*) \((.*)\)$/.exec(name) ?? [];
+  const partsOf = ({ id, name }: ModelNode) => /^(.*) \((.*)\)$/.exec(roles[id]?.name ?? name) ?? [];
   const stemOf = (node: ModelNode) => partsOf(node)[1];
   const prefixOf = ({ id }: ModelNode) => id.split('_')[0];
   const sets = new Map<string, ParameterSet>();

@@ -61,13 +61,15 @@ export async function hypothesisReport(
     const search = await heldSearch(String(model.id), series, context);
     return seriesReport(series, settings, { stop: context.stop, workers: context, search });
   }
-  const construct = settings.set ? undefined : model.constructs?.find((each) => each.network === network.id);
+  const learned = model.constructs?.find((each) => each.network === network.id);
+  const construct = settings.set ? undefined : learned;
   const { set, sets } = chosenSet(network, construct, settings);
 
   const population = construct && populationForm(construct, (node) => network.positions.has(node));
+  const fresh = network.nodes.filter((node) => isNewGroupParameter(node, learned?.roles));
   const others = [
     ...(population?.nodes ?? []).map((id) => network.nodes[network.positions.get(id)!]),
-    ...(construct ? network.nodes.filter(isNewGroupParameter) : []),
+    ...(construct ? fresh : []),
   ];
   const names = [...set.nodes, ...others].map(({ id }) => ({ node: id, network: network.id }));
   let nodes: Awaited<ReturnType<typeof readNodes>>;
@@ -126,7 +128,7 @@ export async function hypothesisReport(
       ...(weights && { weight: weights[i] }),
     })),
     ...(common && { population: populationSummary(common.after, credibleLevel) }),
-    overall: overallLaws(network, byNode, common?.after, credibleLevel),
+    overall: overallLaws(fresh, byNode, common?.after, credibleLevel),
     ...(overallFactor && { bayesOverall: overallFactor }),
     ...(!before && {
       bayesFactorsUnavailable: construct
@@ -252,7 +254,7 @@ function populationSummary(population: Population, level: number) {
 
 /** What the groups say together: their population, and a group that is not in the data. */
 function overallLaws(
-  network: ModelNetwork,
+  fresh: ModelNode[],
   byNode: ReadonlyMap<string, ReadNode>,
   population: Population | undefined,
   level: number,
@@ -262,9 +264,11 @@ function overallLaws(
     label,
     ...lawFigures(beliefFrom(draws).law, level),
   });
-  const fresh = network.nodes.filter((node: ModelNode) => isNewGroupParameter(node) && byNode.has(node.id));
   return [
     ...(population ? [law('population', 'Population average', population.average)] : []),
-    ...fresh.map(({ id }) => law(id, 'A new group', jointDraws(byNode.get(id)!))),
+    ...fresh.flatMap(({ id }) => {
+      const found = byNode.get(id);
+      return found ? law(id, 'A new group', jointDraws(found)) : [];
+    }),
   ];
 }

@@ -1,7 +1,9 @@
 import type { Model } from '../../../common/document/documentTypes';
-import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
+import { particleCountOf } from '../../../common/document/particleSettings';
+import type { DbnResult, NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { isStepLink } from '../../model/links/stepLinks';
 import type { JointStep, Regime } from './jointStep';
+import type { HubFindings } from './sharedHubsAnswer';
 
 /** The answer for the joint step, taken apart again: network id → its own answer. */
 export function splitJointAnswer(
@@ -47,15 +49,17 @@ export function splitJointAnswer(
 }
 
 /** The regimes' probabilities at each step as results of the common sources' nodes. */
-export function regimeHubResults(model: Model, regimes: readonly Regime[], answer: DbnResult): NodeResult[] {
+export function regimeHubFindings(model: Model, regimes: readonly Regime[], answer: DbnResult): HubFindings {
   const hubs = new Set(regimes.flatMap(({ at }) => at.map(({ hub }) => hub)));
   const results = new Map<string, NodeResult>();
   for (const { id, at } of regimes) {
-    const { states, probabilities } = answer.nodes?.[id] ?? {};
+    const { states, probabilities, probabilitiesSe, exact } = answer.nodes?.[id] ?? {};
     at.forEach(({ hub, node }, step) => {
       const shares = probabilities?.[step];
       if (!states || !shares) return;
       const resultValues = states.map((label, i) => ({ label, value: shares[i] ?? 0 }));
+      const errors = probabilitiesSe?.[step]?.map((error) => error ?? 0);
+      const summaryStatistics = { ...(exact ? { exact } : errors && { stateSamplingErrors: errors }) };
       const readers = (model.links ?? []).filter(
         (link) =>
           link.sourceNetwork === hub &&
@@ -67,8 +71,15 @@ export function regimeHubResults(model: Model, regimes: readonly Regime[], answe
         { network: hub, node },
         ...readers.map(({ targetNetwork, targetNode }) => ({ network: targetNetwork, node: targetNode })),
       ];
-      for (const place of places) results.set(JSON.stringify(place), { ...place, resultValues });
+      for (const place of places)
+        results.set(JSON.stringify(place), { ...place, resultValues, summaryStatistics });
     });
   }
-  return [...results.values()];
+  const particles = particleCountOf(model.settings?.particle);
+  const isExact = [...results.values()].every(({ summaryStatistics }) => summaryStatistics?.exact);
+  const run: NetworkDiagnostics = { particles, ess: particles, accuracy: isExact ? 'exact' : 'fixed' };
+  return {
+    results: [...results.values()],
+    diagnostics: Object.fromEntries([...hubs].map((hub) => [hub, run])),
+  };
 }

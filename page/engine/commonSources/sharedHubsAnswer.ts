@@ -5,12 +5,15 @@ import type {
   DbnNodeSeries,
   DbnParameter,
   DbnResult,
+  NetworkDiagnostics,
   NodeResult,
 } from '../../../common/document/resultTypes';
 import { cumulativeOfDraws, densityOfDraws } from '../../../common/results/cumulativeShares';
 import { linearQuantile } from '../../../common/results/percentileReading';
+import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import type { DbnStepPlan, StepNode } from '../../../common/routes/dynamicTypes';
 import { numberResult } from '../../model/dynamic/numberResults';
+import { stepCount } from '../../model/dynamic/writtenOutResult';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { changingNodes, fixedNodes } from '../dynamicRun/dynamicRunOptions';
 
@@ -33,7 +36,7 @@ export interface SharedAnswer {
 interface ChainAnswer {
   /** Node → draws, each with its value at every step; a state by its place or its label. */
   paths?: Record<string, (number | string)[][]>;
-  nodes?: Record<string, { marginalSe?: Record<string, number>[]; meanSe?: number[] }>;
+  nodes?: Record<string, StandardErrors>;
   logEvidence?: number;
   oneWay?: boolean;
   ess?: number;
@@ -41,7 +44,13 @@ interface ChainAnswer {
   refused?: string;
 }
 
-interface HubFigures {
+/** By step; a common source has one. */
+interface StandardErrors {
+  marginalSe?: Record<string, number>[];
+  meanSe?: number[];
+}
+
+interface HubFigures extends StandardErrors {
   states?: string[];
   marginal?: number[];
   mean?: number;
@@ -62,7 +71,7 @@ export function chainAnswerFromShared(
 ): DbnResult {
   const paths = chain.paths ?? {};
   const ids = [...changingNodes(step)].filter((id) => paths[id]);
-  const steps = Math.max(0, ...ids.map((id) => paths[id][0]?.length ?? 0));
+  const steps = stepCount(step);
   const nodes = step.nodes
     .filter(({ id }) => ids.includes(id))
     .map((node) => [node.id, seriesOf(step, node, chain, steps)] as const);
@@ -241,29 +250,37 @@ function warningsOf({ oneWay, ess: own = Infinity }: ChainAnswer, answer: Shared
   ];
 }
 
+/** What a case is told of the common sources. */
+export type HubFindings = Pick<CaseCalcResult, 'results' | 'diagnostics'>;
+
 /** The common sources' figures as results of their nodes. */
-export function hubResultsFromShared(model: Model, { hubs = {} }: SharedAnswer): NodeResult[] {
-  return Object.entries(hubs).flatMap(([network, figures]) => {
+export function hubFindingsFromShared(model: Model, { hubs = {}, outer, ess }: SharedAnswer): HubFindings {
+  const results = Object.entries(hubs).flatMap(([network, figures]) => {
     const nodes = networkById(model, network)?.nodes ?? [];
     return nodes.flatMap((node) => {
       const result = figures[node.id] && hubResult(node, figures[node.id]);
       return result ? [{ network, ...result }] : [];
     });
   });
+  const drawn: NetworkDiagnostics = { particles: outer, ess, accuracy: 'fixed' };
+  return { results, diagnostics: Object.fromEntries(Object.keys(hubs).map((network) => [network, drawn])) };
 }
 
 function hubResult(
   { id, configuration: { type } }: Node,
-  { states, marginal, mean, sd = 0, rows = [] }: HubFigures,
+  { states, marginal, mean, sd = 0, rows = [], marginalSe, meanSe }: HubFigures,
 ): NodeResult | null {
   if (states && marginal)
-    return { node: id, resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })) };
+    return {
+      node: id,
+      resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })),
+      ...(marginalSe && {
+        summaryStatistics: { stateSamplingErrors: states.map((label) => marginalSe[0][label] ?? 0) },
+      }),
+    };
   if (!isFiniteNumber(mean)) return null;
-  return numberResult(id, {
-    ...numberFigures(rows.filter(isFiniteNumber), type === 'IntegerInterval'),
-    mean,
-    sd,
-  });
+  const figures = numberFigures(rows.filter(isFiniteNumber), type === 'IntegerInterval');
+  return numberResult(id, { ...figures, mean, sd }, meanSe && { particleSamplingError: meanSe[0] });
 }
 
 function isFiniteNumber(value: unknown): value is number {

@@ -1,3 +1,4 @@
+import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type {
   Intervention,
   Model,
@@ -42,6 +43,8 @@ interface ChainRequest {
   id: string;
   step: DbnStepPlan;
   inputs: SharedInputs['inputs'];
+  /** Node id → the source's node that it reads for the whole run. */
+  fixed?: Record<string, { hub: string; node: string }>;
   /** The nodes whose value at every step is asked for. */
   paths: string[];
   oneWay?: true;
@@ -74,7 +77,7 @@ export function sharedHubsRequest(
   );
   return {
     hubs: hubs.map((id) => hubForRequest(model, id, dataSetId)),
-    chains: chains.map((id) => chainForRequest(model, id, steps[id])),
+    chains: chains.map((id) => chainForRequest(model, id, steps[id], hubs)),
     ...(hubLinks.length && { hubLinks }),
     outer,
     ...(particles !== undefined && { particles }),
@@ -135,15 +138,29 @@ function hubLinksOf({ links = [] }: Model, hubs: readonly string[]): HubLink[] {
   }));
 }
 
-function chainForRequest(model: Model, id: string, step: DbnStepPlan): ChainRequest {
+function chainForRequest(model: Model, id: string, step: DbnStepPlan, hubs: readonly string[]): ChainRequest {
   const { inputs, oneWay } = sharedInputsOf(model, id);
   const { inputLaws = {}, ...rest } = step;
   // What the sources' draws will say needs no law.
   const kept = Object.entries(inputLaws).filter(([node]) => !inputs[node]);
+  const ofRun = new Set(fixedNodes(step));
+  const fixed = (model.links ?? []).filter(
+    (link) =>
+      link.targetNetwork === id &&
+      hubs.includes(link.sourceNetwork) &&
+      link.step === undefined &&
+      !isStatisticLink(link) &&
+      ofRun.has(link.targetNode),
+  );
   return {
     id,
     step: kept.length ? { ...rest, inputLaws: Object.fromEntries(kept) } : rest,
     inputs,
+    ...(fixed.length && {
+      fixed: Object.fromEntries(
+        fixed.map((link) => [link.targetNode, { hub: link.sourceNetwork, node: link.sourceNode }]),
+      ),
+    }),
     paths: [...changingNodes(step), ...fixedNodes(step)],
     ...(oneWay && { oneWay }),
   };

@@ -29,7 +29,11 @@ export async function withSourcesAlone(
   const dataSets = model.dataSets.map((each) => {
     if (each.id !== caseId) return each;
     const others = each.results.filter(({ network }) => !hubs.includes(network!));
-    return { ...each, results: [...others, ...(answer?.results ?? [])] };
+    return {
+      ...each,
+      results: [...others, ...(answer?.results ?? [])],
+      diagnostics: { ...each.diagnostics, ...answer?.diagnostics },
+    };
   });
   return { ...model, id, dataSets };
 }

@@ -1,0 +1,32 @@
+import { nodeKey } from '../document/networkModel';
+import { areContentsDrawn, guessedShare, sharesOf } from '../results/nodeResult';
+import type { Solved } from './solveInStages';
+
+/** Variables that read numbers inside a range without an end, whose width is a guess, or of which only draws tell. */
+function guessedReaders({ task: { group }, answer }: Solved): number[] {
+  if (!answer.variables.length) return [];
+  return group.variables.flatMap(({ index, node, children }) => {
+    const { states } = node;
+    if (!states?.lower) return [];
+    const isDrawn = !answer.variables[index].line && areContentsDrawn(node);
+    if (!isDrawn && !guessedShare(states, sharesOf(answer, index, states.labels.length))) return [];
+    return children.filter((child) => group.variables[child].node.table.kind === 'expressions');
+  });
+}
+
+/** What depends on a guess is not exact, also where it is computed. `start`: variables that take one from elsewhere. */
+export function withGuesses(solved: Solved, start: readonly number[]): Solved {
+  const { task, answer } = solved;
+  const { variables } = task.group;
+  const guessed = new Set([...start, ...guessedReaders(solved)]);
+  if (!guessed.size || !answer.variables.length) return solved;
+  // Findings let it tell something about all others too.
+  if (variables.some(({ as }) => as.some((node) => task.setting.findings.has(nodeKey(node)))))
+    for (const { index } of variables) guessed.add(index);
+  // A set also goes through what is added to it on the way.
+  else for (const index of guessed) for (const child of variables[index].children) guessed.add(child);
+  const marked = answer.variables.map((variable, index) =>
+    guessed.has(index) ? { ...variable, statistics: { ...variable.statistics, exact: undefined } } : variable,
+  );
+  return { ...solved, answer: { ...answer, variables: marked }, guessed };
+}
