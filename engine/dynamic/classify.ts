@@ -49,7 +49,8 @@ export function classifyStep(
 
   const given = { exact: 'exact given the parameters', sampled: learned, exactGiven: ids } as const;
   if (changing.every(({ states }) => states)) {
-    const withStates = parameters.uncertain.every(({ node }) => node.states);
+    // Of draws that another network gave there are only these few.
+    const withStates = !parameters.originsOf && parameters.uncertain.every(({ node }) => node.states);
     const known = new Set([...parameters.known.keys(), ...(withStates ? [] : learned)]);
     if (!fitsForwardBackward(model, known))
       return sampled(

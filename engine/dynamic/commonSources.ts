@@ -1,5 +1,5 @@
 import type { CalculationMode, Model, Network, Observation } from '../../common/document/documentTypes';
-import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
+import type { DbnPrecisionRequest, DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
 import { calculationGroup } from '../document/calculationGroup';
 import { readCase } from '../document/findings';
 import { records } from '../document/foreignRecords';
@@ -35,6 +35,8 @@ export interface SharedRequest {
     step: DbnStepPlan;
     /** Node → the source and its node that is read at each step. */
     inputs: Record<string, { hub: string; nodes: string[] }>;
+    /** Node → the source and its node that is read for the whole run. */
+    fixed?: Record<string, { hub: string; node: string }>;
     paths: string[];
     oneWay?: boolean;
   }[];
@@ -96,10 +98,12 @@ async function sharedAt(request: SharedRequest, outer: number, calculation: Calc
   const sources = drawSources(request, outer, key, calculation);
   const chains: Chain[] = [];
   for (const [place, chain] of records(request.chains).entries()) {
-    const route = stepRoute(withDrawnInputs(chain), calculationMode);
+    const plan = withDrawnFixed(withDrawnInputs(chain), chain, sources);
+    const route = stepRoute(plan, calculationMode);
     const { model, parameters, core = route } = route;
     const own = { ...key, node: place };
-    const points = new Map([...priorPoints(parameters, outer, own), ...inputPoints(chain, model, sources)]);
+    const fixed = priorPoints(parameters, outer, own, plan.particlePrior?.draws.length === outer);
+    const points = new Map([...fixed, ...inputPoints(chain, model, sources)]);
     const logs = await likelihoodsOf(core.model, core.kind.route, own, calculation)(points, outer);
     chains.push({ request: chain, model, core, points, logs });
   }
@@ -148,7 +152,9 @@ async function sharedAt(request: SharedRequest, outer: number, calculation: Calc
     hubs: Object.fromEntries(
       request.hubs.map(({ id, nodes }) => [
         id,
-        Object.fromEntries(nodes.map((node) => [node.id, sources.figuresOf(id, node.id, chosen, rows)])),
+        Object.fromEntries(
+          nodes.map((node) => [node.id, sources.figuresOf(id, node.id, chosen, { rows, ess: joint.ess })]),
+        ),
       ]),
     ),
     ess: joint.ess,
@@ -167,7 +173,7 @@ interface Sources {
   /** What the sources' own findings say of each draw. */
   logs: Float64Array;
   columnsOf(hub: string, node: string): { columns: ParentColumns; node: ModelNode };
-  figuresOf(hub: string, node: string, chosen: Int32Array, rows: number): object;
+  figuresOf(hub: string, node: string, chosen: Int32Array, asked: { rows: number; ess: number }): object;
 }
 
 function drawSources(
@@ -215,16 +221,17 @@ function drawSources(
   return {
     logs,
     columnsOf,
-    figuresOf(hub, id, chosen, rows) {
+    figuresOf(hub, id, chosen, { rows, ess }) {
       const { columns: own, node } = columnsOf(hub, id);
       const values = Float64Array.from(chosen, (draw) => valuesOf(own)[draw]);
       if (node.states)
         return {
           states: node.states.labels,
           marginal: Array.from(stateShares(values, node.states.labels.length)),
+          ...errorsOf(node.states.labels, [values], ess),
         };
       const { mean, sd } = drawnFigures(values);
-      return { mean, sd, rows: Array.from(values.subarray(0, rows)) };
+      return { mean, sd, rows: Array.from(values.subarray(0, rows)), ...errorsOf(undefined, [values], ess) };
     },
   };
 }
@@ -234,8 +241,39 @@ function withDrawnInputs({ step, inputs }: SharedRequest['chains'][number]): Dbn
   return {
     ...step,
     nodes: step.nodes.map((node) =>
-      inputs[node.id] ? { ...node, role: 'input', perStepLink: true, fromPrior: true } : node,
+      Object.hasOwn(inputs, node.id) ? { ...node, role: 'input', perStepLink: true, fromPrior: true } : node,
     ),
+  };
+}
+
+/** The plan whose fixed nodes take the value of a source in the same draws as its steps do. */
+function withDrawnFixed(
+  plan: DbnStepPlan,
+  { id, fixed = {} }: SharedRequest['chains'][number],
+  sources: Sources,
+): DbnStepPlan {
+  const read = plan.nodes.filter((node) => Object.hasOwn(fixed, node.id));
+  if (!read.length) return plan;
+  const columns = read.map((node) => {
+    const { hub, node: source } = fixed[node.id];
+    return valuesOf(sourceColumns(sources.columnsOf(hub, source), node, id));
+  });
+  const { names, draws } = plan.particlePrior ?? { names: [], draws: [[]] };
+  // What other networks gave goes on by itself, in its own order.
+  const others = names.flatMap((name, place) => (Object.hasOwn(fixed, name) ? [] : [{ name, place }]));
+  return {
+    ...plan,
+    nodes: plan.nodes.map((node) => {
+      const { states, nodeType } = node;
+      return read.includes(node) ? { id: node.id, role: 'static', fromPrior: true, states, nodeType } : node;
+    }),
+    particlePrior: {
+      names: [...others.map(({ name }) => name), ...read.map((node) => node.id)],
+      draws: Array.from(columns[0], (_, i) => [
+        ...others.map(({ place }) => draws[i % draws.length][place]),
+        ...columns.map((column) => column[i]),
+      ]),
+    },
   };
 }
 
@@ -249,18 +287,29 @@ function inputPoints(
     Object.entries(inputs).flatMap(([input, { hub, nodes }]) => {
       if (nodes.length < steps)
         throw new Refusal(`“${input}” of “${id}” has no common source at step ${nodes.length + 1}.`);
-      const states = step.nodes.find((node) => node.id === input)?.states;
-      return nodes.slice(0, steps).map((node, at): [string, ParentColumns] => {
-        const { columns, node: source } = sources.columnsOf(hub, node);
-        if (!states) return [stepValueName(input, at), { numbers: columns.numbers }];
-        const place = source.states?.labels.map((label) => states.indexOf(label)) ?? [];
-        if (!place.length || place.includes(-1))
-          throw new Refusal(`“${input}” of “${id}” has other states than “${source.name}”, which it reads.`);
-        const positions = valuesOf(columns).map((state) => place[state]);
-        return [stepValueName(input, at), { states: positions, numbers: positions }];
-      });
+      const reader = { id: input, states: step.nodes.find((node) => node.id === input)?.states };
+      return nodes
+        .slice(0, steps)
+        .map((node, at): [string, ParentColumns] => [
+          stepValueName(input, at),
+          sourceColumns(sources.columnsOf(hub, node), reader, id),
+        ]);
     }),
   );
+}
+
+/** A source's values as a node of a dynamic network takes them: its states stand in its own order. */
+function sourceColumns(
+  { columns, node: source }: ReturnType<Sources['columnsOf']>,
+  { id, states }: Pick<StepNode, 'id' | 'states'>,
+  network: string,
+): ParentColumns {
+  if (!states) return { numbers: columns.numbers };
+  const place = source.states?.labels.map((label) => states.indexOf(label)) ?? [];
+  if (!place.length || place.includes(-1))
+    throw new Refusal(`“${id}” of “${network}” has other states than “${source.name}”, which it reads.`);
+  const positions = valuesOf(columns).map((state) => place[state]);
+  return { states: positions, numbers: positions };
 }
 
 /** Joint weights from the logarithms of likelihoods, and what the draws are worth with them. */

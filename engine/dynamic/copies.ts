@@ -56,13 +56,24 @@ function copiesInside(network: Network): Copy[] {
     const [, stem = node.id, number] = NUMBERED.exec(node.id) ?? [];
     return { node, stem, number: number === undefined ? Number.NaN : Number(number) };
   });
-  const repeated = (stem: string) => read.filter((each) => each.stem === stem).length > 1;
-  const numbers = read
-    .filter(({ stem, number }) => !Number.isNaN(number) && repeated(stem))
-    .map(({ number }) => number);
-  const first = Math.min(...numbers);
+  const numbersOf = new Map<string, number[]>();
+  for (const { stem, number } of read)
+    if (!Number.isNaN(number)) numbersOf.set(stem, [...(numbersOf.get(stem) ?? []), number]);
+  for (const [stem, numbers] of numbersOf) if (numbers.length < 2) numbersOf.delete(stem);
+  // Beside "x_1" and "x_2", the numbers of "q11" and "q22" are steps only when they are the same.
+  const textOf = (stem: string) => [...numbersOf.get(stem)!].sort((a, b) => a - b).join();
+  const isSeparate = ({ node: { id }, stem }: (typeof read)[number]) =>
+    numbersOf.has(stem) && /_\d+$/.test(id);
+  const separate = new Set(read.filter(isSeparate).map(({ stem }) => textOf(stem)));
+  const stems = new Set(
+    read
+      .filter((each) => numbersOf.has(each.stem))
+      .filter((each) => !separate.size || isSeparate(each) || separate.has(textOf(each.stem)))
+      .map(({ stem }) => stem),
+  );
+  const first = Math.min(...[...stems].flatMap((stem) => numbersOf.get(stem)!));
   return read.map(({ node, stem, number }) =>
-    Number.isNaN(number) || !repeated(stem)
+    Number.isNaN(number) || !stems.has(stem)
       ? { network, node, step: 0, base: node.id }
       : { network, node, step: number - first, base: stem },
   );

@@ -7,7 +7,14 @@ import type { Run } from '../work/taskContext';
 import type { StepClass } from './classify';
 import { type DiscreteAnswer, discreteSolver } from './discreteSteps';
 import type { Origins } from './givenDraws';
-import { type FixedPosterior, fixedAnswers, learnFixed, pointErrors, weightyPoints } from './learnFixed';
+import {
+  type FixedPosterior,
+  fixedAnswers,
+  learnFixed,
+  pointErrors,
+  type ShareError,
+  weightyPoints,
+} from './learnFixed';
 import { type Calculation, likelihoodsOf, pointsAt } from './likelihoods';
 import { type LinearAnswer, type LinearSeries, linearSteps, type NormalSeries } from './linearSteps';
 import { mixtureBands, mixtureFigures } from './mixtureFigures';
@@ -104,7 +111,10 @@ export async function discreteRun(
     })),
   );
   const collected: PointPaths[] = [];
-  const errorOf = pointErrors(posterior, parameters, weightyPoints(posterior));
+  const used = weightyPoints(posterior);
+  const errorOf = pointErrors(posterior, parameters, used);
+  const errorOfShare: ShareError | undefined =
+    errorOf && ((states, state) => errorOf(used.map(({ point }) => Number(states[point] === state))));
   const shares: ArrayLike<number>[][][] = [];
   eachPoint(posterior, pathCount, run, ({ point, weight, paths }) => {
     const solution: DiscreteAnswer = solver.solve(valuesAt(posterior.points, point), run);
@@ -120,10 +130,11 @@ export async function discreteRun(
     if (paths)
       collected.push({
         point,
+        count: paths,
         ...solution.draw(paths, randomStream({ ...key, purpose: PATHS, node: point })),
       });
   });
-  const fixed = fixedAnswers(model, parameters, posterior.points, posterior.weights, false);
+  const fixed = fixedAnswers(model, parameters, posterior.points, posterior.weights, false, errorOfShare);
   const nodes = changing.map((node, i) => [
     node.id,
     {
@@ -179,14 +190,17 @@ export async function linearRun(
       randomStream({ ...key, purpose: PATHS, node: point }),
       run.stop,
     );
-    if (paths) collected.push({ point, paths: answer.draws });
+    if (paths) collected.push({ point, count: paths, paths: answer.draws });
     answers.push({ weight, answer: { ...answer, draws: [] } });
   });
   const exact = kind.exact === 'exact';
   const laws = exact ? (kind.route === 'kalman' ? 'normal' : 'mixture') : undefined;
   const weights = answers.map(({ weight }) => weight);
   const curves = withCurves(model);
-  const errorOf = pointErrors(posterior, parameters, weightyPoints(posterior));
+  const used = weightyPoints(posterior);
+  const errorOf = pointErrors(posterior, parameters, used);
+  const errorOfShare: ShareError | undefined =
+    errorOf && ((states, state) => errorOf(used.map(({ point }) => Number(states[point] === state))));
   const nodes = changing.map(({ id, observed }, node): [string, DbnNodeSeries] => {
     const all = answers.map(({ answer }) => answer.nodes[node]);
     const meanAt = (step: number) => all.map(({ smoothed }) => smoothed.mean[step]);
@@ -223,7 +237,7 @@ export async function linearRun(
       },
     ];
   });
-  const fixed = fixedAnswers(model, parameters, posterior.points, posterior.weights, exact);
+  const fixed = fixedAnswers(model, parameters, posterior.points, posterior.weights, exact, errorOfShare);
   return {
     members: {
       logEvidence: posterior.logEvidence,
@@ -268,6 +282,7 @@ function eachPoint(
 
 interface PointPaths {
   point: number;
+  count: number;
   paths: Paths;
 }
 
@@ -278,8 +293,7 @@ function mixedPaths(
   { changing, steps }: StepModel,
   key: RandomKey,
 ): Pick<ExactAnswer, 'paths' | 'points' | 'origins'> {
-  const lengthOf = ({ paths }: PointPaths) => paths[0][0].length;
-  const count = collected.reduce((sum, each) => sum + lengthOf(each), 0);
+  const count = collected.reduce((sum, each) => sum + each.count, 0);
   const source = randomStream({ ...key, purpose: PATHS + 1 });
   const order = Int32Array.from({ length: count }, (_, i) => i);
   for (let i = count - 1; i > 0; i--) {
@@ -295,7 +309,7 @@ function mixedPaths(
     }
     return all;
   };
-  const lineage = Int32Array.from(mixed((each) => new Float64Array(lengthOf(each)).fill(each.point)));
+  const lineage = Int32Array.from(mixed((each) => new Float64Array(each.count).fill(each.point)));
   return {
     paths: changing.map((_, node) =>
       Array.from({ length: steps }, (__, step) => mixed(({ paths }) => paths[node][step])),

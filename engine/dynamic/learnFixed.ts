@@ -101,6 +101,9 @@ export function pointErrors(
     Math.sqrt(origins.reduce((sum, one) => sum + varianceFromOrigins(values, one, weights), 0));
 }
 
+/** The standard error of the share that a state has among points, whose states are given; see `pointErrors`. */
+export type ShareError = (states: ArrayLike<number>, state: number) => number;
+
 /** What is told of the nodes fixed for the run: `nodes` those with states, `parameters` the others. */
 export function fixedAnswers(
   { plan, slices: [{ fixed }], steps }: StepModel,
@@ -108,6 +111,7 @@ export function fixedAnswers(
   points: Points,
   weights: Float64Array | undefined,
   exact: boolean,
+  errorOfShare?: ShareError,
 ): { nodes: Record<string, DbnNodeSeries>; parameters: Record<string, DbnParameter> } {
   const nodes: Record<string, DbnNodeSeries> = {};
   const parameters: Record<string, DbnParameter> = {};
@@ -121,7 +125,12 @@ export function fixedAnswers(
       const shares = certain
         ? stateShares([value], count)
         : stateShares(valuesOf(points.get(node.id)!), count, weights);
-      nodes[node.id] = { ...fixedStateSeries(node.states.labels, shares, steps), exact: exact || certain };
+      const own = !certain && errorOfShare && valuesOf(points.get(node.id)!);
+      const errors = own ? node.states.labels.map((_, state) => errorOfShare(own, state)) : undefined;
+      nodes[node.id] = {
+        ...fixedStateSeries(node.states.labels, shares, steps, errors),
+        exact: exact || certain,
+      };
     } else if (certain) {
       parameters[node.id] = { mean: value, sd: 0, bands: Array<number>(5).fill(value), exact: true };
     } else {

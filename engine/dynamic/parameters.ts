@@ -18,8 +18,11 @@ export interface Parameters {
   uncertain: Variable[];
   /** How many standard normal numbers a point is made of. */
   dimensions: number;
-  /** The values at some points; `normal` holds a column for each dimension. */
-  at(normal: readonly Float64Array[], count: number): Points;
+  /**
+   * The values at some points; `normal` holds a column for each dimension. Point i takes the given draw i with `inOrder`,
+   * else one at random.
+   */
+  at(normal: readonly Float64Array[], count: number, inOrder?: boolean): Points;
   /** Where another network gave draws. */
   originsOf?: OriginsOf;
   /** All points that are possible with their probabilities, where there are few. */
@@ -85,10 +88,11 @@ export function parametersOf(model: StepModel): Parameters {
     known,
     uncertain,
     dimensions,
-    at(normal, count) {
+    at(normal, count, inOrder) {
       const rows = new Int32Array(count);
       if (chosen)
-        for (let i = 0; i < count; i++) rows[i] = Math.floor(standardNormalCdf(normal[0][i]) * draws);
+        for (let i = 0; i < count; i++)
+          rows[i] = inOrder ? i : Math.floor(standardNormalCdf(normal[0][i]) * draws);
       let next = chosen ? 1 : 0;
       return run(count, rows, (_, noises) => normal.slice(next, (next += noises)));
     },
@@ -129,13 +133,18 @@ export function parametersOf(model: StepModel): Parameters {
 }
 
 /** Values of the fixed nodes from their prior, one for each particle. */
-export function priorPoints({ dimensions, at }: Parameters, count: number, key: RandomKey): Points {
+export function priorPoints(
+  { dimensions, at }: Parameters,
+  count: number,
+  key: RandomKey,
+  inOrder?: boolean,
+): Points {
   const normal = Array.from({ length: dimensions }, (_, node) => {
     const column = new Float64Array(count);
     randomStream({ ...key, node, purpose: POINTS }).fillNormal(column);
     return column;
   });
-  return at(normal, count);
+  return at(normal, count, inOrder);
 }
 
 function isDetermined({ noises, apart }: Step) {

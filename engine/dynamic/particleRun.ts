@@ -2,7 +2,8 @@ import type { ParentColumns } from '../expressions/variableColumns';
 import type { RandomKey } from '../numeric/random';
 import { valuesOf } from '../particles/sampling';
 import type { RunAnswer } from './exactRuns';
-import { fixedAnswers, learnFixed } from './learnFixed';
+import { type Origins, varianceFromOrigins } from './givenDraws';
+import { fixedAnswers, learnFixed, type ShareError } from './learnFixed';
 import { blocksOf, type Calculation, likelihoodsOf, POINT_PARTICLES } from './likelihoods';
 import type { Parameters, Points } from './parameters';
 import { type FilteredRun, replicatesOf } from './particleReplicates';
@@ -142,7 +143,14 @@ function answerOf(
     return sampledSeries(node, groups, curves, { filteredAt, origins });
   });
   const nodes = changing.map(({ id }, at) => [id, sampled[at].series]);
-  const fixed = fixedAnswers(model, parameters, fixedPoints, undefined, false);
+  const fixed = fixedAnswers(
+    model,
+    parameters,
+    fixedPoints,
+    undefined,
+    false,
+    shareErrorsOf(replicates, origins?.[0]),
+  );
   const total = replicates.reduce((sum, { count }) => sum + count, 0);
   const ess = filters.reduce((sum, filter) => sum + filter.ess, 0);
   // The worst of many blocks says little of them all.
@@ -225,6 +233,21 @@ function together(columns: ParentColumns[]): ParentColumns {
   return columns[0].states
     ? { states: concatenated(columns.map(({ states }) => states!)), numbers }
     : { numbers };
+}
+
+/** From how far the replicates, one after the other, differ from one another. */
+function shareErrorsOf(replicates: Trajectories[], origins?: Origins): ShareError | undefined {
+  const { length } = replicates;
+  if (length < 2) return undefined;
+  return (states, state) => {
+    const hits = Float64Array.from(states, (each) => Number(each === state));
+    let from = 0;
+    const shares = replicates.map(({ count }) => mean(hits.subarray(from, (from += count))));
+    const middle = mean(shares);
+    const spread = shares.reduce((sum, share) => sum + (share - middle) ** 2, 0);
+    const lasting = origins ? varianceFromOrigins(hits, origins) : 0;
+    return Math.sqrt(spread / (length * (length - 1)) + lasting);
+  };
 }
 
 function distinct(columns: ParentColumns) {

@@ -26,7 +26,9 @@ export function lawsOfPaths(
   drawn: DrawnRun,
   { endLaws, paths: wanted, stepLaws }: LawRequest,
 ): Partial<DbnResult> {
-  const draws = drawn.paths[0]?.[0]?.length ?? 0;
+  // Nothing may change from step to step.
+  const [fixed] = drawn.points.values();
+  const draws = drawn.paths[0]?.[0]?.length ?? (fixed ? valuesOf(fixed).length : 0);
   const each = Array.from({ length: draws }, (_, draw) => draw);
   const known = (ids: string[]) => ids.flatMap((id) => drawnNode(model, drawn, id) ?? []);
   const lawAt = (ids: string[], step: number): DrawnLaw => {

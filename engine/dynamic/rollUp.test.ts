@@ -176,3 +176,23 @@ test('folds a chain whose nodes carry their step in their ids, as written-out ne
     initialExpressions: ['Normal(0, 3)'],
   });
 });
+
+test('numbers in the names of fixed nodes are no steps', () => {
+  const plan: DbnStepPlan = {
+    nodes: [
+      ...['q11', 'q22'].map((id) => ({ id, role: 'static' as const, expression: 'Gamma(2, 1)' })),
+      { id: 'x', role: 'dynamic', expression: 'Normal(Previous(x) + q11, q22)', initial: 'Normal(0, q11)' },
+    ],
+    table: { columns: [], rows: [] },
+    horizon: 4,
+  };
+  const { subgraph } = writtenOut(plan);
+  const model = { networks: [{ id: 'w', name: 'W', ...subgraph }], links: [] } as unknown as Model;
+  const { network, steps, notReady } = rolledUp(model, ['w'], undefined);
+  expect([steps, notReady]).toEqual([4, []]);
+  expect(network.nodes.map(({ id, timeRole }) => [id, timeRole])).toEqual([
+    ['q11', 'static'],
+    ['q22', 'static'],
+    ['x', 'dynamic'],
+  ]);
+});

@@ -64,7 +64,12 @@ function observedSeries({ observed, states }: ChangingNode): Pick<DbnNodeSeries,
 }
 
 /** A node with states that is fixed for the run: its probabilities stand at every step. */
-export function fixedStateSeries(states: string[], shares: ArrayLike<number>, steps: number): DbnNodeSeries {
+export function fixedStateSeries(
+  states: string[],
+  shares: ArrayLike<number>,
+  steps: number,
+  errors?: number[],
+): DbnNodeSeries {
   const list = Array.from(shares);
   const repeated = <T>(value: T) => Array.from({ length: steps }, () => value);
   return {
@@ -72,6 +77,7 @@ export function fixedStateSeries(states: string[], shares: ArrayLike<number>, st
     fixed: true,
     probabilities: repeated(list),
     mostProbable: repeated(states[likeliest(list)]),
+    ...(errors && { probabilitiesSe: repeated(errors) }),
   };
 }
 

@@ -122,7 +122,7 @@ export function completePlan(plan: DbnStepPlan): DbnStepPlan {
   return {
     ...plan,
     nodes: nodes.map((node) => {
-      const law = laws[node.id];
+      const law = Object.hasOwn(laws, node.id) ? laws[node.id] : undefined;
       return law ? { ...node, initial: lawText(law), initialExpressions: undefined } : node;
     }),
     table: { columns, rows, ...(times?.length === rows.length && times.length && { times }) },

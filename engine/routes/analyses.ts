@@ -9,6 +9,7 @@ import type {
   SensitivityConfig,
   SurfaceConfig,
 } from '../../common/routes/analysisRouteTypes';
+import type { JointLawsConfig } from '../../common/routes/jointLawTypes';
 import { acrossReport } from '../analyses/acrossNetworks';
 import { arcStrengths } from '../analyses/arcStrength';
 import { bivariateReport } from '../analyses/bivariate';
@@ -16,6 +17,7 @@ import { dependencyReport } from '../analyses/dependency';
 import { discretisedSensitivity } from '../analyses/discretisedSensitivity';
 import { fitReport } from '../analyses/fitCheck/report';
 import { hypothesisReport } from '../analyses/hypothesis/report';
+import { jointLaws } from '../analyses/jointLaws';
 import { surfaceReport } from '../analyses/responseSurface';
 import { riskReport } from '../analyses/risk';
 import { particleSensitivity } from '../analyses/sensitivity';
@@ -49,6 +51,11 @@ export async function graphQuery(request: AnalysisRequest<GraphQuery>, { documen
 /** How strong the links of a calculated case are. */
 export async function arcStrength(request: AnalysisRequest<object>, context: RouteContext) {
   return { results: { arcs: await arcStrengths(await calculatedCase(request, context), context) } };
+}
+
+/** How some nodes go together, where that is known without draws. */
+export async function joint(request: AnalysisRequest<JointLawsConfig>, context: RouteContext) {
+  return { results: await jointLaws(request, context) };
 }
 
 /** What moves a node most: read from the last calculation, or calculated anew by dynamic discretisation. */

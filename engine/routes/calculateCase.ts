@@ -3,7 +3,8 @@ import type { NetworkDiagnostics, NodeResult } from '../../common/document/resul
 import { distinctDrawCounts, widenedResult } from '../../common/results/distinctDrawCounts';
 import type { CaseAnswer } from '../../common/routes/calculationTypes';
 import { climbOf, type NetworkWidth, networkWidths } from '../calculation/climb';
-import { networkDiagnostics, precisionOf } from '../calculation/diagnostics';
+import { networkDiagnostics, precisionOf, replicatesBehind } from '../calculation/diagnostics';
+import { withReadErrors } from '../calculation/doubts';
 import { basisOf } from '../calculation/heldBasis';
 import {
   type CaseRun,
@@ -103,11 +104,9 @@ export async function calculateOn(
     }
     const found = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);
     tellSharpenedPercentile(model, found, run.solved);
-    results = found.map((each) => widenedResult(each, lasting.get(`${each.network}|${each.node}`)));
-    const replicates = Math.max(
-      1,
-      ...[...run.solved.values()].map(({ answer }) => answer.draws?.replicates ?? 1),
-    );
+    const told = withReadErrors(model, found, run.solved.values());
+    results = told.map((each) => widenedResult(each, lasting.get(`${each.network}|${each.node}`)));
+    const replicates = Math.max(1, ...[...run.solved.values()].map(replicatesBehind));
     const sampled = results.filter(({ network }) => onParticles.has(network!) && !isStandIn(network!));
     widths = networkWidths(model, setting, sampled, lasting, count, replicates);
     count = climb?.next(widths, sampled, replicates);
@@ -223,7 +222,15 @@ async function keep(
       const own = byNetwork.get(id);
       if (!own) continue;
       const basis = basisOf(data, id, token);
-      sent.push(holdNetwork(held, modelId, data.id, id, { basis, engine: group.engine, results: own }));
+      const forms = new Map(
+        task.group.variables.flatMap(({ as, index }) => {
+          const { line } = answer.variables[index];
+          if (line?.kind !== 'form') return [];
+          return as.flatMap((node) => (node.network === network ? [[node.id, line.form] as const] : []));
+        }),
+      );
+      const found = { basis, engine: group.engine, results: own, forms };
+      sent.push(holdNetwork(held, modelId, data.id, id, found));
     }
     // What was only solved for its readers leaves the draws that go with the results held.
     if (group.networks.some((network) => byNetwork.has(model.networks[network].id)))

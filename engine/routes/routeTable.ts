@@ -37,6 +37,7 @@ export const ROUTES: RouteTable = {
   'tools/arcstrength': { worker: async () => (await import('./analyses')).arcStrength },
   'tools/sensitivity': { worker: async () => (await import('./analyses')).sensitivity },
   'tools/dependency': { worker: async () => (await import('./analyses')).dependency },
+  'tools/joint': { worker: async () => (await import('./analyses')).joint },
   'tools/bivariate': { worker: async () => (await import('./analyses')).bivariate },
   'tools/risk': { worker: async () => (await import('./analyses')).risk },
   'tools/response-surface': { worker: async () => (await import('./analyses')).responseSurface },

@@ -35,6 +35,19 @@ test('the input of the example is off for 70 months, then on, and stays on in th
   expect([covariates, future]).toEqual([['after'], Array(12).fill([1])]);
 });
 
+test('rows of the own data after the last value give the forecast its steps and its input', async () => {
+  const rows = ['5,1', '7,0', '6,1', ',0', ',1'].map((line) => line.split(','));
+  const columns = ['value', 'open'];
+  const specWith = async (given: string[][]) => {
+    getState().newModel();
+    getState().putDataTable({ id: 'own', name: 'Own', columns, rows: given });
+    await startDbnStarter('intervention');
+    return answer.step.mock.lastCall![0];
+  };
+  expect(await specWith(rows)).toMatchObject({ horizon: 2, future: [[0], [1]] });
+  expect(await specWith(rows.slice(0, 3))).toMatchObject({ horizon: 12, future: Array(12).fill([1]) });
+});
+
 test('a starter takes the place of the empty network of a new model, but not of one drawn in meanwhile', async () => {
   const [{ id }] = getState().model.networks;
   await startDbnStarter('localLevel', id);

@@ -4,9 +4,10 @@ import { engineConstructKind } from '../../../common/learning/learningKinds';
 import type { ComparisonCandidate } from '../../../common/routes/learningRouteTypes';
 import { isDataDbn } from '../../engine/constructs/comparableNetworks';
 import { describeConstructForm } from '../../engine/constructs/constructLabels';
+import { stepWithDraws } from '../../engine/dynamicRun/dynamicNetworkRun';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { dbnStepPlan } from '../../model/dynamic/stepPlan';
+import type { PlannedStep } from '../../model/dynamic/stepPlan';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { ModelComparisonSettings } from './comparisonSettings';
@@ -20,11 +21,28 @@ interface ComparisonConfig {
   noSe: string[];
 }
 
-/** What the engine is asked to weigh, with the evidence that calculations have found already. */
+/** The plans of the dynamic networks that are weighed, with what other networks hand to them in the case. */
+export async function comparedSteps(
+  model: Model,
+  { config, caseId }: ComparisonConfig,
+  signal?: AbortSignal,
+): Promise<Map<string, PlannedStep>> {
+  const steps = new Map<string, PlannedStep>();
+  // One after the other, as one may have its sources calculated anew.
+  for (const { id, construct } of config.candidates)
+    if (construct === 'dbn') steps.set(id, await stepWithDraws(id, caseId, model, signal));
+  return steps;
+}
+
+/**
+ * What the engine is asked to weigh, with the evidence that calculations have found already. Dynamic networks go with
+ * their `steps`.
+ */
 export function buildComparisonConfig(
   model: Model,
   { scope, settings }: Pick<Analysis, 'scope' | 'settings'>,
   overrides: ModelComparisonSettings = {},
+  steps?: ReadonlyMap<string, PlannedStep>,
 ): ComparisonConfig {
   const chosen: ModelComparisonSettings = { ...settings, ...overrides };
   const caseId = chosen.dataSetId ?? scope.dataSetId ?? model.dataSets[0]?.id ?? '';
@@ -37,7 +55,7 @@ export function buildComparisonConfig(
     const named = { id, label: labels.get(id)!, ...(isFiniteNumber(given) && { prior: given }) };
     const construct = constructOfNetwork(model, id);
     if (!construct && isDataDbn(model, id)) {
-      const { step, problems } = dbnStepPlan(model, id, undefined, 'preview');
+      const { step, problems } = steps?.get(id) ?? { step: null, problems: [] };
       const spec = step ? { step } : { step: null, problems };
       return { ...named, construct: 'dbn', spec: spec as ComparisonCandidate['spec'] };
     }

@@ -8,7 +8,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { describeUnfairEvidence } from './comparisonNotices';
 import { type ComparisonReport, comparisonReport } from './comparisonReport';
-import { buildComparisonConfig } from './comparisonRequest';
+import { buildComparisonConfig, comparedSteps } from './comparisonRequest';
 import type { ModelComparisonSettings } from './comparisonSettings';
 import { dataSignatures } from './dataSignatures';
 
@@ -32,6 +32,8 @@ export async function compareNetworks(
   const [unfair] = describeUnfairEvidence(model, caseId, networkIds);
   if (unfair) throw new Error(unfair);
 
+  const steps = await comparedSteps(model, asked, signal);
+  asked = buildComparisonConfig(model, analysis, overrides, steps);
   let answer = await runCompare(asked.config, { signal });
   // The engine has some evidence in closed form.
   const unknown = [...asked.missing, ...asked.noSe].filter((id) => !answer.exactCandidates.includes(id));
@@ -42,7 +44,7 @@ export async function compareNetworks(
       source: 'Model comparison',
     });
     calculated = useModelStore.getState().model;
-    asked = buildComparisonConfig(calculated, analysis, overrides);
+    asked = buildComparisonConfig(calculated, analysis, overrides, steps);
     const without = asked.missing.filter((id) => unknown.includes(id));
     if (without.length) throw new Error(noEvidenceText(model, without));
     answer = await runCompare(asked.config, { signal });

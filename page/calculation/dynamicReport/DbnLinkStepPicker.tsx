@@ -1,7 +1,7 @@
 import { Dropdown, Option } from '@fluentui/react-components';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { dynamicStepList, stepUnitWord, timeWithUnit } from '../../model/links/stepLinks';
+import { dynamicStepList, isLostStepLink, stepUnitWord, timeWithUnit } from '../../model/links/stepLinks';
 import { networkById } from '../../model/store/storeModelHelpers';
 
 interface DbnLinkStepPickerProps {
@@ -23,7 +23,8 @@ export function DbnLinkStepPicker({
   const choices = stepChoices(model, networkById(model, sourceNetwork), networkById(model, targetNetwork));
   if (!choices) return null;
   // A step beyond the data is still the one that the link names.
-  const chosen = choices.find((each) => each.step === (step ?? undefined)) ?? { step, label: `Step ${step}` };
+  const other = { step, label: isLostStepLink({ step }) ? 'Deleted: choose another' : `Step ${step}` };
+  const chosen = choices.find((each) => each.step === (step ?? undefined)) ?? other;
   return (
     <div style={{ display: 'flex', alignItems: 'center', gap: 8 }}>
       <span style={{ minWidth: 40, color: 'var(--colorNeutralForeground2)' }}>When</span>

@@ -5,6 +5,7 @@ import { nodeValueClass } from '../../../common/document/nodeTypeClasses';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { grouped } from '../../../common/text/countTexts';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { entryOf } from '../../model/basis/entryOf';
 import { isPartlyExact } from '../../model/dynamic/dbnResult';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
@@ -203,14 +204,15 @@ function nodeReport(network: Network, node: Node, result: DbnResult, model: Mode
 function howWord(network: Network, node: Node, result: DbnResult, model: Model): string {
   const { id } = node;
   const { class: kind = '', route, parameters } = result;
-  const series = result.nodes?.[id];
+  const series = entryOf(result.nodes, id);
   if (timeRoleOf(node) === 'input') {
     const names = sourceNames(model, network.id, id).join(', ');
     if (!names) return 'input (from the time table)';
     const isStepped = linksInto(model, network.id, id).some(({ step }) => step !== undefined);
     return isStepped ? `input, fed step by step from ${names}` : `input, fed from ${names}`;
   }
-  if (parameters?.[id]) return parameters[id].exact ? 'fixed for the run (exact)' : 'fixed for the run';
+  const parameter = entryOf(parameters, id);
+  if (parameter) return parameter.exact ? 'fixed for the run (exact)' : 'fixed for the run';
   const observed = series?.observed ?? [];
   const known = observed.filter((value) => value !== null && value !== '').length;
   if (known)
@@ -264,7 +266,7 @@ function linkedSteps({ links = [] }: Model, networkId: string, nodeId: string, {
 }
 
 function stepFigures(result: DbnResult, nodeId: string, isInterval: boolean): StepFigure[] | undefined {
-  const { exact, observed } = result.nodes?.[nodeId] ?? {};
+  const { exact, observed } = entryOf(result.nodes, nodeId) ?? {};
   const figures = stepErrorFigures(result, nodeId, isInterval).map((figure, step): StepFigure => {
     if ((observed?.[step] ?? null) !== null) return 'data';
     return (Array.isArray(exact) ? exact[step] : exact) ? 'exact' : figure;
@@ -291,7 +293,7 @@ function nodeStepErrorText(
 ): string | undefined {
   if (how === 'exact' || how === 'observed (from the time table)' || /^(input|fixed)/.test(how))
     return undefined;
-  const series = result.nodes?.[nodeId];
+  const series = entryOf(result.nodes, nodeId);
   const isCertain = series?.probabilities?.every((shares) => shares?.some((p) => p >= 1 - 1e-12));
   if (isCertain) return 'certain at every step: no sampling error';
 

@@ -2,6 +2,7 @@ import type { DbnPrecision } from '../../../common/document/dynamicRunTypes';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
 import { INTERVAL_Z, tQuantileFor } from '../../engine/figures/figureAccuracy';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { entryOf } from '../../model/basis/entryOf';
 import { observedAtStep } from '../../model/dynamic/dbnNodeResults';
 
 /** How wide the 90% interval of a figure is against the figure; `state` for the probability of a state. */
@@ -36,7 +37,7 @@ export function stepErrorFigures(
   nodeId: string,
   isInterval: boolean,
 ): (StepError | null)[] {
-  const series = result.nodes?.[nodeId];
+  const series = entryOf(result.nodes, nodeId);
   if (!series) return [];
   const { mean = [], probabilities } = series;
   const isDiscrete = !isInterval && !!series.states && !!probabilities;
@@ -79,7 +80,7 @@ function meanError(
 
 /** The 90% interval of a node's mean at each step. */
 export function stepMeanIntervals(result: DbnResult, nodeId: string): ({ lo: number; hi: number } | null)[] {
-  const { mean = [], meanSe, mcSe } = result.nodes?.[nodeId] ?? {};
+  const { mean = [], meanSe, mcSe } = entryOf(result.nodes, nodeId) ?? {};
   const factor = intervalFactor(result);
   return mean.map((value, step) => {
     const own = meanSe?.[step];

@@ -4,6 +4,7 @@ import { useMemo, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
 import { withCalculationLock } from '../../calculation/run/calculationLock';
+import { useCalculationBusy } from '../../calculation/run/useCalculationBusy';
 import { MissingStepsButton } from '../../data/timeTable/MissingStepsButton';
 import { StepsAheadInput } from '../../data/timeTable/StepsAheadInput';
 import { TimeTableDialog } from '../../data/timeTable/TimeTableDialog';
@@ -170,7 +171,7 @@ interface CalculateNetworkProps {
 
 function CalculateNetwork({ networkId, blocked, prominent }: CalculateNetworkProps) {
   const running = useModelStore((state) => state.dbnCalculating);
-  const isBusy = useModelStore((state) => state.calculating || state.calcSequence || !!state.dbnCalculating);
+  const isBusy = useCalculationBusy();
   const isOwn = running === networkId;
   const calculate = () =>
     withCalculationLock(async () => {

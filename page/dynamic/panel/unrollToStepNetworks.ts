@@ -1,5 +1,7 @@
+import type { Model } from '../../../common/document/documentTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { counted } from '../../../common/text/countTexts';
+import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
 import { answerWithNames } from '../../engine/dynamicRun/refusalNames';
 import { unrollDbn } from '../../engine/routes/dbnRoutes';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
@@ -19,7 +21,7 @@ export async function unrollToStepNetworks(
 ): Promise<void> {
   const { model } = useModelStore.getState();
   const name = networkById(model, networkId)?.name ?? networkId;
-  const refusal = tooBigToUnroll(step, name);
+  const refusal = tooBigToUnroll(step, name) ?? heardTwice(model, networkId, name, step);
   if (refusal) {
     notify({ intent: 'warning', timeout: 0, ...refusal });
     return;
@@ -58,4 +60,26 @@ export async function unrollToStepNetworks(
       body: (error as Error).message,
     });
   }
+}
+
+/**
+ * A common source that has learned from the time table tells the written-out steps what it learned, and there the table
+ * would count once more.
+ */
+function heardTwice(model: Model, networkId: string, name: string, { nodes, table }: DbnStepPlan) {
+  const isFound = (id: string) => {
+    const column = table.columns.indexOf(id);
+    return column >= 0 && table.rows.some((row) => row[column] !== null);
+  };
+  if (!nodes.some(({ id, role }) => role === 'dynamic' && isFound(id))) return null;
+  const learning = commonSourceIds(model);
+  const source = model.links?.find(
+    ({ sourceNetwork, targetNetwork }) => targetNetwork === networkId && learning.includes(sourceNetwork),
+  );
+  if (!source) return null;
+  const from = networkById(model, source.sourceNetwork)?.name ?? source.sourceNetwork;
+  return {
+    title: `${name} cannot be written out`,
+    body: `${from} is calculated together with it and has learned from its time table, whose values would count twice. Make the links from ${from} One-way first.`,
+  };
 }

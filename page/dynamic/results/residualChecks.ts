@@ -2,6 +2,7 @@ import type { Network } from '../../../common/document/documentTypes';
 import type { DbnResidual, DbnSurprise } from '../../../common/document/dynamicRunTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { entryOf } from '../../model/basis/entryOf';
 import { RESIDUAL_BOUND } from '../charts/seriesCharts';
 
 /** "reading": of the observed values; "state": the changes entering the variable. */
@@ -28,7 +29,7 @@ export function collectResidualChecks(
   { nodes }: Network,
 ): { residuals: ResidualCheck[]; nis: NisCheck | null } {
   const residuals = nodes.flatMap(({ id, name }) => {
-    const { observationResidual, stateDisturbance } = result.nodes?.[id] ?? {};
+    const { observationResidual, stateDisturbance } = entryOf(result.nodes, id) ?? {};
     const checks: ['reading' | 'state', DbnResidual | undefined][] = [
       ['reading', observationResidual],
       ['state', stateDisturbance],

@@ -2,6 +2,7 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { entryOf } from '../../model/basis/entryOf';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { dataStepCount, dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { collectFutureInputs } from '../../model/dynamic/forecastSteps';
@@ -32,7 +33,7 @@ export function answerOverTime(model: Model, network: Network, result: DbnResult
     .map((node) => ({
       node,
       name: node.name || node.id,
-      series: result.nodes?.[node.id],
+      series: entryOf(result.nodes, node.id),
       inputs: inputs.get(node.id),
     }))
     .filter(({ series, inputs: values }) => series || values);

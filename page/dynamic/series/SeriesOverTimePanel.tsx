@@ -7,6 +7,7 @@ import { hasSeriesStep } from '../../../common/learning/seriesKinds';
 import { counted } from '../../../common/text/countTexts';
 import { MissingStepsButton } from '../../data/timeTable/MissingStepsButton';
 import { StepsAheadInput } from '../../data/timeTable/StepsAheadInput';
+import { networksBuilt } from '../../engine/constructs/networksBuilt';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
 import { saveDataTableAndRebuild } from '../../engine/constructs/rebuildFromTables';
 import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
@@ -118,11 +119,14 @@ function Panel({ model, construct, networkId }: PanelProps) {
 
 /** Has the engine build the series anew; nothing changes when it refuses. */
 async function changeSeries(
-  construct: LearningConstruct,
+  { id }: LearningConstruct,
   change: (spec: SeriesSpec) => SeriesSpec,
   title: string,
 ): Promise<void> {
   if (refusedWhileCalculating()) return;
+  await networksBuilt();
+  const construct = useModelStore.getState().model.constructs?.find((each) => each.id === id);
+  if (!construct) return;
   try {
     // What was typed on the drawing for later steps stays.
     const typed = specWithPredictionInputs(useModelStore.getState().model, construct);

@@ -1,4 +1,5 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { networksBuilt } from '../../engine/constructs/networksBuilt';
 import { seriesStep } from '../../engine/routes/dbnRoutes';
 import { seriesDataBinding, seriesViewNetworkOf } from '../../model/dynamic/derivedViews';
 import type { BuiltSeriesView } from '../../model/modelEdits/builtNetworks';
@@ -22,10 +23,11 @@ export async function showSeriesAsDynamicNetwork(networkId: string): Promise<voi
     return;
   }
   if (refusedWhileCalculating()) return;
+  await networksBuilt();
   const series = networkById(model, networkId);
   const name = series?.name || networkId;
   try {
-    const spec = construct.spec as SeriesSpec;
+    const spec = constructOfNetwork(store().model, networkId)!.spec as SeriesSpec;
     const built = await seriesStep<BuiltSeriesView>(spec, name);
     await calculationEnded();
     const { model: now, addSeriesView } = store();

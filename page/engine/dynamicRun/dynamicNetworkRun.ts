@@ -1,4 +1,4 @@
-import type { Model } from '../../../common/document/documentTypes';
+import type { Model, NodeRef } from '../../../common/document/documentTypes';
 import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { drawsOfRun, linksReadTogether } from '../../../common/document/valuesReadTogether';
@@ -7,6 +7,7 @@ import { basisOf, hasSameBasis, isSampledBasis } from '../../model/basis/basis';
 import { entryOf } from '../../model/basis/entryOf';
 import { answerFor } from '../../model/basis/resultBases';
 import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dynamic/dbnResult';
+import type { JointNodes } from '../../model/dynamic/jointNodes';
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
 import { sourcesNeedingDraws } from '../../model/dynamic/stepPlanSources';
@@ -17,7 +18,6 @@ import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/st
 import { calculatePerCase } from '../client/calculatePerCase';
 import { commonSourceIds, withOneWayHubNote } from '../commonSources/sharedHubs';
 import { type DbnHandover, dbnMarginalsHandover, withoutRedundantPaths } from '../dynamic/dbnHandover';
-import { fetchJointSamples } from '../routes/analysisRoutes';
 import { calculateDbn, calculateDbnCases, type DbnCalcOptions } from '../routes/dbnRoutes';
 import {
   type DbnRun,
@@ -30,6 +30,7 @@ import {
 import { applyDownstreamAnswers } from './downstreamAnswers';
 import { dynamicRunOptions } from './dynamicRunOptions';
 import { plannedStepIn, plannedStepNow } from './dynamicStepKeys';
+import { fetchReadValues } from './valuesReadJointly';
 import { calculateWrittenOut } from './writtenOutRun';
 
 /** The most draws that are read of a node that feeds a dynamic network. */
@@ -131,39 +132,47 @@ export async function calculateDynamicNetworkCases(
   );
 }
 
-/** The plan that a run sends: the nodes that feed the network come with their draws, where the engine has them. */
+/**
+ * The plan that a run sends. Values of other networks that belong together come by their joint law, or with their draws,
+ * where the engine has them.
+ */
 export async function stepWithDraws(
   networkId: string,
   caseId: string,
   model = useModelStore.getState().model,
   signal?: AbortSignal,
 ): Promise<PlannedStep> {
-  const sources = sourcesNeedingDraws(model, networkId);
-  const keyOf = (network: string, node: string) => JSON.stringify([network, node]);
-  const fetchDraws = async () =>
-    new Map(
+  const keyOf = ({ network, node }: NodeRef) => JSON.stringify([network, node]);
+  const fetchInputs = async () => {
+    const { joint, drawsOf: drawsOfValue } = await fetchReadValues(model, networkId, caseId, signal);
+    const sources = sourcesNeedingDraws(model, networkId, joint);
+    const draws = new Map(
       await Promise.all(
-        sources.map(async ({ network, node }) => {
-          const options = { max: PARAMETER_DRAWS, model };
+        sources.map(async (source) => {
+          const { network, node } = source;
           const drawn = isDynamicNetwork(networkById(model, network))
             ? drawsOfSource(model, network, node, caseId)
-            : (await fetchJointSamples(node, network, caseId, options))?.samples;
-          return [keyOf(network, node), drawn] as const;
+            : await drawsOfValue(source, PARAMETER_DRAWS);
+          return [keyOf(source), drawn] as const;
         }),
       ),
     );
-  let draws = await fetchDraws();
-  const missing = sources.filter(
-    ({ network, node }) =>
-      !draws.get(keyOf(network, node)) &&
-      !isDynamicNetwork(networkById(model, network)) &&
-      (isDrawn(model, caseId, network) || isReadWithOthers(model, { network, node }, networkId)),
-  );
-  if (missing.length) {
-    await drawAgain(model, caseId, [...new Set(missing.map(({ network }) => network))], signal);
-    draws = await fetchDraws();
+    const missing = sources.filter(
+      (source) =>
+        !draws.get(keyOf(source)) &&
+        !isDynamicNetwork(networkById(model, source.network)) &&
+        (isDrawn(model, caseId, source.network) || isReadWithOthers(model, source, networkId, joint)),
+    );
+    return { joint, draws, missing };
+  };
+  let inputs = await fetchInputs();
+  if (inputs.missing.length) {
+    await drawAgain(model, caseId, [...new Set(inputs.missing.map(({ network }) => network))], signal);
+    inputs = await fetchInputs();
   }
-  return plannedStepIn(model, networkId, caseId, (network, node) => draws.get(keyOf(network, node)) ?? null);
+  const { joint, draws } = inputs;
+  const drawsOf = (network: string, node: string) => draws.get(keyOf({ network, node })) ?? null;
+  return plannedStepIn(model, networkId, caseId, drawsOf, joint);
 }
 
 /** Values of one run of another dynamic network. */
@@ -175,10 +184,10 @@ function drawsOfSource(model: Model, networkId: string, node: string, caseId: st
 }
 
 /** An exact law then does not say all. */
-function isReadWithOthers(model: Model, { network, node }: { network: string; node: string }, by: string) {
+function isReadWithOthers(model: Model, { network, node }: NodeRef, by: string, joint: JointNodes) {
   return [...linksReadTogether(model)].some(
-    ({ sourceNetwork, sourceNode, targetNetwork }) =>
-      sourceNetwork === network && sourceNode === node && targetNetwork === by,
+    ({ sourceNetwork, sourceNode, targetNetwork, targetNode }) =>
+      sourceNetwork === network && sourceNode === node && targetNetwork === by && !joint.has(targetNode),
   );
 }
 

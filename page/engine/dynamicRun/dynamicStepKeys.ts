@@ -3,6 +3,7 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { canBePlanned } from '../../model/basis/canBePlanned';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { findObservationEntry } from '../../model/cases/observationIndex';
+import type { JointNodes } from '../../model/dynamic/jointNodes';
 import { dbnStepPlan, type PlannedStep } from '../../model/dynamic/stepPlan';
 import type { PlanDraws } from '../../model/dynamic/stepPlanSources';
 import { useModelStore } from '../../model/store/modelStore';
@@ -21,10 +22,11 @@ export function plannedStepIn(
   networkId: string,
   caseId: string | null | undefined,
   draws: PlanDraws = 'preview',
+  joint?: JointNodes,
 ): PlannedStep {
   const results = (caseById(model, caseId) ?? model.dataSets[0])?.results;
   const resultOf = (network: string, node: string) => findObservationEntry(results, network, node);
-  return dbnStepPlan(caseId ? showCaseDbnResults(model, caseId) : model, networkId, resultOf, draws);
+  return dbnStepPlan(caseId ? showCaseDbnResults(model, caseId) : model, networkId, resultOf, draws, joint);
 }
 
 /** The dynamic networks that lack a current answer in some case. */

@@ -80,8 +80,7 @@ export async function answerUnrolledViews(
     const isAsked = isDynamicNetwork(network) && !network.unrolledFrom && (!only || only.has(id));
     if (!isAsked || !unrolledViewsOf(model, id).length) continue;
     const { step } = plannedStepNow(id);
-    // What comes from other networks is known to the view by its own links.
-    if (step && !step.nodes.some(({ role, fromPrior }) => role === 'link' || fromPrior))
+    if (step && !readsOthers(model, id) && !step.nodes.some(({ series }) => series))
       await answerViews(network, step);
   }
   return report;
@@ -129,6 +128,14 @@ export async function answerUnrolledViews(
       return { reason: (error as Error).message };
     }
   }
+}
+
+/** The view has links of its own to what the dynamic network reads. */
+function readsOthers(model: Model, dynamicNetworkId: string): boolean {
+  const views = new Set(unrolledViewsOf(model, dynamicNetworkId).map(({ id }) => id));
+  return !!model.links?.some(
+    ({ sourceNetwork, targetNetwork }) => views.has(targetNetwork) && !views.has(sourceNetwork),
+  );
 }
 
 /** What the engine is sent for a case; null when a view was written out from another plan than this key's. */

@@ -6,11 +6,13 @@ import type {
   NodeResult,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
+import { entryOf } from '../basis/entryOf';
 import { matchStateName } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
 import { dbnStepCount } from './dbnResult';
 import { isKnown, type NumberFigures, numberResult, pointResult } from './numberResults';
+import { passedResult } from './passedNumber';
 
 /** "smoothed": every finding informs every step; "filtered": only those up to the step. */
 export type DbnView = 'smoothed' | 'filtered';
@@ -27,13 +29,14 @@ export function nodeResultAtStep(
   step: number,
   view: DbnView = 'smoothed',
 ): NodeResult | null {
-  const forecast = result?.forecasts?.[nodeId];
+  if (!result) return null;
+  const forecast = entryOf(result.forecasts, nodeId);
   if (forecast)
     return forecast.unavailable
       ? null
       : summaryNodeResult(nodeId, { ...forecast, normal: hasNormalLaws(result) && forecast.exact });
-  const series = result?.nodes?.[nodeId];
-  if (!series) return summaryNodeResult(nodeId, result?.parameters?.[nodeId]);
+  const series = entryOf(result.nodes, nodeId);
+  if (!series) return summaryNodeResult(nodeId, entryOf(result.parameters, nodeId));
   if (series.states) return statesAtStep(result, nodeId, series, step, view);
   return figuresAtStep(result, nodeId, series, step, view);
 }
@@ -182,7 +185,7 @@ export function observedAtStep(
   nodeId: string,
   step: number,
 ): number | string | null {
-  return result?.nodes?.[nodeId]?.observed?.[step] ?? null;
+  return entryOf(result?.nodes, nodeId)?.observed?.[step] ?? null;
 }
 
 /** The time table gives the node's value at the step, from 0, so that there is nothing to calculate. */
@@ -218,19 +221,20 @@ export function inputValueAtStep(
 /** What a link into a dynamic network reads: a dynamic source at the link's step, else at the end of its run. */
 export function sourceResult(
   model: Model,
-  { sourceNetwork, sourceNode, step }: NetworkLink,
+  link: NetworkLink,
   resultOf: NodeResultSource | undefined,
 ): NodeResult | null | undefined {
+  const { sourceNetwork, sourceNode, step } = link;
   const source = networkById(model, sourceNetwork);
-  if (source?.kind !== 'dynamic') return resultOf?.(sourceNetwork, sourceNode);
+  const node = source?.nodes.find(({ id }) => id === sourceNode);
+  if (source?.kind !== 'dynamic') return passedResult(link, node, resultOf?.(sourceNetwork, sourceNode));
   const answer = source.dbnResult?.result;
   if (!answer) return null;
   const at = (step || dbnStepCount(answer)) - 1;
-  const result = nodeResultAtStep(answer, sourceNode, at);
-  if (result) return result;
   // An observed step has no calculated figures: its value is known.
   const observed = observedAtStep(answer, sourceNode, at);
-  return typeof observed === 'number' ? pointResult(sourceNode, observed, { mean: observed }) : null;
+  const known = typeof observed === 'number' ? pointResult(sourceNode, observed, { mean: observed }) : null;
+  return passedResult(link, node, nodeResultAtStep(answer, sourceNode, at) ?? known);
 }
 
 /** The result that another network hands to the node at a step, from 0. */

@@ -10,6 +10,7 @@ import type {
 import { drawsOfRun, valueRead } from '../../../common/document/valuesReadTogether';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { entryOf } from '../basis/entryOf';
 import { timeTableOf } from '../document/timeTable';
 
 /** Helper nodes of the engine, which are nobody's business. */
@@ -140,7 +141,7 @@ export function resultOfPlan(result: DbnResult, plan: DbnStepPlan): DbnResult {
 function withFixedParameters(result: DbnResult, plan: DbnStepPlan): DbnResult {
   const constants = plan.nodes.flatMap(({ id, role, expression = '' }) => {
     const value = role === 'static' && ARITHMETIC_NUMBER.exec(expression)?.[1];
-    if (!value || result.parameters?.[id] || result.nodes?.[id]) return [];
+    if (!value || entryOf(result.parameters, id) || entryOf(result.nodes, id)) return [];
     const x = Number(value);
     const constant: DbnParameter = { mean: x, sd: 0, bands: [x, x, x, x, x], exact: true };
     return [[id, constant] as const];

@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
+import { entryOf } from '../basis/entryOf';
 import { dataStepCount, dbnStepCount, stepLabels } from './dbnResult';
 
 type Cell = string | number | null | undefined;
@@ -21,7 +22,7 @@ export function dbnResultCsv(model: Model, network: Network, result: DbnResult):
     { title: 'step', cell: (step) => step + 1 },
     { title: network.dbn?.timeColumn || 'time', cell: (step) => labels[step] },
     { title: 'part', cell: (step) => (step < dataSteps ? 'data' : 'forecast') },
-    ...network.nodes.flatMap((node) => nodeColumns(node, result.nodes?.[node.id], dataSteps)),
+    ...network.nodes.flatMap((node) => nodeColumns(node, entryOf(result.nodes, node.id), dataSteps)),
   ];
   const lines = [
     columns.map(({ title }) => title),

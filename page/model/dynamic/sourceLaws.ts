@@ -1,3 +1,5 @@
+import type { Node, NodeType } from '../../../common/document/documentTypes';
+import { isNumericNodeType } from '../../../common/document/nodeTypeClasses';
 import type { MixtureComponent, NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
 import type { LawBins, NormalLaw, NormalMixtureLaw } from '../../../common/routes/dynamicTypes';
 import { labelRange } from './dbnNodeResults';
@@ -45,7 +47,15 @@ export function exactNormalMixture(
 
 function exactComponents(result: NodeResult | null | undefined): MixtureComponent[] | null {
   const { exact, exactForm } = result?.summaryStatistics ?? {};
-  return exact && exactForm?.kind === 'mixture' ? exactForm.components : null;
+  if (exact && exactForm?.kind === 'mixture') return exactForm.components;
+  const value = singleValue(result);
+  return value === undefined ? null : [{ family: 'Atom', params: [value], weight: 1 }];
+}
+
+/** The one number that the result is, however it was found. */
+function singleValue(result: NodeResult | null | undefined): number | undefined {
+  const { mean, variance } = result?.summaryStatistics ?? {};
+  return variance === 0 && Number.isFinite(mean) ? mean! : undefined;
 }
 
 function isTruncated({ truncation }: MixtureComponent) {
@@ -149,14 +159,24 @@ export function normalLaw({ mean, variance }: { mean: number; variance: number }
   return { family: 'Normal', params: [mean, variance] };
 }
 
-/** The probability of each state by its label, summing to 1; null when the result says nothing of them. */
+/** The probability of each of the node's states, summing to 1; null when the result says nothing of them. */
 export function stateProbabilities(
   result: NodeResult | null | undefined,
-  states: readonly string[],
+  { configuration: { type, states = [] } }: Node,
 ): number[] | null {
   const shareOf = new Map(result?.resultValues.map(({ label, value }) => [label, value]));
   const values = states.map((state) => shareOf.get(state) ?? 0);
   const total = values.reduce((sum, value) => sum + value, 0);
-  if (!(total > 0)) return null;
+  if (!(total > 0)) {
+    const number = isNumericNodeType(type) ? singleValue(result) : undefined;
+    const place = number === undefined ? -1 : stateOfNumber(type, states, number);
+    return place < 0 ? null : states.map((_, state) => Number(state === place));
+  }
   return Math.abs(total - 1) <= 1e-12 ? values : values.map((value) => value / total);
+}
+
+/** The states of a ranked node share the numbers from 0 to 1 evenly; a number between two belongs to the upper one. */
+function stateOfNumber(type: NodeType, states: readonly string[], value: number): number {
+  if (type !== 'Ranked') return states.findIndex((state) => Number(state) === value);
+  return value >= 0 && value <= 1 ? Math.min(states.length - 1, Math.floor(value * states.length)) : -1;
 }

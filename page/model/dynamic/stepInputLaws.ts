@@ -15,7 +15,7 @@ import {
   stateProbabilities,
 } from './sourceLaws';
 import { nameOfNode } from './stepPlanNodes';
-import { networkName, nodeOf } from './stepPlanSources';
+import { networkName, nodeOf, unfitNumber } from './stepPlanSources';
 
 interface PlannedLaws<T> {
   /** By node id. */
@@ -62,6 +62,7 @@ function lawsOfNode(
   const overTime = new Set(model.networks.filter(isDynamicNetwork).map(({ id }) => id));
   const missing: number[] = [];
   const uncalculated = new Set<string>();
+  const unfit = new Set<string>();
   const forms: LawForms[] = [];
   for (let step = 1; step <= steps; step++) {
     const link = links.get(step);
@@ -69,14 +70,18 @@ function lawsOfNode(
       missing.push(step);
       continue;
     }
-    const found = lawForms(node, sourceResult(model, link, resultOf));
-    if (!found) uncalculated.add(link.sourceNetwork);
+    const result = sourceResult(model, link, resultOf);
+    const found = lawForms(node, result);
+    const problem = found ? undefined : unfitNumber(model, node, link, result);
+    if (problem) unfit.add(problem);
+    else if (!found) uncalculated.add(link.sourceNetwork);
     else forms.push(overTime.has(link.sourceNetwork) ? alone(found) : found);
   }
   const problems = [...uncalculated].map((id) => {
     const source = networkName(model, id);
     return `${name} takes its value from ${source} ${unit} by ${unit}: calculate ${source} first.`;
   });
+  problems.push(...unfit);
   if (missing.length) problems.unshift(`${name} has no link for ${stepRangeText(missing, unit)}.`);
   return { laws: problems.length ? [] : alikeLaws(forms), problems };
 }
@@ -90,7 +95,7 @@ interface LawForms {
 
 function lawForms(node: Node, result: NodeResult | null | undefined): LawForms | null {
   if (isDiscreteNode(node)) {
-    const probabilities = stateProbabilities(result, node.configuration.states ?? []);
+    const probabilities = stateProbabilities(result, node);
     return probabilities && { law: { probabilities } };
   }
   const moments = momentsOf(result);

@@ -248,6 +248,57 @@ it('hands on what another network says of a value that holds for the whole run',
   expect(sourcesNeedingDraws(model, 'run')).toEqual([{ network: 'source', node: 's' }]);
 });
 
+it.each<[Partial<NetworkLink>, number]>([
+  [{ type: 'Mean' }, 2],
+  [{ type: 'Median' }, 2],
+  [{ type: 'Variance' }, 4],
+  [{ type: 'StandardDeviation' }, 2],
+  [{ type: 'UpperPercentile', percentile: 97.5 }, 5.92],
+  [{ type: 'State', passState: 'wet', sourceNode: 'rain' }, 0.3],
+  [{ type: 'Mean', sourceNode: 'grade' }, 0.55],
+])('takes one number over a link of type %o', (feed, expected) => {
+  const results: Record<string, NodeResult> = {
+    s: exactResult(normals([2, 4]), 2, 4),
+    rain: { node: 'rain', resultValues: ['dry', 'wet'].map((label, i) => ({ label, value: [0.7, 0.3][i] })) },
+    grade: {
+      node: 'grade',
+      resultValues: ['low', 'high'].map((label, i) => ({ label, value: [0.4, 0.6][i] })),
+    },
+  };
+  const over = (step?: number) => {
+    const first = step === 0 ? 'Normal(9, 9)' : undefined;
+    const model = modelOf({ nodes: [formula('x', '1', first)], feeds: [{ ...feed, step }] });
+    const rain = { id: 'rain', name: 'Rain', configuration: { type: 'Labelled', states: ['dry', 'wet'] } };
+    const grade = { id: 'grade', name: 'Grade', configuration: { type: 'Ranked', states: ['low', 'high'] } };
+    model.networks[1].nodes.push(rain as Node, grade as Node);
+    expect(sourcesNeedingDraws(model, 'run')).toEqual([]);
+    return dbnStepPlan(model, 'run', (_, node) => results[node]).step!;
+  };
+  const whole = /^Arithmetic\((.*)\)$/.exec(over().nodes[0].expression!)!;
+  const [atStep] = over(1).inputLaws!.x as { params: number[] }[];
+  const { params } = over(0).initialLaws!.x;
+  for (const [value, variance] of [[Number(whole[1]), 0], atStep.params, params]) {
+    expect(value).toBeCloseTo(expected, 2);
+    expect(variance).toBe(0);
+  }
+});
+
+it('finds the state that holds the one number passed', () => {
+  const level = (states: string[]): Node => ({
+    id: 'x',
+    name: 'X',
+    configuration: { type: 'DiscreteReal', states },
+  });
+  const planned = (states: string[]) =>
+    dbnStepPlan(modelOf({ nodes: [level(states)], feeds: [{ type: 'Mean' }] }), 'run', () =>
+      exactResult(normals([2, 4]), 2, 4),
+    );
+  expect(planned(['1.0', '2.0']).step?.nodes[0].probabilities).toEqual([[0], [1]]);
+  expect(planned(['1', '3']).problems).toEqual([
+    'X takes the value 2 from Source, but none of its states holds it.',
+  ]);
+});
+
 it('brings the laws of single steps into one form', () => {
   const feeds = [{ step: 1 }, { step: 2 }, { step: 2, sourceNode: 'ranges' }];
   const model = modelOf({ nodes: [formula('x', '')], feeds, dbn: { horizon: 2 } });

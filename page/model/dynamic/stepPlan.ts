@@ -12,6 +12,7 @@ import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { isStepLink } from '../links/stepLinks';
 import { networkById } from '../store/storeModelHelpers';
 import type { NodeResultSource } from './dbnNodeResults';
+import type { JointNodes } from './jointNodes';
 import { firstStepLaws, perStepInputLaws } from './stepInputLaws';
 import {
   listAggregatedParents,
@@ -34,13 +35,14 @@ export interface PlannedStep {
 
 /**
  * The plan by which the engine calculates a dynamic network. `resultOf` gives the results of the nodes that
- * feed it from other networks, `draws` their particle draws.
+ * feed it from other networks, `draws` their particle draws, and `joint` the nodes that need none of these.
  */
 export function dbnStepPlan(
   model: Model,
   networkId: string,
   resultOf?: NodeResultSource,
   draws?: PlanDraws,
+  joint?: JointNodes,
 ): PlannedStep {
   const found = networkById(model, networkId);
   if (!found?.nodes.length) {
@@ -59,7 +61,7 @@ export function dbnStepPlan(
 
   const columnMissing = (id: string) => !!timeTable?.rows.length && !columnFor.has(id);
   const planned = planNodes(network, feeds, columnMissing, (node, link) =>
-    linkedStepNode(model, node, link, resultOf, draws),
+    linkedStepNode(model, node, link, resultOf, draws, joint?.get(node.id)),
   );
   report(planned.problems);
   const table = stepTable(network, timeTable, columnFor, feeds);

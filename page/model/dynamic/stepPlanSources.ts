@@ -1,4 +1,5 @@
-import type { Model, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
+import type { Model, NetworkLink, Node, NodeRef } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { linksReadTogether } from '../../../common/document/valuesReadTogether';
@@ -7,6 +8,7 @@ import type { LawBins, StepNode } from '../../../common/routes/dynamicTypes';
 import { isStepLink } from '../links/stepLinks';
 import { networkById } from '../store/storeModelHelpers';
 import { type NodeResultSource, sourceResult } from './dbnNodeResults';
+import type { JointNodes } from './jointNodes';
 import {
   exactNormalMixture,
   exactPointMasses,
@@ -30,13 +32,15 @@ export interface LinkedNode {
   draws?: readonly number[];
 }
 
-/** The sources whose draws a run fetches before it makes its plan. */
-export function sourcesNeedingDraws(model: Model, networkId: string): { network: string; node: string }[] {
+/** The sources whose draws a run fetches before it makes its plan; `joint` has the nodes that need none. */
+export function sourcesNeedingDraws(model: Model, networkId: string, joint?: JointNodes): NodeRef[] {
   const sources = (model.links ?? []).flatMap((link) => {
-    if (link.targetNetwork !== networkId || isStepLink(link)) return [];
+    if (link.targetNetwork !== networkId || isStepLink(link) || isStatisticLink(link)) return [];
     const target = nodeOf(model, networkId, link.targetNode);
     const source = nodeOf(model, link.sourceNetwork, link.sourceNode);
-    const isDrawn = target && (!isDiscreteNode(target) || linksReadTogether(model).has(link));
+    const known = joint?.get(link.targetNode);
+    const isTogether = !known && linksReadTogether(model).has(link);
+    const isDrawn = target && (isTogether || (!isDiscreteNode(target) && (!known || known === 'alone')));
     const drawn = isDrawn && !target.perStepLink && source && !startsSeries(source);
     return drawn ? [[`${link.sourceNetwork} ${link.sourceNode}`, link] as const] : [];
   });
@@ -56,6 +60,7 @@ export function linkedStepNode(
   link: NetworkLink,
   resultOf: NodeResultSource | undefined,
   draws: PlanDraws | undefined,
+  known?: StepNode | 'alone',
 ): Planned<LinkedNode> {
   const { id } = node;
   const source = nodeOf(model, link.sourceNetwork, link.sourceNode);
@@ -63,12 +68,16 @@ export function linkedStepNode(
   if (series) return continuedSeries(model, node, link, source, series);
 
   const result = sourceResult(model, link, resultOf);
-  const uncalculated = { problem: calculateFirst(model, node, link.sourceNetwork) };
+  const uncalculated = {
+    problem: unfitNumber(model, node, link, result) ?? calculateFirst(model, node, link.sourceNetwork),
+  };
+  if (known && known !== 'alone' && result) return { value: { node: known } };
   // Laws don't tell how values go together that come from one place. A preview has no draws to tell it either.
-  const joint = draws !== 'preview' && linksReadTogether(model).has(link) ? draws : undefined;
+  const isJoint = !known && draws !== 'preview' && linksReadTogether(model).has(link);
+  const joint = isJoint ? draws : undefined;
   if (isDiscreteNode(node)) {
     const states = node.configuration.states ?? [];
-    const shares = stateProbabilities(result, states);
+    const shares = stateProbabilities(result, node);
     if (!shares) return uncalculated;
     const places = joint?.(link.sourceNetwork, link.sourceNode)?.map((label) =>
       states.indexOf(String(label)),
@@ -86,6 +95,8 @@ export function linkedStepNode(
     return { value: { node: { ...linked, ...(law && linked.role === 'link' && { law }) } } };
   };
   if (mixture && !(joint && mixture.variance > 0)) return ofMixture();
+  const exact = joint || !result?.summaryStatistics?.exact ? null : lawExpression(result);
+  if (exact) return { value: { node: { id, role: 'static', expression: exact } } };
   const drawn = source && draws && drawsOf(link, result, draws);
   if (drawn?.some(Number.isFinite))
     return { value: { node: { id, role: 'static', fromPrior: true }, draws: drawn } };
@@ -104,6 +115,21 @@ export function linkedStepNode(
 function calculateFirst(model: Model, node: Node, sourceNetwork: string): string {
   const source = networkName(model, sourceNetwork);
   return `${nameOfNode(node)} takes its value from ${source}: calculate ${source} first.`;
+}
+
+/** Why the node can't take the one number that the link passes of a calculated source. */
+export function unfitNumber(
+  model: Model,
+  node: Node,
+  link: NetworkLink,
+  result: NodeResult | null | undefined,
+): string | undefined {
+  if (!result || !isStatisticLink(link)) return undefined;
+  const source = networkName(model, link.sourceNetwork);
+  const [value] = result.resultValues;
+  return value
+    ? `${nameOfNode(node)} takes the value ${value.label} from ${source}, but none of its states holds it.`
+    : `${nameOfNode(node)} takes one number from ${source}, whose distribution has no such number.`;
 }
 
 export function networkName(model: Model, networkId: string): string {
@@ -158,7 +184,7 @@ function parseTimeSeriesCall(expression: string | undefined): SeriesCall | undef
     : undefined;
 }
 
-function startsSeries({ configuration }: Node) {
+export function startsSeries({ configuration }: Node) {
   return /^\s*TimeSeries\s*\(/.test(configuration.table?.expressions?.[0] ?? '');
 }
 

@@ -1,3 +1,4 @@
+import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type {
   Model,
   Network,
@@ -6,14 +7,18 @@ import type {
   Observation,
   ParentLink,
 } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { counted, grouped } from '../../../common/text/countTexts';
 import { timeTableOf } from '../document/timeTable';
 import { withPosition } from '../layout/nodePositions';
+import { isStepLink } from '../links/stepLinks';
+import { networkById } from '../store/storeModelHelpers';
 import { stepLabels } from './dbnResult';
 import { type UnrolledNetwork, type WrittenOnce, writeEqualStepsOnce } from './stepCopies';
+import { nodeOf, startsSeries } from './stepPlanSources';
 import { stepCount, writtenOutClash } from './writtenOutResult';
 
 /** More nodes than this are not written out. */
@@ -78,7 +83,8 @@ export function writeOutNetworks(
   const labelOf = stepLabeller(model, network);
   const sheets = makeSheets(written, labelOf, idBase, nameBase, options.perNetwork);
   const homes = homeSheets(written, sheets);
-  const layout: Layout = { written, sheets, homes, draw: nodeDrawer(network, written, labelOf) };
+  const feeds = feedsOfCopies(model, network);
+  const layout: Layout = { written, sheets, homes, feeds, draw: nodeDrawer(network, written, labelOf) };
   const links = written.nodes.flatMap((node) => placeNode(layout, node, options.link));
   for (const link of written.links) sheets[homes.get(link.child)!].links.push(link);
 
@@ -108,6 +114,8 @@ interface Layout {
   sheets: Sheet[];
   /** Node id → the place of its network in `sheets`. */
   homes: Map<string, number>;
+  /** Node id → the link by which another network feeds it. */
+  feeds: Map<string, Omit<NetworkLink, 'targetNetwork' | 'targetNode'>>;
   draw(node: Node, sheet: Sheet): Node;
 }
 
@@ -119,6 +127,28 @@ interface Sheet {
   steps?: { first: number; count: number };
   nodes: Node[];
   links: ParentLink[];
+}
+
+/**
+ * The copies go on reading other networks where the dynamic network does, so that values that belong together stay so.
+ * It runs by itself: what is found in its steps says nothing of its sources.
+ */
+function feedsOfCopies(model: Model, { id }: Network): Layout['feeds'] {
+  const feeds: Layout['feeds'] = new Map();
+  for (const link of model.links ?? []) {
+    const { targetNetwork, targetNode, step, ...from } = link;
+    const source = nodeOf(model, link.sourceNetwork, link.sourceNode);
+    // The first step's law stands in its own formula.
+    const isWritten = step !== undefined && !isStepLink(link);
+    if (targetNetwork !== id || isWritten || !source || startsSeries(source)) continue;
+    const ofRun = isStepLink(link) && isDynamicNetwork(networkById(model, link.sourceNetwork));
+    feeds.set(isStepLink(link) ? `${targetNode}_${step! - 1}` : targetNode, {
+      ...from,
+      type: isStatisticLink(link) ? link.type : 'MarginalForward',
+      ...(ofRun && { step }),
+    });
+  }
+  return feeds;
 }
 
 function stepLabeller(model: Model, network: Network) {
@@ -202,20 +232,27 @@ const LINK_WORDS = { MarginalForward: 'One-way', Marginals: 'Combined' };
 
 /** Puts a node into its network and input copies of it into the later ones that need it; gives the links between them. */
 function placeNode(layout: Layout, node: Node, type: WriteOutOptions['link']): NetworkLink[] {
-  const { written, sheets, homes, draw } = layout;
+  const { written, sheets, homes, feeds, draw } = layout;
   const home = homes.get(node.id)!;
   const readers = written.links
     .filter(({ parent }) => parent === node.id)
     .map(({ child }) => homes.get(child)!)
     .filter((reader) => reader > home);
+  const feed = feeds.get(node.id);
   const own = draw(node, sheets[home]);
-  sheets[home].nodes.push(readers.length ? withConfiguration(own, { output: true }) : own);
-
   const links: NetworkLink[] = [];
+  let source = { sheet: sheets[home], id: node.id };
+  if (feed) {
+    const input = withConfiguration(own, { input: true, table: placeholderTable(node, false) });
+    sheets[home].nodes.push(input);
+    links.push({ ...feed, targetNetwork: sheets[home].id, targetNode: node.id });
+    // What the readings of one step tell of it holds in all others.
+    if (readers.length) source = carryOn(input, sheets[home], 'the networks after this one');
+  } else sheets[home].nodes.push(readers.length ? withConfiguration(own, { output: true }) : own);
+
   const farthest = Math.max(...readers);
   const fromFixed = !sheets[home].steps;
   const table = placeholderTable(node, !written.links.some(({ child }) => child === node.id));
-  let source = { sheet: sheets[home], id: node.id };
   for (let at = home + 1; at <= farthest; at++) {
     if (fromFixed && !readers.includes(at)) continue;
     const sheet = sheets[at];
@@ -232,21 +269,26 @@ function placeNode(layout: Layout, node: Node, type: WriteOutOptions['link']): N
       type,
     });
     if (fromFixed || at === farthest) continue;
-    const carried = carryNode(input, sheets[at + 1].name);
-    sheet.nodes.push(carried);
-    sheet.links.push({ parent: node.id, child: carried.id });
-    source = { sheet, id: carried.id };
+    source = carryOn(input, sheet, sheets[at + 1].name);
   }
   return links;
 }
 
-function placeholderTable(node: Node, isRoot: boolean): NodeTable | undefined {
+/** What stands in a node until a link passes its value. */
+export function placeholderTable(node: Node, isRoot: boolean): NodeTable | undefined {
   const { states = [], table } = node.configuration;
   if (isDiscreteNode(node)) return { type: 'Manual', probabilities: states.map(() => [1 / states.length]) };
   return isRoot ? table : { type: 'Expression', expressions: ['Normal(0, 1)'] };
 }
 
 /** Passes an input's value on, since an input can't be an output too. */
+function carryOn(input: Node, sheet: Sheet, next: string) {
+  const carried = carryNode(input, next);
+  sheet.nodes.push(carried);
+  sheet.links.push({ parent: input.id, child: carried.id });
+  return { sheet, id: carried.id };
+}
+
 function carryNode(input: Node, nextNetwork: string): Node {
   const { type, states = [] } = input.configuration;
   const { name } = input;
