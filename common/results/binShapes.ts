@@ -2,7 +2,7 @@ import { countPeaks } from './kernelDensity';
 import type { MarginalBin, MarginalBins } from './marginalBins';
 
 /** The bins that are no point masses, by their place. */
-export function continuousBins({ bins }: Pick<MarginalBins, 'bins'>): MarginalBin[] {
+export function continuousBins({ bins }: { bins: readonly MarginalBin[] }): MarginalBin[] {
   return bins.filter(({ point }) => !point).sort((a, b) => a.x - b.x);
 }
 
@@ -12,17 +12,30 @@ export function massOf(bins: readonly MarginalBin[]): number {
 
 /** The window to which a chart zooms when nearly all mass lies in a small part of its range. */
 export function focusRange(bins: MarginalBins): [number, number] | null {
-  const region = isNarrowMass(bins) && mainMassRegion(continuousBins(bins));
-  if (!region) return null;
-  const { lo, hi } = region;
-  const width = hi - lo || 0.1 * Math.abs(lo) || 1;
-  const [from, to] = [Math.max(bins.vmin, lo - 2 * width), Math.min(bins.vmax, hi + 2 * width)];
-  const seen = bins.bins.filter(({ x }) => x >= from && x <= to);
-  return massOf(seen) >= SEEN * massOf(bins.bins) ? [from, to] : null;
+  const spread = continuousBins(bins);
+  const points = bins.bins.filter(({ point, mass }) => point && mass > 0).map(({ x }) => x);
+  // A rare catastrophe may be all that a chart is looked at for.
+  const leftOut = Math.min(0.02 * massOf(bins.bins), 0.05 * massOf(spread));
+  const stretch = narrowestStretch(spread, massOf(spread) - leftOut);
+  if (!stretch) return null;
+  const [from, to] = [Math.min(stretch[0], ...points), Math.max(stretch[1], ...points)];
+  if (!(to - from < (bins.vmax - bins.vmin) / 4)) return null;
+  const room = (to - from) / 10;
+  return [Math.max(bins.vmin, from - room), Math.min(bins.vmax, to + room)];
 }
 
-/** A rare catastrophe may be all that a chart is looked at for. */
-const SEEN = 0.98;
+/** The shortest run of bins that holds so much of the mass. */
+function narrowestStretch(list: readonly MarginalBin[], needed: number): [number, number] | undefined {
+  let best: [number, number] | undefined;
+  let [first, held] = [0, 0];
+  for (const { mass, hi } of list) {
+    held += mass;
+    while (held - list[first].mass >= needed) held -= list[first++].mass;
+    if (held > 0 && held >= needed && (!best || hi - list[first].lo < best[1] - best[0]))
+      best = [list[first].lo, hi];
+  }
+  return best;
+}
 
 /** Half of the mass or more lies in one hump that takes less than a quarter of the range. */
 export function isNarrowMass(bins: MarginalBins): boolean {

@@ -60,6 +60,18 @@ it('counts humps, not the noise of a sample', () => {
   expect(integerSmoothCurve(two, 1)).toBeUndefined();
 });
 
+it('takes few whole numbers as they are, where a density would have a hump at each', () => {
+  const count = () => {
+    let events = 0;
+    for (let product = random(); product > Math.exp(-1.5); product *= random()) events++;
+    return events;
+  };
+  const sample = draws(4000, count);
+  const result = { node: 'n', resultValues: histogram(sample) };
+  const node = { id: 'n', name: 'n', configuration: { type: 'IntegerInterval' as const } };
+  expect(sampleDensityCurve(node, result, sample)).toBeNull();
+});
+
 it('draws few draws beside a point mass as one slope, not as the noise of their bins', () => {
   const spread = draws(300, () => 12 - 3 * Math.log(1 - random())).filter((x) => x < 24);
   const bins = Array.from({ length: 30 }, (_, i) => {

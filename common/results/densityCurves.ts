@@ -41,7 +41,12 @@ const DRAWS_IN_BIN = 25;
 /** Whether it is worth asking for the samples behind a result. */
 export function canSmoothResult(result: NodeResult, integer: boolean): boolean {
   const bins = marginalBins(result.resultValues, integer);
-  return !!bins && (canSmoothBins(bins) || (!integer && hasMoments(result)));
+  return !!bins && (!integer || isSmoothable(bins, integer));
+}
+
+/** Few whole numbers, or exact shares of them, are drawn as they are: a density would have a hump at each. */
+function isSmoothable(bins: MarginalBins, integer: boolean) {
+  return canSmoothBins(bins) && (!integer || !!countedDraws(bins.bins));
 }
 
 function hasMoments({ summaryStatistics }: NodeResult) {
@@ -163,7 +168,8 @@ export function validatedDensityCurve(
   return peak >= bins.vmin - margin && peak <= bins.vmax + margin ? trimmed : undefined;
 }
 
-function trimmedCurve(curve: Curve, { min, max }: ValueRange): Curve {
+/** The part of a curve that lies in the range. */
+export function trimmedCurve(curve: Curve, { min, max }: ValueRange): Curve {
   let trimmed = curve;
   if (min !== null && trimmed[0][0] < min) {
     const at = trimmed.findIndex(([x]) => x >= min);
@@ -257,8 +263,6 @@ export function sampleDensityCurve(
   const bins = marginalBins(resultValues, integer);
   if (!bins || !samples.length) return null;
   const shaped = !integer && hasMoments(result);
-  const isOneHump = canSmoothBins(bins);
-  if (!isOneHump && !shaped) return null;
 
   const points = bins.bins.filter(({ point, mass }) => point && mass > 0).map(({ x }) => x);
   const isAtPoint = (value: number) =>
@@ -268,7 +272,7 @@ export function sampleDensityCurve(
 
   // Bins of a few draws each have humps by chance.
   const isRough = !integer && effectiveN < DRAWS_IN_BIN * continuousBins(bins).length;
-  const smooth = isOneHump || (isRough && !isFlatPlateau(bins));
+  const smooth = isSmoothable(bins, integer) || (isRough && !isFlatPlateau(bins));
   const curve = smooth ? continuousCurve(bins, spread, effectiveN, resultValues, integer) : undefined;
   if (!curve && !shaped) return null;
   const error = summaryStatistics?.particleSamplingError ?? 0;

@@ -35,6 +35,8 @@ export interface Distribution {
   effective?: number;
   /** Only single values are possible. */
   discrete?: boolean;
+  /** Some single values of a known law have a probability of their own. */
+  pointed?: boolean;
   /** The density was tabulated in even steps. */
   stepped?: boolean;
 }

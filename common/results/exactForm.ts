@@ -22,6 +22,7 @@ export function exactDistribution(form: ExactForm): Distribution {
       ...rangesDistribution({ lower: values, upper: values, shares }),
       source: 'exact',
       discrete: true,
+      pointed: true,
     };
   }
   const weights = form.components.reduce((sum, { weight }) => sum + weight, 0);
@@ -55,6 +56,7 @@ export function exactDistribution(form: ExactForm): Distribution {
   return {
     source: 'exact',
     ...(discrete && { discrete }),
+    ...(parts.some((part) => part.discrete) && { pointed: true }),
     ...(stepped && { stepped }),
     mean,
     variance,

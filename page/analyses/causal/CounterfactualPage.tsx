@@ -22,8 +22,8 @@ import { outcomeReachable, type StoredIntervention } from './causalRequests';
 import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from './causalScope';
 import { doText } from './causalTexts';
 import type { CounterfactualSettings } from './counterfactualKind';
-import { counterfactualQuestion, forcedByKey } from './counterfactualQuery';
-import { type CounterfactualCaseData, calculateCounterfactual, NOTHING_ASKED } from './counterfactualRun';
+import { counterfactualQuestion, forcedByKey, whatIsMissing } from './counterfactualQuery';
+import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
 import { dropUnusedCausalNetworks, showCausalNetwork } from './generatedCausalNetworks';
 import { IdentifiabilityNotice } from './IdentifiabilityNotice';
 import { InterventionEditor } from './InterventionEditor';
@@ -61,7 +61,8 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
   const change = (changed: Partial<CounterfactualSettings>) => {
     runs.clearErrors();
     // An outcome that nobody chose is asked about too: a node added later must not take its place.
-    useModelStore.getState().updateAnalysisSettings(analysis.id, { outcomeNode: outcome, ...changed });
+    const outcomeNode = outcome ?? settings.outcomeNode;
+    useModelStore.getState().updateAnalysisSettings(analysis.id, { outcomeNode, ...changed });
   };
 
   const isOther =
@@ -70,7 +71,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
       JSON.stringify(record!.interventions) !== JSON.stringify(forcedByKey(question)));
   const isStale = !!read && isAnalysisStale(model, analysis, caseId);
   const outdated = locked ? undefined : outdatedText({ isOther, isStale });
-  const isComplete = outcome !== undefined && forced.length > 0;
+  const missing = whatIsMissing(question);
 
   const run = async (caseIds = analysisCases(model)) => {
     await runs.run(caseIds, (current) => calculateCounterfactual(current, analysis));
@@ -84,7 +85,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
   };
   const forcedText = doText(forcedByKey(question), scope.nameOf);
   // A result without a network is one that the engine gave by itself.
-  const openButton = (network || (!read && isComplete && !scope.wholeModel)) && (
+  const openButton = (network || (!read && !missing && !scope.wholeModel)) && (
     <OpenNetworkButton
       label="Open the counterfactual network"
       tip={
@@ -113,7 +114,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
             running={runs.running}
             cancelling={runs.cancelling}
             disabled={locked}
-            disabledReason={locked ? 'Locked - unlock to change' : isComplete ? undefined : NOTHING_ASKED}
+            disabledReason={locked ? 'Locked - unlock to change' : missing}
             emphasis={!read || !!outdated}
             onRun={() => void run()}
             onCancel={runs.cancel}
@@ -129,7 +130,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
             const next = causalNodeEntries(model, networkId, wholeModel);
             change({
               wholeModel,
-              outcomeNode: outcome && keyInScope(outcome, scope, next),
+              ...(outcome && { outcomeNode: keyInScope(outcome, scope, next) }),
               interventions: own.flatMap((each): StoredIntervention[] => {
                 const node = keyInScope(each.node, scope, next);
                 return node === undefined ? [] : [{ ...each, node }];

@@ -21,6 +21,7 @@ import { causalFigure } from './causalTexts';
 import {
   type CounterfactualQuestion,
   defaultTreatment,
+  missingEvent,
   necessityConfig,
   possibleCauses,
   storedTreatment,
@@ -145,7 +146,7 @@ export function NecessitySection({
               ? 'Pick a cause with states.'
               : treatment.treated === treatment.control
                 ? 'Pick two different settings.'
-                : undefined
+                : missingEvent(question)
           }
           onRun={run}
           onCancel={runs.cancel}

@@ -80,10 +80,8 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
       color,
       ...binsInRange(bins, domain ?? focusRange(bins)),
       summaryStatistics: result.summaryStatistics,
-      ...(!domain && {
-        smoothCurve: validatedDensityCurve(displayCurve(result, integer), result.resultValues, integer),
-        shape: result.curveShape,
-      }),
+      smoothCurve: validatedDensityCurve(displayCurve(result, integer), result.resultValues, integer),
+      shape: result.curveShape,
     };
   });
   const known = read.flatMap(({ id, color, bins }) =>

@@ -14,7 +14,8 @@ import { caseDataOf, caseFacts } from './causalCases';
 import { effectsQuestion } from './causalEffectsQuery';
 import { type CausalEffectsData, calculateEffects, effectsIn } from './causalEffectsRun';
 import { causalNodeEntries } from './causalScope';
-import { counterfactualQuestion, defaultTreatment } from './counterfactualQuery';
+import type { CounterfactualSettings } from './counterfactualKind';
+import { counterfactualQuestion, defaultTreatment, whatIsMissing } from './counterfactualQuery';
 import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
 import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
 
@@ -148,7 +149,7 @@ test('a run is one undo step: networks, findings and the results of all cases', 
   expect(generated()).toHaveLength(2);
   dropUnusedCausalNetworks('cf', [generated()[0].id]);
   expect(generated()).toHaveLength(1);
-  expect(store().past).toEqual([...past, before]);
+  expect(store().past).toMatchObject([...past, { model: before }]);
   // What the user does meanwhile stays a step of its own.
   updateAnalysisSettings('cf', { event: 'y' });
   await answer('a <');
@@ -168,7 +169,7 @@ test('recalculating all that is old keeps to exact networks, in one undo step', 
   await recomputeStaleAnalyses();
   expect(generated().map(({ id }) => id)).toEqual(twins.map(({ id }) => id));
   expect(generated()).not.toEqual(twins);
-  expect(store().past).toEqual([...past, model]);
+  expect(store().past).toMatchObject([...past, { model }]);
   const { twin, read, generated: source } = caseDataOf<CounterfactualCaseData>(analysis('cf'), 'a')!;
   expect([twin!.sampling?.exact, source!.networkId]).toEqual([true, twins[0].id]);
   expect(read!.meanEffect).toBeCloseTo(-8, 6);
@@ -270,6 +271,24 @@ test.each([
   );
   const asked = defaultTreatment(question, caseFacts(model, 'a', 'pipes'));
   expect(asked).toEqual({ node: 'help', treated, control });
+});
+
+test('a counterfactual whose outcome, or its state, has gone is asked of nothing else', () => {
+  const level = (id: string, states: string[]): Node => ({
+    ...{ id, name: id },
+    configuration: { type: 'Labelled', states },
+  });
+  const missing = (nodes: Node[], settings: CounterfactualSettings) => {
+    const model = pipes(caseOf('a'));
+    model.networks = [{ ...model.networks[0], nodes, links: [{ parent: 'pump', child: 'damage' }] }];
+    const interventions = [{ node: 'pump', state: 'off' }];
+    return whatIsMissing(counterfactualQuestion(model, 'pipes', { interventions, ...settings }, 'a'));
+  };
+  const [pump, damage] = [level('pump', ['on', 'off']), level('damage', ['none', 'some'])];
+  const asked = { outcomeNode: 'damage', event: 'severe' };
+  expect(missing([pump], asked)).toBe('Pick the outcome and an intervention.');
+  expect(missing([pump, damage], asked)).toMatch(/^damage no longer has the state “severe”/);
+  expect(missing([pump, damage], {})).toBeUndefined();
 });
 
 test('what is known in a case leaves out what no causal question can take', () => {

@@ -5,8 +5,8 @@ import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { analysisCases, caseDataOf, withCaseData } from './causalCases';
 import type { StoredIntervention } from './causalRequests';
 import { causalNodeEntries } from './causalScope';
-import { counterfactualQuestion } from './counterfactualQuery';
-import { type CounterfactualCaseData, NOTHING_ASKED, runCounterfactual } from './counterfactualRun';
+import { counterfactualQuestion, NOTHING_ASKED } from './counterfactualQuery';
+import { type CounterfactualCaseData, runCounterfactual } from './counterfactualRun';
 
 export interface CounterfactualSettings {
   /** The outcome's key. */

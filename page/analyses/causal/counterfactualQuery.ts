@@ -8,7 +8,13 @@ import {
   type StoredIntervention,
   withCaseInterventions,
 } from './causalRequests';
-import { type CausalScope, type CausalSetting, causalNodeEntries, fullKeyOf } from './causalScope';
+import {
+  type CausalScope,
+  type CausalSetting,
+  causalNodeEntries,
+  fullKeyOf,
+  keyInScope,
+} from './causalScope';
 import type { CounterfactualSettings } from './counterfactualKind';
 
 /** What the page asks in one case: who is forced to what, and what is read. */
@@ -23,6 +29,7 @@ export interface CounterfactualQuestion {
   forced: CausalSetting[];
 }
 
+/** `outcomeNode` and `event` have defaults until they are chosen. Once one that was chosen has gone, the question is open. */
 export function counterfactualQuestion(
   model: Model,
   networkId: string,
@@ -30,13 +37,14 @@ export function counterfactualQuestion(
   caseId: string,
 ): CounterfactualQuestion {
   const scope = causalNodeEntries(model, networkId, wholeModel);
-  const outcome = scope.offers(outcomeNode) ? outcomeNode : defaultOutcomeNode(scope);
-  const node = outcome === undefined ? undefined : scope.node(outcome);
+  const chosen =
+    outcomeNode === undefined ? defaultOutcomeNode(scope) : keyInScope(outcomeNode, scope, scope);
+  const outcome = scope.offers(chosen) ? chosen : undefined;
   return {
     scope,
     caseId,
     outcome,
-    event: node?.configuration.states?.includes(event ?? '') ? event : defaultOutcomeEvent(node),
+    event: outcome === undefined ? undefined : (event ?? defaultOutcomeEvent(scope.node(outcome))),
     forced: withCaseInterventions(
       interventionRefs(interventions, scope),
       caseInterventions(model, caseId, networkId),
@@ -65,18 +73,34 @@ export function defaultOutcomeEvent(node: Node | undefined): string | undefined 
   return states.find((state) => /^(yes|true)$/i.test(state)) ?? states.at(-1);
 }
 
-/** What the engine is asked; nothing before an outcome and something forced are chosen. */
-export function counterfactualConfig(
-  model: Model,
-  { scope, caseId, outcome, event, forced }: CounterfactualQuestion,
-): CounterfactualConfig | undefined {
-  if (outcome === undefined || !forced.length) return undefined;
+/** Of a case that forces nothing, when the page doesn't either. */
+export const NOTHING_ASKED = 'Pick the outcome and an intervention.';
+
+/** What has to be chosen before the question can be asked. */
+export function whatIsMissing(question: CounterfactualQuestion): string | undefined {
+  const { scope, outcome, forced } = question;
+  if (outcome === undefined || !forced.length) return NOTHING_ASKED;
+  return isContinuousNode(scope.node(outcome)!) ? undefined : missingEvent(question);
+}
+
+export function missingEvent({ scope, outcome, event }: CounterfactualQuestion): string | undefined {
+  if (outcome === undefined || event === undefined) return undefined;
+  if (scope.node(outcome)?.configuration.states?.includes(event)) return undefined;
+  return `${scope.nameOf(outcome)} no longer has the state “${event}”. Pick another outcome event.`;
+}
+
+/** What the engine is asked. Throws a sentence for the user when something has to be chosen first. */
+export function counterfactualConfig(model: Model, question: CounterfactualQuestion): CounterfactualConfig {
+  const missing = whatIsMissing(question);
+  if (missing) throw new Error(missing);
+  const { scope, caseId, event, forced } = question;
+  const outcome = question.outcome!;
   const node = scope.node(outcome);
   const [{ state, value, ...first }] = forced;
-  const question = questionInCase(scope.refOf(outcome), caseFacts(model, caseId, scope.networkId));
+  const asked = questionInCase(scope.refOf(outcome), caseFacts(model, caseId, scope.networkId));
   return {
-    ...question,
-    outcome: { ...question.outcome!, ...(event && node && !isContinuousNode(node) && { event }) },
+    ...asked,
+    outcome: { ...asked.outcome!, ...(event && node && !isContinuousNode(node) && { event }) },
     treatment: { ...first, treated: state ?? value },
     interventions: forced,
   };

@@ -60,9 +60,6 @@ export interface CounterfactualCaseData {
   };
 }
 
-/** Of a case that forces nothing, when the page doesn't either. */
-export const NOTHING_ASKED = 'Pick the outcome and an intervention.';
-
 export interface TwinFigures {
   sampling?: CausalSampling;
   routing?: { ite?: Pick<RoutingRecord, 'components'> };
@@ -94,7 +91,6 @@ export async function runCounterfactual(
 ): Promise<CounterfactualCaseData> {
   const { model, signal, caseId } = run;
   const config = counterfactualConfig(model, question);
-  if (!config) throw new Error(NOTHING_ASKED);
   const outcome = question.scope.refOf(question.outcome!);
   const generated = await causalGenerate(model, onOutcomeNetwork(config, outcome), { signal });
   throwIfCancelled(signal);
@@ -123,7 +119,6 @@ async function askCounterfactual(
 ): Promise<CounterfactualCaseData> {
   const { model, signal, calcId } = run;
   const config = counterfactualConfig(model, question);
-  if (!config) throw new Error(NOTHING_ASKED);
   const outcome = question.outcome!;
   const reference = question.scope.refOf(outcome);
   const node = nodeInCase(

@@ -12,10 +12,10 @@ import { ownCases } from '../../model/networks/ownedNetworks';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { useFollowed } from '../../widgets/useFollowed';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
-import { useFollowed } from '../blocks/useFollowed';
 import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { overTimeNote, resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
 import { ParticleStatus, type ParticleStatusTexts } from '../particles/ScopeChoosers';
@@ -72,7 +72,13 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const stale = hasReport && isAnalysisStale(model, analysis);
   const storedCases = settings.selCases ?? (settings.dataSetId ? [settings.dataSetId] : []);
   const isOther = changed || !isSameSet(new Set(storedCases), new Set(caseIds));
-  const status = assessAnalysisStatus({ ...read, hasReport, stale, locked, configDirty: isOther, ready });
+  // A result by discretisation is whole without the case's own results, as after it was computed anew.
+  const isCurrent = hasReport && !stale && !isOther && !read.showsSampled;
+  const shownRead = isCurrent ? { ...read, mustCalc: false } : read;
+  const status = assessAnalysisStatus({
+    ...{ ...shownRead, hasReport, stale, locked, ready },
+    configDirty: isOther,
+  });
   const disabled = locked || read.running;
 
   /** The engine of the next result, while it is not the one that the user has. */
@@ -112,9 +118,12 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
           />
         </Chooser>
         <ParticleStatus
-          page={{ analysis, model, read }}
+          page={{ analysis, model, read: shownRead }}
           state={{ hasReport, locked, stale, ready, status, dirty: hasReport && isOther && !read.running }}
-          texts={{ ...STATUS_TEXTS, mustCalculate: read.mustCalc ? calculationNote(model, read) : undefined }}
+          texts={{
+            ...STATUS_TEXTS,
+            mustCalculate: shownRead.mustCalc ? calculationNote(model, read) : undefined,
+          }}
         />
         <AnalysisRunBar
           hasResult={hasReport}

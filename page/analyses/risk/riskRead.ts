@@ -1,6 +1,8 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
+import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
 import { runRisk } from '../../engine/routes/analysisRoutes';
 import { isOnParticles } from '../../model/cases/isOnParticles';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -31,11 +33,17 @@ export async function readRiskFigures(
   { nodes, caseIds }: RiskRequest,
 ): Promise<RiskRead> {
   const cases: RiskCaseResult[] = [];
+  // The engine holds no draws of what was calculated together with networks over time.
+  const together = commonSourceIds(model);
   let isNetworkMissing = false;
   for (const caseId of caseIds) {
     throwIfCancelled(signal);
     const each = caseById(model, caseId);
-    const drawn = nodes.filter(({ network }) => isOnParticles(each, network));
+    // The engine may hold particles of a case that shows no results, as after its analyses were computed anew.
+    const isHeld = !each?.engine && modelDefaultEngine(model) === 'particle';
+    const drawn = nodes.filter(
+      ({ network }) => (isHeld || isOnParticles(each, network)) && !(network && together.includes(network)),
+    );
     const discretised = nodes.filter((node) => !drawn.includes(node));
     const figures = ddRiskFigures(model, caseId, discretised);
     if (!drawn.length) {

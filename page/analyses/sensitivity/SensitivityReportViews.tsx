@@ -61,7 +61,7 @@ export function SensitivityReportViews({ state: chosen }: StateProps) {
   const state = asReported(chosen);
   const { netName } = useNames(state);
   const { report, view, read } = state;
-  const shown = state.shown && netName ? withDistinctInputs(state.shown, netName) : state.shown;
+  const shown = state.shown && netName ? withDistinctInputs(state.shown, state.model) : state.shown;
   if (report && shown)
     return (
       <>
@@ -304,7 +304,7 @@ function CompareCases({ state }: StateProps) {
   const accuracy = useModelStore((store) => store.accuracyDisplay);
   const compared = state.choices.selCases.flatMap((id) => {
     const report = reportOfCase(state.analysis, id);
-    const graphs = (report && netName ? withDistinctInputs(report, netName) : report)?.tornadoGraphs;
+    const graphs = (report && netName ? withDistinctInputs(report, state.model) : report)?.tornadoGraphs;
     const graph = graphs?.[Math.min(state.graphIndex, graphs.length - 1)];
     return graph ? { id, graph } : [];
   });

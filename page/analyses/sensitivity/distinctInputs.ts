@@ -1,26 +1,20 @@
+import type { Model } from '../../../common/document/documentTypes';
+import { userNetworks } from '../../model/networks/ownedNetworks';
 import type { ReportedInput, SensitivityReport } from './sensitivityTypes';
 
-/** The report with the network behind the name of each input that shares it with one of another network. */
-export function withDistinctInputs(
-  report: SensitivityReport,
-  netName: (networkId: string) => string,
-): SensitivityReport {
+/** The report with the network behind the name of each input that shares it with a node of another network. */
+export function withDistinctInputs(report: SensitivityReport, model: Model): SensitivityReport {
   const { tornadoGraphs, sensitivityCurves, tables, mutualInformation } = report;
-  const bars = tornadoGraphs?.flatMap(({ graphBars }) => graphBars) ?? [];
-  const networks = new Map<string, Set<string>>();
-  for (const input of [
-    ...bars,
-    ...(sensitivityCurves ?? []),
-    ...(tables ?? []),
-    ...(mutualInformation ?? []),
-  ]) {
-    const { sensitivityName: name = '', sensitivityNetwork: network = '' } = input;
-    networks.set(name, (networks.get(name) ?? new Set()).add(network));
-  }
+  const networks = userNetworks(model).map(({ id, name, nodes }) => ({
+    id,
+    name: name || id,
+    names: new Set(nodes.map((node) => node.name || node.id)),
+  }));
   const named = <Input extends ReportedInput>(input: Input): Input => {
-    const { sensitivityName: name, sensitivityNetwork: network } = input;
-    if (!name || !network || networks.get(name)!.size < 2) return input;
-    return { ...input, sensitivityName: `${name} · ${netName(network)}` };
+    const { sensitivityName: name = '', sensitivityNetwork } = input;
+    const own = networks.find(({ id }) => id === sensitivityNetwork);
+    const isShared = networks.some((each) => each !== own && each.names.has(name));
+    return own && isShared ? { ...input, sensitivityName: `${name} · ${own.name}` } : input;
   };
   return {
     ...report,

@@ -7,7 +7,7 @@ import { particleTrouble } from '../particles/particleReadiness';
 import { chosenEntries, WHOLE_MODEL } from '../particles/particleScope';
 import { placeOf } from '../recompute/readAnew';
 import { explainSensitivityError } from './explainSensitivityError';
-import { refusalOf, sensitivityCandidates, storedInputs } from './sensitivityCandidates';
+import { movedChoices, refusalOf, sensitivityCandidates, startChoices } from './sensitivityCandidates';
 import { refsOf } from './sensitivityRequests';
 import type { SensitivityAnalysis, SensitivityData, SensitivityReport } from './sensitivityTypes';
 
@@ -48,24 +48,30 @@ async function sensitivityIn(run: RecomputeRun, analysis: SensitivityAnalysis, c
 
 function questionOf(
   { model, engine }: RecomputeRun,
-  { settings, scope }: SensitivityAnalysis,
+  analysis: SensitivityAnalysis,
   caseId: string,
 ): AnalysisConfig {
-  const { targetNetwork = scope.networkId, targetNode = '', sensitivityNodes, reportSettings } = settings;
+  const { settings, scope } = analysis;
+  const { targetNetwork = scope.networkId, targetNode = '', reportSettings } = settings;
   const wholeModel = scope.networkId === WHOLE_MODEL;
   const home = wholeModel ? targetNetwork : scope.networkId;
   const place = { networkId: scope.networkId, targetNetwork, target: targetNode, caseId };
   const { mode = 'manual' } = settings;
-  const candidates = sensitivityCandidates(model, engine === 'tpx', place);
+  const particle = engine === 'tpx';
+  const candidates = sensitivityCandidates(model, particle, place);
   const { eligible, scope: places } = candidates;
   if (!places.entriesFor([home]).some(({ n }) => n.id === targetNode))
     throw new Error('Its target is no longer in the model.');
   // There may be other inputs than at the last run.
   const inputs =
-    mode === 'auto' || !sensitivityNodes
+    mode === 'auto'
       ? eligible
-      : chosenEntries(eligible, storedInputs(settings, { targetNetwork: home }, places), places.entryKey);
-  const refusal = refusalOf({ target: targetNode, mode }, candidates, inputs, engine === 'tpx');
+      : chosenEntries(
+          eligible,
+          movedChoices(model, particle, startChoices(model, particle, analysis), { caseId, mode }).inputs,
+          places.entryKey,
+        );
+  const refusal = refusalOf({ target: targetNode, mode }, candidates, inputs, particle);
   if (refusal) throw new Error(refusal);
   return {
     ...(wholeModel ? { targetNetwork } : { network: home }),

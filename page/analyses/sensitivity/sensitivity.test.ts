@@ -113,11 +113,36 @@ test.each<[string, Partial<SensitivityChoices>, boolean]>([
   };
   expect(
     isChanged(
+      model,
+      true,
       { settings: { ...settings }, scope: { networkId: 'dam' } },
       now,
       sensitivityCandidates(model, true, now),
     ),
   ).toBe(isOther);
+});
+
+test('where all inputs are chosen, another case has all of its own', () => {
+  const dataSets = [
+    { id: 'windy', observations: [{ node: 'rain', entries: [{ value: 'a' }] }], results: [] },
+  ];
+  const cases = { ...model, dataSets: [...model.dataSets, ...dataSets] } as unknown as Model;
+  const windy: SensitivityChoices = {
+    ...choices,
+    mode: 'manual',
+    caseId: 'windy',
+    inputs: new Set(['level']),
+  };
+  const now = movedChoices(cases, false, windy, { caseId: 'open' });
+  expect(now.inputs).toEqual(new Set(['rain', 'level']));
+  const settings: SensitivitySettings = {
+    ...{ targetNode: 'alarm', mode: 'manual', dataSetId: 'windy', sensitivityNodes: ['level'] },
+    reportSettings: { percentiles: [5, 95] },
+  };
+  const candidates = sensitivityCandidates(cases, false, now);
+  expect(
+    isChanged(cases, false, { settings: { ...settings }, scope: { networkId: 'dam' } }, now, candidates),
+  ).toBe(false);
 });
 
 test('discretisation refuses more than 50 inputs', () => {
@@ -212,14 +237,17 @@ test('inputs of one name tell their network', () => {
     sensitivityName: name,
     sensitivityNetwork: network,
   });
-  const ranked = [input('Weeks', 'site'), input('Weeks', 'costs'), input('Rain', 'site')];
+  const ranked = [input('Weeks', 'site'), input('Rain', 'site')];
   const report = { mutualInformation: ranked.map((each) => ({ ...each, mi: 1 })) };
-  const { mutualInformation } = withDistinctInputs(report, (id) => id.toUpperCase());
-  expect(mutualInformation!.map(({ sensitivityName }) => sensitivityName)).toEqual([
-    'Weeks · SITE',
-    'Weeks · COSTS',
-    'Rain',
-  ]);
+  const network = (id: string, names: string[]) => ({
+    id,
+    name: id.toUpperCase(),
+    nodes: names.map((name) => node(name)),
+  });
+  // The other one is not among the strongest inputs, but in the model.
+  const networks = [network('site', ['Weeks', 'Rain']), network('costs', ['Weeks'])];
+  const { mutualInformation } = withDistinctInputs(report, { ...model, networks } as unknown as Model);
+  expect(mutualInformation!.map(({ sensitivityName }) => sensitivityName)).toEqual(['Weeks · SITE', 'Rain']);
 });
 
 test('percentiles pair into bands from the outside, and a curve that says nothing is not drawn', () => {

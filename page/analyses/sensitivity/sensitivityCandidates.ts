@@ -4,7 +4,7 @@ import { networkOfKey, nodeOfKey } from '../../../common/document/ids';
 import { knownInCase } from '../../model/cases/knownInCase';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import type { Renames } from '../blocks/useFollowed';
+import type { Renames } from '../../widgets/useFollowed';
 import {
   followedKey,
   isConstantNode,

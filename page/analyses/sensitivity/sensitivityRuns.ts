@@ -11,6 +11,7 @@ import type { ReadingRun } from '../particles/useParticleRead';
 import { storeAnalysisResult } from '../run/storeAnalysisResult';
 import type { OtherCases } from './otherCasesBatch';
 import {
+  movedChoices,
   refusalOf,
   type SensitivityCandidates,
   type SensitivityChoices,
@@ -51,12 +52,19 @@ export function questionOf(
 
 /** Whether a run would now ask something else than the last one did. */
 export function isChanged(
+  model: Model,
+  particle: boolean,
   { settings, scope: { networkId } }: Pick<SensitivityAnalysis, 'settings' | 'scope'>,
   choices: SensitivityChoices,
   candidates: SensitivityCandidates,
 ) {
-  const { target, targetNetwork, mode } = choices;
+  const { target, targetNetwork, mode, caseId } = choices;
   const { scope } = candidates;
+  const last = {
+    ...choices,
+    caseId: settings.dataSetId ?? caseId,
+    inputs: storedInputs(settings, choices, scope),
+  };
   const readOf = (inputs: ReadonlySet<string>) =>
     new Set(inputsOf({ ...choices, inputs }, candidates).map(scope.entryKey));
   const figures = ({
@@ -70,7 +78,7 @@ export function isChanged(
     (settings.targetNetwork ?? targetNetwork) !== targetNetwork ||
     // The automatic mode reads all inputs, in whichever way they were read last.
     (mode === 'manual'
-      ? !isSameSet(readOf(storedInputs(settings, choices, scope)), readOf(choices.inputs))
+      ? !isSameSet(readOf(movedChoices(model, particle, last, { caseId }).inputs), readOf(choices.inputs))
       : settings.mode === 'manual') ||
     figures(settings.reportSettings) !== figures(reportSettingsOf(choices))
   );
@@ -130,7 +138,14 @@ export function readOtherCases(
     const { caseCalcErrors } = useModelStore.getState();
     const status = caseCalcStatus(model, caseById(model, caseId), caseCalcErrors);
     if (usesParticles && status !== 'calculated') return false;
-    const question = questionOf(model, particle, { ...choices, caseId, sample: false }, usesParticles);
+    // What can't matter in the case shown may matter in this one: where all inputs are chosen, these are its own.
+    const { inputs } = movedChoices(model, particle, choices, { caseId });
+    const question = questionOf(
+      model,
+      particle,
+      { ...choices, caseId, inputs, sample: false },
+      usesParticles,
+    );
     const { report } = await readSensitivity(question, run);
     throwIfCancelled(run.signal);
     const analysis = presentAnalysis(analysisId);

@@ -4,7 +4,7 @@ import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCommandRequests } from '../../widgets/commands/commandRequests';
-import { useFollowed } from '../blocks/useFollowed';
+import { useFollowed } from '../../widgets/useFollowed';
 import { type ScopeEntry, WHOLE_MODEL } from '../particles/particleScope';
 import { type ParticleRead, useParticleRead } from '../particles/useParticleRead';
 import { claimAnalysisRun, settleAnalysisRun } from '../run/analysisRunRequests';
@@ -121,7 +121,8 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
   const engine = usesParticles ? 'tpx' : 'dd';
   const locked = !!analysis.locked;
   const stale = !!report && isAnalysisStale(model, analysis);
-  const dirty = !!report && !read.running && !read.mustCalc && isChanged(analysis, choices, candidates);
+  const dirty =
+    !!report && !read.running && !read.mustCalc && isChanged(model, particle, analysis, choices, candidates);
   const status = assessAnalysisStatus({
     ...read,
     // By discretisation the case's own results are not read.

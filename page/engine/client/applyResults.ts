@@ -8,7 +8,6 @@ import { asCalculatedBy } from '../../model/basis/basis';
 import { basesOfResults } from '../../model/basis/resultBases';
 import { pageTurn, pausesEvery } from '../../model/document/pageTurns';
 import { widenErrorsByDistinctDraws } from '../dynamic/distinctDraws';
-import { equalBins } from './equalBins';
 import { currentEngineBuild } from './modelToken';
 
 /** Networks that the engine made for the end of a dynamic network's run. */
@@ -136,18 +135,12 @@ function tidied(
   diagnostics: Record<string, NetworkDiagnostics> | undefined,
 ): NodeResult {
   const { network = '', node, resultValues, smoothCurve, summaryStatistics } = result;
-  const type = types.get(`${network}|${node}`);
-  if (summaryStatistics?.exact || summaryStatistics?.exactForm) return result;
-  if (type === 'IntegerInterval' && !smoothCurve) {
-    const { ess, particles } = diagnostics?.[network] ?? {};
-    const curve =
-      ess !== undefined && particles && ess < particles
-        ? integerSmoothCurve(resultValues, ess / particles)
-        : undefined;
-    return curve ? { ...result, smoothCurve: curve } : result;
-  }
-  // Without percentiles beside it, a distribution is read from these values alone.
-  const isDrawing = type === 'ContinuousInterval' && !!summaryStatistics?.percentiles;
-  const bins = isDrawing ? equalBins(resultValues) : undefined;
-  return bins ? { ...result, resultValues: bins } : result;
+  const isInteger = types.get(`${network}|${node}`) === 'IntegerInterval';
+  if (!isInteger || smoothCurve || summaryStatistics?.exact || summaryStatistics?.exactForm) return result;
+  const { ess, particles } = diagnostics?.[network] ?? {};
+  const curve =
+    ess !== undefined && particles && ess < particles
+      ? integerSmoothCurve(resultValues, ess / particles)
+      : undefined;
+  return curve ? { ...result, smoothCurve: curve } : result;
 }

@@ -35,6 +35,8 @@ test('the probability that a case sets is the one that is calculated with, and t
   expect(gridWith(0.6, { ...cells([0.2, 0.6, 0.2]), mode: 'asymmetric', asymmetric })).toEqual([
     0.6, 0.3, 0.1,
   ]);
+  const chosen: NodeTable = { mode: 'boolean', boolean: { fn: 'noisyor', parentIds: [], leak: 'p' } };
+  expect(gridWith(0.6, { ...cells([0.3, 0.7]), ...chosen }, ['False', 'True'])).toEqual([0.3, 0.7]);
   // A column that never added up to 1 is scaled, as without a constant.
   expect(gridWith(0.2, cells([0.2, 0.9], 'p'), ['a', 'b'])).toEqual([0.2, 0.9]);
 });

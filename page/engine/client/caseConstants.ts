@@ -6,7 +6,8 @@ import { type ConstantValues, nodeInCase, resolveNodeConstants } from '../../mod
 import { networkById } from '../../model/store/storeModelHelpers';
 import { buildAsymmetricTable } from '../../model/tables/asymmetricTables';
 import { buildBooleanTable } from '../../model/tables/booleanFunctions';
-import { normalisedColumn, unevenColumns } from '../../model/tables/normalisedShares';
+import { fragmentNow, gridNow } from '../../model/tables/boundShares';
+import { unevenColumns } from '../../model/tables/normalisedShares';
 import { asymmetricOf, booleanOf, isNumberText, tableConstantRefs } from '../../model/tables/tableConstants';
 
 /**
@@ -73,47 +74,13 @@ function resolvedFunction(network: Network, node: Node, values: ConstantValues) 
 function resolvedFragments(network: Network, node: Node, values: ConstantValues) {
   const spec = asymmetricOf(node.configuration.table ?? {});
   if (!spec?.fragments.some(({ probRefs }) => probRefs?.some(Boolean))) return undefined;
-  const fragments = spec.fragments.map((fragment) => ({
-    ...fragment,
-    probs: columnInCase(fragment.probs, fragment.probRefs ?? [], values),
-  }));
+  const fragments = spec.fragments.map((fragment) => fragmentNow(fragment, values));
   const stateCount = node.configuration.states?.length ?? 0;
   return buildAsymmetricTable(parentStates(network, node), stateCount, { ...spec, fragments });
 }
 
 function resolvedCells({ configuration: { table } }: Node, values: ConstantValues) {
-  const { probabilities, cellRefs = {} } = table ?? {};
-  const bound = new Set(Object.keys(cellRefs).map((cell) => Number(cell.split(',')[1])));
-  if (!bound.size || !probabilities) return undefined;
-  const grid = probabilities.map((row) => [...row]);
-  for (const column of bound) {
-    const names = grid.map((_, row) => cellRefs[`${row},${column}`]);
-    const shares = columnInCase(
-      grid.map((row) => row[column]),
-      names,
-      values,
-    );
-    shares.forEach((share, row) => {
-      if (column < grid[row].length) grid[row][column] = share;
-    });
-  }
-  return grid;
-}
-
-/** A column with the constants as they are: where these change, the other states share what they leave. */
-function columnInCase(
-  shares: readonly number[],
-  names: readonly (string | null | undefined)[],
-  values: ConstantValues,
-): number[] {
-  const set = shares.map((share, i) => numberOr(values.get(names[i] ?? ''), share));
-  return set.every((share, i) => share === shares[i]) ? set : (normalisedColumn(set, names) ?? set);
-}
-
-/** A constant that is no number becomes NaN, which the check of the table finds. */
-function numberOr(value: number | string | undefined, given: number): number {
-  if (value === undefined) return given;
-  return isNumberText(value) ? Number(value) : Number.NaN;
+  return table?.cellRefs && table.probabilities ? gridNow(table, values).probabilities : undefined;
 }
 
 /** The model with the grids as the case's constants make them; a value that is no probability is refused. */

@@ -20,14 +20,7 @@ import { DistributionOptions } from './DistributionOptions';
 import { MARGINAL_CHART_LABEL, MarginalChart } from './MarginalChart';
 import type { ChartOverlay } from './marginalChartScales';
 import type { ChartViewProps } from './NodeChartPanel';
-import {
-  type ChartWindow,
-  chartToStore,
-  chartWindow,
-  isInteger,
-  type ListedCase,
-  windowedCases,
-} from './nodeChartView';
+import { chartToStore, chartWindow, isInteger, type ListedCase, windowedCases } from './nodeChartView';
 import { CHART_MARKER_COLORS } from './numberFormats';
 import { useInk } from './useInk';
 
@@ -92,7 +85,7 @@ export function DistributionChartView(props: ChartViewProps) {
       <div ref={area}>
         {drawn.length ? (
           <WindowedChart
-            {...{ network, node, view, windowed, seen, width, percentile }}
+            {...{ network, node, view, windowed, width, percentile }}
             byCase={listed.length > 1}
             mainId={main.id}
             overlay={
@@ -183,7 +176,6 @@ interface WindowedChartProps extends Pick<ChartViewProps, 'network' | 'node' | '
   byCase: boolean;
   windowed: readonly WindowedCase[];
   mainId: string;
-  seen: ChartWindow;
   width: number;
   percentile: number;
   overlay?: ChartOverlay;
@@ -197,7 +189,6 @@ function WindowedChart({
   byCase,
   windowed,
   mainId,
-  seen: { zoomed },
   width,
   percentile,
   overlay,
@@ -207,11 +198,12 @@ function WindowedChart({
   const { color = BRAND_BLUE, filled } = node.chart ?? {};
   const dataSets = useModelStore(({ model }) => model.dataSets);
   const drawnCases = dataSets.filter(({ id }) => windowed.some((each) => each.id === id));
-  const bounds = zoomed ? null : boundsInCases(network, node, drawnCases);
+  const bounds = boundsInCases(network, node, drawnCases);
   const drawnCase = ({ bins, statistics, smoothCurve, shape }: WindowedCase) => ({
     bins: bins.bins,
     summaryStatistics: statistics,
-    ...(!zoomed && { smoothCurve, shape }),
+    smoothCurve,
+    shape,
   });
   const all = (pick: (bins: MarginalBins) => number) => windowed.map(({ bins }) => pick(bins));
   return (

@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { useEffect, useMemo, useState } from 'react';
+import { useEffect, useMemo } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
@@ -10,6 +10,7 @@ import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynam
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../NetworkContext';
+import { useFollowed } from '../useFollowed';
 import { DistributionChartView } from './DistributionChartView';
 import { type ChartView, type ListedCase, listedCases, listedStep, storedChartView } from './nodeChartView';
 import { StateChartView } from './StateChartView';
@@ -43,8 +44,8 @@ export function NodeChartPanel({ nodeId }: { nodeId: string }) {
   return network && node ? <NodeChart key={key} {...{ network, node }} shown={key} /> : null;
 }
 
-/** What was shown last: a chart that gets a window of its own, or goes back to its pane, goes on with its view. */
-const last: { shown?: string; view?: ChartView } = {};
+/** What is on the screen: a chart that gets a window of its own, or goes back to its pane, goes on with its view. */
+const onScreen: { shown?: string; view?: ChartView } = {};
 
 interface NodeChartProps {
   network: Network;
@@ -69,13 +70,18 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const active = useModelStore((state) => state.activeCaseId);
-  const [view, setView] = useState(() => {
-    if (last.shown === shown) return last.view!;
-    const cases = model.dataSets.map(({ id }) => id);
-    return storedChartView(node.chart, cases, active);
-  });
+  const [view, setView] = useFollowed(
+    () => {
+      // The other place closes in the step that opens this one, and clears this only then.
+      if (onScreen.shown === shown) return onScreen.view!;
+      const cases = model.dataSets.map(({ id }) => id);
+      return storedChartView(node.chart, cases, active);
+    },
+    (before, { caseId }) => ({ ...before, cases: before.cases.map(caseId) }),
+  );
   useEffect(() => {
-    Object.assign(last, { shown, view });
+    Object.assign(onScreen, { shown, view });
+    return () => void Object.assign(onScreen, { shown: undefined, view: undefined });
   }, [shown, view]);
   const atStep = useStepResult(network, node);
   const isGiven = useModelStore(({ dbnResults, dbnStepIndex }) => {
@@ -83,10 +89,10 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
     return !!run && isGivenAtStep(network, node.id, run.result, dbnStepIndex[network.id] ?? 0);
   });
   const listed = useMemo(() => {
-    if (atStep === undefined) return listedCases(model, network, node);
+    if (atStep === undefined) return listedCases(model, network, node, view.type);
     const dataSet = caseById(model, active);
     return atStep && dataSet ? listedStep(dataSet, network, node, atStep) : [];
-  }, [model, network, node, active, atStep]);
+  }, [model, network, node, active, atStep, view.type]);
   // One alone can't be chosen: nothing offers it.
   const isAlone = ({ id }: ListedCase) => listed.length === 1 && id === active;
   const chosen = listed.filter((each) => view.cases.includes(each.id) || isAlone(each));
@@ -108,7 +114,7 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
   return (
     <View
       {...{ network, node, listed, chosen, focus, view }}
-      onChange={(changes) => setView((before) => ({ ...before, ...changes }))}
+      onChange={(changes) => setView({ ...view, ...changes })}
     />
   );
 }

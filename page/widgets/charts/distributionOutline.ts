@@ -1,18 +1,15 @@
 import type { CurveShape } from '../../../common/document/resultTypes';
 import { continuousBins, hasSpike, massOf } from '../../../common/results/binShapes';
-import { type Curve, monotoneDensityCurve } from '../../../common/results/densityCurves';
+import { type Curve, monotoneDensityCurve, trimmedCurve } from '../../../common/results/densityCurves';
 import type { MarginalBin } from '../../../common/results/marginalBins';
 
-/** The stretch of values in which a distribution is drawn, with what its neighbours decide. */
+/** The stretch of values that is seen of a distribution. */
 export interface OutlineSpace {
   domainLo: number;
   domainHi: number;
   /** Hard ends of the axis; absent where it is open. */
   axisMin?: number;
   axisMax?: number;
-  peakDensity: number;
-  /** Other distributions are drawn beside this one. */
-  several: boolean;
   /** Curves stop at the hard ends, and stay open there. */
   framed: boolean;
 }
@@ -32,49 +29,44 @@ export interface OutlineSource {
   exact: boolean;
 }
 
-/** `area` is closed along the base line; `line` may be open at a hard end of the axis. */
-export interface Outline {
-  area: Curve;
-  line: Curve;
-}
-
 const SAMPLES_PER_SEGMENT = 12;
 
-/** The line over a distribution's bins; null when there is nothing to draw. */
-export function distributionOutline(source: OutlineSource, space: OutlineSpace): Outline | null {
-  const { bins, shape, exact } = source;
-  const drawn = withHoles(binsInDomain(bins, space));
-  if (!drawn.length) return null;
-  const curve = shape.gaussian ?? source.curve;
+/** The line over a distribution's bins, as far as it is seen; null when there is nothing to draw. */
+export function distributionOutline(source: OutlineSource, space: OutlineSpace): Curve | null {
+  if (!binsInDomain(source.bins, space).length) return null;
+  return trimmedCurve(wholeOutline(source, space), { min: space.domainLo, max: space.domainHi });
+}
+
+/** What a law looks like is told by all of its bins: a part of a slope may be as even as a uniform law. */
+function wholeOutline({ bins, shape, exact, curve }: OutlineSource, space: OutlineSpace): Curve {
   if (shape.tent) {
     const { a, m, b, apex } = shape.tent;
-    return closed([
+    return [
       [a, 0],
       [m, apex],
       [b, 0],
-    ]);
+    ];
   }
-  if (shape.rect) return closed(box(shape.rect.lo, shape.rect.hi, shape.rect.level, space));
-  if (curve) return curveOutline(curve, bins, space);
+  if (shape.rect) return box(shape.rect.lo, shape.rect.hi, shape.rect.level);
+  const smooth = shape.gaussian ?? curve;
+  if (smooth) return curveOutline(smooth, bins, space);
+  const drawn = withHoles(continuousBins({ bins }));
   const body = exact && plateauBody(drawn);
   if (body) {
     const [lo, hi] = [body[0].lo, body.at(-1)!.hi];
-    return closed(box(lo, hi, hi > lo ? massOf(body) / (hi - lo) : space.peakDensity, space));
+    return box(lo, hi, massOf(body) / (hi - lo));
   }
-  const { vertices, smoothable, hasFeatures } = scannedBins(drawn, space);
-  return closed(
-    hasFeatures ? featureOutline(vertices, drawn, space) : smoothOutline(smoothable, drawn, bins, space),
-  );
+  const { vertices, smoothable, hasFeatures } = scannedBins(drawn);
+  if (!hasFeatures) return smoothOutline(smoothable, bins, space);
+  return [[drawn[0].lo, 0], ...vertices, [drawn.at(-1)!.hi, 0]];
 }
-
-const closed = (curve: Curve): Outline => ({ area: curve, line: curve });
 
 /** The bins that show between the ends of the axis, from left to right. */
 export function binsInDomain(
   bins: readonly MarginalBin[],
   { domainLo, domainHi }: Pick<OutlineSpace, 'domainLo' | 'domainHi'>,
 ): MarginalBin[] {
-  const list = continuousBins({ bins: bins as MarginalBin[] });
+  const list = continuousBins({ bins });
   if (!list.some(({ mass }) => mass > 0)) return [];
   const slack = axisSlack(domainLo, domainHi);
   return list.filter(({ lo, hi }) => hi > domainLo - slack && lo < domainHi + slack);
@@ -85,15 +77,12 @@ export function axisSlack(lo: number, hi: number): number {
   return 1e-9 * Math.max(Math.abs(lo), Math.abs(hi), 1);
 }
 
-function box(lo: number, hi: number, level: number, { domainLo, domainHi }: OutlineSpace): Curve {
-  const [from, to] = [Math.max(lo, domainLo), Math.min(hi, domainHi)];
-  return [
-    [from, 0],
-    [from, level],
-    [to, level],
-    [to, 0],
-  ];
-}
+const box = (lo: number, hi: number, level: number): Curve => [
+  [lo, 0],
+  [lo, level],
+  [hi, level],
+  [hi, 0],
+];
 
 /** The even top of a uniform law: bins side by side that hold nearly everything. */
 function plateauBody(drawn: readonly MarginalBin[]): MarginalBin[] | null {
@@ -107,8 +96,8 @@ function plateauBody(drawn: readonly MarginalBin[]): MarginalBin[] | null {
   return even && total > 0 && massOf(body) >= 0.85 * total && !hasSpike(body) ? body : null;
 }
 
-/** A smooth curve down to the base line at both ends. */
-function curveOutline(curve: Curve, bins: readonly MarginalBin[], space: OutlineSpace): Outline {
+/** A smooth curve down to the base line at both ends, unless it ends at a hard end of the axis. */
+function curveOutline(curve: Curve, bins: readonly MarginalBin[], space: OutlineSpace): Curve {
   const { axisMin, axisMax, domainLo, domainHi, framed } = space;
   const [low, high] = framed ? [axisMin ?? -Infinity, axisMax ?? Infinity] : [-Infinity, Infinity];
   const cut = curve.filter(([x]) => x >= low && x <= high);
@@ -120,12 +109,14 @@ function curveOutline(curve: Curve, bins: readonly MarginalBin[], space: Outline
     Math.max(0, y),
   ]);
   const [first, last] = [points[0], points.at(-1)!];
-  const area: Curve = [[first[0], 0], ...points, [last[0], 0]];
-  if (!framed) return closed(area);
   const near = 0.001 * (domainHi - domainLo);
-  const opensAtStart = axisMin !== undefined && first[1] > 0 && first[0] - axisMin <= near;
-  const opensAtEnd = axisMax !== undefined && last[1] > 0 && axisMax - last[0] <= near;
-  return { area, line: area.slice(opensAtStart ? 1 : 0, opensAtEnd ? -1 : undefined) };
+  const opensAtStart = first[1] > 0 && first[0] - low <= near;
+  const opensAtEnd = last[1] > 0 && high - last[0] <= near;
+  return [
+    ...(opensAtStart ? [] : [[first[0], 0] as const]),
+    ...points,
+    ...(opensAtEnd ? [] : [[last[0], 0] as const]),
+  ] as Curve;
 }
 
 /** The ends of what holds any mass. */
@@ -140,20 +131,19 @@ function supportOf(bins: readonly MarginalBin[]): [lo: number, hi: number] {
 }
 
 /** Goes over the bins for what smoothing would hide: heavy single bins, and wide holes between humps. */
-function scannedBins(drawn: readonly MarginalBin[], { domainLo, domainHi, peakDensity }: OutlineSpace) {
+function scannedBins(drawn: readonly MarginalBin[]) {
   const wide = wideBin(drawn);
   const heaviest = drawn.reduce((most, { mass }) => Math.max(most, mass), 1e-12);
-  const isHigh = ({ density }: MarginalBin) => density >= 0.1 * peakDensity;
-  const [firstHigh, lastHigh] = [drawn.findIndex(isHigh), drawn.findLastIndex(isHigh)];
   const vertices: Curve = [];
   const smoothable: Curve = [];
   let hasFeatures = false;
+  let before: MarginalBin | undefined;
   for (const [i, bin] of drawn.entries()) {
-    const { x, density, mass } = bin;
-    const [lo, hi] = [Math.max(bin.lo, domainLo), Math.min(bin.hi, domainHi)];
-    const neighbour = Math.max(drawn[i - 1]?.density ?? 0, drawn[i + 1]?.density ?? 0);
+    const { x, lo, hi, density, mass } = bin;
+    const beside = [drawn[i - 1]?.density ?? 0, drawn[i + 1]?.density ?? 0];
+    const neighbour = Math.max(...beside);
     const isSpike = density > 0 && density >= 3 * Math.max(neighbour, 1e-12);
-    const isGap = bin.hi - bin.lo > wide && !isHigh(bin) && firstHigh >= 0 && firstHigh < i && lastHigh > i;
+    const isGap = hi - lo > wide && density < 0.1 * Math.min(...beside);
     if (isSpike && mass >= 0.15 * heaviest) {
       vertices.push([lo, neighbour], [x, density], [hi, neighbour]);
       hasFeatures = true;
@@ -161,12 +151,27 @@ function scannedBins(drawn: readonly MarginalBin[], { domainLo, domainHi, peakDe
       vertices.push([lo, density], [hi, density]);
       hasFeatures = true;
     } else {
-      const vertex: Curve[number] = [x, isSpike ? neighbour : density];
-      vertices.push(vertex);
-      smoothable.push(vertex);
+      const shown = isSpike ? { ...bin, density: neighbour } : bin;
+      const border = lowBorder(before, shown);
+      const added: Curve = [...(border ? [border] : []), [x, shown.density]];
+      vertices.push(...added);
+      smoothable.push(...added);
+      before = shown;
     }
   }
   return { vertices, smoothable, hasFeatures };
+}
+
+/**
+ * The height of the line where a bin meets one that is lower and wider; nothing where the middles are simply joined. That
+ * would put a hill over half of the wide one.
+ */
+function lowBorder(before: MarginalBin | undefined, bin: MarginalBin): Curve[number] | undefined {
+  if (before?.hi !== bin.lo) return undefined;
+  const [low, high] = before.density < bin.density ? [before, bin] : [bin, before];
+  const [width, narrow] = [low.hi - low.lo, high.hi - high.lo];
+  const joined = (low.density * narrow + high.density * width) / (narrow + width);
+  return width > 2 * narrow && joined > 2 * low.density ? [bin.lo, 2 * low.density] : undefined;
 }
 
 /** Above which a bin is wide beside the others. */
@@ -187,21 +192,13 @@ function withHoles(bins: readonly MarginalBin[]): MarginalBin[] {
   });
 }
 
-function featureOutline(vertices: Curve, drawn: readonly MarginalBin[], space: OutlineSpace): Curve {
-  const start = Math.max(drawn[0].lo, space.domainLo);
-  const end = Math.min(drawn.at(-1)!.hi, space.domainHi);
-  return [[start, 0], ...vertices, [end, 0]];
-}
-
 function smoothOutline(
   points: Curve,
-  drawn: readonly MarginalBin[],
   bins: readonly MarginalBin[],
-  { domainLo, domainHi, axisMin, axisMax, several }: OutlineSpace,
+  { axisMin = -Infinity, axisMax = Infinity }: OutlineSpace,
 ): Curve {
   const [supportLo, supportHi] = supportOf(bins);
-  const start = Math.max(domainLo, several ? drawn[0].lo : -Infinity, axisMin ?? -Infinity, supportLo);
-  const end = Math.min(domainHi, several ? drawn.at(-1)!.hi : Infinity, axisMax ?? Infinity, supportHi);
+  const [start, end] = [Math.max(axisMin, supportLo), Math.min(axisMax, supportHi)];
   // Empty bins beyond the ends would take the line back on itself. One whose middle is on an end stays: the line
   // rises there at once, as for a count that is 0 most of the time.
   const inside = points.filter(([x]) => x >= start && x <= end);

@@ -80,12 +80,14 @@ function drawOutline(
   { filled, lineWidth }: DistributionStyle,
 ) {
   const outline = distributionOutline(distribution, scales);
-  if (!outline) return null;
+  if (!outline?.length) return null;
+  const [[start], [end]] = [outline[0], outline.at(-1)!];
+  const area: Curve = [[start, 0], ...outline, [end, 0]];
   return (
     <>
-      {filled && <path d={`${pathOf(scales, outline.area)}Z`} fill={color} fillOpacity={0.16} />}
+      {filled && <path d={`${pathOf(scales, area)}Z`} fill={color} fillOpacity={0.16} />}
       <path
-        d={pathOf(scales, outline.line)}
+        d={pathOf(scales, outline)}
         fill="none"
         stroke={color}
         strokeWidth={lineWidth}

@@ -130,15 +130,13 @@ test('recognised laws are drawn as what they are', () => {
 
 test('an exact plateau is flat; with sampling errors it is smoothed', () => {
   const even = states(['0 - 1', 0.25], ['1 - 2', 0.25], ['2 - 3', 0.25], ['3 - 4', 0.25]);
-  expect(outlineOf(even).area).toEqual([
+  expect(outlineOf(even)).toEqual([
     [0, 0],
     [0, 0.25],
     [4, 0.25],
     [4, 0],
   ]);
-  expect(outlineOf(even, { summaryStatistics: { particleSamplingError: 0.1 } }).area.length).toBeGreaterThan(
-    4,
-  );
+  expect(outlineOf(even, { summaryStatistics: { particleSamplingError: 0.1 } }).length).toBeGreaterThan(4);
 });
 
 test('a peak that is narrow among the values shows whole on a logarithmic axis', () => {
@@ -153,7 +151,7 @@ test('a peak that is narrow among the values shows whole on a logarithmic axis',
 });
 
 test('a plateau with a soft end is no hill', () => {
-  const { area } = outlineOf(
+  const area = outlineOf(
     states(
       ['0 - 1', 0.22],
       ['1 - 2', 0.22],
@@ -176,8 +174,8 @@ test('a heavy single bin stays, a light one is cut down', () => {
       [`${2 + width} - 4`, 0.3],
       ['4 - 5', 0.1],
     );
-  expect(topOf(outlineOf(around(0.3, 0.1)).area)).toBeCloseTo(3);
-  expect(topOf(outlineOf(around(0.03, 0.01)).area)).toBeLessThan(0.4);
+  expect(topOf(outlineOf(around(0.3, 0.1)))).toBeCloseTo(3);
+  expect(topOf(outlineOf(around(0.03, 0.01)))).toBeLessThan(0.4);
   expect(
     mergeFlatPeaks([
       [0, 1],
@@ -192,14 +190,14 @@ test('a heavy single bin stays, a light one is cut down', () => {
 
 test('the line lies at 0 where a result has no bins', () => {
   const apart = states(['0 - 1', 0.2], ['1 - 2', 0.3], ['50 - 51', 0.3], ['51 - 52', 0.2]);
-  const { area } = outlineOf(apart);
+  const area = outlineOf(apart);
   expect(area).toContainEqual([2, 0]);
   expect(area).toContainEqual([50, 0]);
 });
 
 test('a count that is mostly 0 shows its zeros', () => {
   const counts = states(['0 - 0', 0.52], ['1 - 1', 0.3], ['2 - 4', 0.16], ['5 - Infinity', 0.02]);
-  const { area } = outlineOf(counts, { integer: true, axisMin: 0 }, true);
+  const area = outlineOf(counts, { integer: true, axisMin: 0 }, true);
   expect(topOf(area)).toBeCloseTo(0.52);
   expect(area.find(([, y]) => y > 0.519)![0]).toBe(0);
 });
@@ -211,10 +209,8 @@ test('a density that is positive at a hard bound ends there as an open line', ()
     [3, 0.1],
     [5, 0],
   ];
-  const { area, line } = outlineOf(hump, { smoothCurve, axisMin: 0 }, true);
-  expect(area[0]).toEqual([0, 0]);
-  expect(line[0]).toEqual([0, 0.5]);
-  expect(outlineOf(hump, { smoothCurve, axisMin: 0 }).line[0]).toEqual([0, 0]);
+  expect(outlineOf(hump, { smoothCurve, axisMin: 0 }, true)[0]).toEqual([0, 0.5]);
+  expect(outlineOf(hump, { smoothCurve, axisMin: 0 })[0]).toEqual([0, 0]);
   const log = chartOf(hump, {
     smoothCurve: [
       [0, 1],

@@ -101,6 +101,10 @@ export interface DrawnDistribution extends OutlineSource {
 export interface ChartScales extends OutlineSpace {
   /** The main distribution first. */
   distributions: DrawnDistribution[];
+  /** There is more than one. */
+  several: boolean;
+  /** Of the bins in the range. */
+  peakDensity: number;
   vertical: boolean;
   compact: boolean;
   left: number;
@@ -148,20 +152,20 @@ export function marginalChartScales(
     ? inRange.reduce((most, { density }) => Math.max(most, density), 0)
     : maxDensity;
 
-  const [domainLo, domainHi] = valueDomain(props, distributions, peakDensity, degenerate, framed);
+  const logRange = logAxisRange(props, degenerate, framed?.frame);
+  const [domainLo, domainHi] = logRange ?? valueDomain(props, distributions, peakDensity, degenerate, framed);
   const space: OutlineSpace = {
-    ...{ domainLo, domainHi, peakDensity },
+    ...{ domainLo, domainHi },
     axisMin: finite(props.axisMin),
     axisMax: finite(props.axisMax),
-    several: distributions.length > 1,
     framed: !!framed,
   };
   const domainSpan = domainHi - domainLo || 1;
-  const logRange = logAxisRange(props, degenerate, framed?.frame);
   const share = logRange
     ? (value: number) => (value > 0 ? clamped(logShare(value, logRange)) : 0)
     : (value: number) => (value - domainLo) / domainSpan;
-  const densityTop = logY ? peakDensity : highestDrawn(distributions, space, mode, share);
+  const densityTop =
+    logY || mode === 'histogram' ? peakDensity : highestDrawn(distributions, space, share) || peakDensity;
 
   const extent = 0.96 * (vertical ? bottom - top : right - left);
   const densities = main.bins.filter(isSpread).map(({ density }) => density);
@@ -170,6 +174,8 @@ export function marginalChartScales(
   return {
     ...plot,
     ...space,
+    peakDensity,
+    several: distributions.length > 1,
     distributions,
     compact: !!props.compact,
     hasDensity,
@@ -271,25 +277,18 @@ function plotRectangle(
   };
 }
 
-/** The height that the axis has to reach: of bars, of recognised shapes, or of lines without what rises beyond reading. */
+/** The height that the axis has to reach: of the lines, without what rises beyond reading. */
 function highestDrawn(
   distributions: DrawnDistribution[],
   space: OutlineSpace,
-  mode: string,
   share: (value: number) => number,
 ) {
-  let top = mode === 'histogram' ? space.peakDensity : 0;
-  for (const distribution of distributions) {
-    const { curve, shape } = distribution;
-    top = Math.max(top, shape.tent?.apex ?? 0, shape.rect?.level ?? 0);
-    for (const [, density] of shape.gaussian ?? []) top = Math.max(top, density);
-    const isFromBins = mode === 'line' && !Object.keys(shape).length;
-    const line = curve ?? (isFromBins ? distributionOutline(distribution, space)?.line : undefined);
+  const heights = distributions.map((distribution) => {
+    const line = distributionOutline(distribution, space) ?? [];
     // A rise that is narrow among the values may be wide on a logarithmic axis.
-    const seen = line?.map(([x, density]): Curve[number] => [share(x), density]);
-    top = Math.max(top, drawnHeight(seen ?? [], 0, 1));
-  }
-  return top || space.peakDensity;
+    return drawnHeight(line.map(([x, density]): Curve[number] => [share(x), density]));
+  });
+  return Math.max(...heights);
 }
 
 /** The ends of a linear value axis: the range with room beside it where the distribution needs some. */
@@ -304,19 +303,21 @@ function valueDomain(
   const span = vmax - vmin || 1;
   const slack = axisSlack(vmin, vmax);
   const points = distributions.flatMap(({ bins }) => bins.filter(({ point, mass }) => point && mass > 0));
-  const atStart = points.some(({ x }) => x <= vmin + slack);
-  const atEnd = points.some(({ x }) => x >= vmax - slack);
+  const atStart = points.some(({ x }) => Math.abs(x - vmin) <= slack);
+  const atEnd = points.some(({ x }) => Math.abs(x - vmax) <= slack);
 
   let [lo, hi] = [vmin - (0.5 * Math.abs(vmin) || 1), vmax + (0.5 * Math.abs(vmax) || 1)];
   if (!degenerate) {
+    const held = distributions.flatMap(({ bins }) => bins.filter(({ mass }) => mass > 0));
     const [before, after] = tailPads(distributions[0].bins, span, peakDensity);
     const curves = distributions.flatMap(({ curve }) => (curve ? [curve] : []));
-    const firsts = curves.map((curve) => curve[0][0]);
-    const lasts = curves.map((curve) => curve.at(-1)![0]);
-    const reachLo = Math.max(Math.min(...firsts), vmin - 0.4 * span);
-    const reachHi = Math.min(Math.max(...lasts), vmax + 0.4 * span);
-    lo = Math.min(vmin - Math.max(atStart ? 0.08 * span : 0, before), reachLo);
-    hi = Math.max(vmax + Math.max(atEnd ? 0.08 * span : 0, after), reachHi);
+    const reachLo = Math.max(Math.min(...curves.map((curve) => curve[0][0])), vmin - 0.4 * span);
+    const reachHi = Math.min(Math.max(...curves.map((curve) => curve.at(-1)![0])), vmax + 0.4 * span);
+    lo = vmin - (atStart ? 0.08 * span : 0);
+    hi = vmax + (atEnd ? 0.08 * span : 0);
+    // Where the range cuts the picture, it ends there.
+    if (!held.some((bin) => bin.lo < vmin - slack)) lo = Math.min(lo, vmin - before, reachLo);
+    if (!held.some((bin) => bin.hi > vmax + slack)) hi = Math.max(hi, vmax + after, reachHi);
   }
   const frame = framed?.frame;
   if (frame && !frame.log) [lo, hi] = [frame.lo, frame.hi];

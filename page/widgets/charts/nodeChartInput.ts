@@ -1,8 +1,9 @@
 import type { Model, Network, Node, NodeChartSettings } from '../../../common/document/documentTypes';
 import type { CurveShape, NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
 import { focusRange } from '../../../common/results/binShapes';
+import { chartBins } from '../../../common/results/chartBins';
 import { type Curve, validatedDensityCurve } from '../../../common/results/densityCurves';
-import { binsInRange, type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
+import { binsInRange, type MarginalBins } from '../../../common/results/marginalBins';
 import { displayCurve } from '../../../common/results/resultCurves';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { modelValueBounds, structuralEntryBounds, type ValueBounds } from '../../rules/entries/valueBounds';
@@ -29,7 +30,10 @@ export function nodeChartInput(
   result: NodeResult | null | undefined,
 ): NodeChartInput | null {
   const integer = node.configuration.type === 'IntegerInterval';
-  const bins = marginalBins(result?.resultValues, integer);
+  const bins = chartBins(result?.resultValues, result?.summaryStatistics, {
+    integer,
+    type: node.chart?.type,
+  });
   if (!result || !bins) return null;
   const own = node.configuration.input ? null : structuralEntryBounds(node);
   const { min = null, max = null } = own ?? modelValueBounds(model, node, network) ?? {};
@@ -72,15 +76,13 @@ export function chartPropsFromInput({
 }: NodeChartInput): Omit<MarginalChartProps, 'width' | 'height'> {
   return {
     ...binsInRange(bins, chart?.domain ?? focusRange(bins)),
-    ...{ summaryStatistics, integer },
+    ...{ summaryStatistics, integer, smoothCurve, shape: curveShape },
     ...chartLook(chart),
     color: chart?.color ?? BRAND_BLUE,
-    // A fixed range wins over everything that would widen it.
+    // A fixed range is shown whole, also where no value can be.
     ...(!chart?.domain && {
-      smoothCurve,
       axisMin: axisBounds?.min ?? undefined,
       axisMax: axisBounds?.max ?? undefined,
-      shape: curveShape,
     }),
   };
 }

@@ -84,14 +84,14 @@ test('the copied table has a column for each percentile, and no cell that a spre
   );
 });
 
-test('a chart input stays the same record until something of it changes, and a fixed range wins over curves', () => {
+test('a chart input stays the same record until something of it changes, and a range only cuts it', () => {
   const [network] = model.networks;
   const [result] = model.dataSets[0].results;
   const input = nodeChartInput(model, network, delay, result)!;
   expect(nodeChartInput({ ...model }, network, { ...delay }, result)).toBe(input);
   const zoomed = nodeChartInput(model, network, { ...delay, chart: { domain: [1, 2] } }, result)!;
   const props = chartPropsFromInput({ ...zoomed, smoothCurve: [[0, 1]], axisBounds: { min: 0, max: null } });
-  expect(props).toMatchObject({ vmin: 1, vmax: 2 });
-  expect(props.smoothCurve ?? props.axisMin).toBeUndefined();
+  expect(props).toMatchObject({ vmin: 1, vmax: 2, smoothCurve: [[0, 1]] });
+  expect(props.axisMin).toBeUndefined();
   expect(nodeChartInput(model, network, delay, { node: 'delay', resultValues: [] })).toBeNull();
 });

@@ -8,6 +8,7 @@ import type {
 } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { focusRange } from '../../../common/results/binShapes';
+import { chartBins } from '../../../common/results/chartBins';
 import { type Curve, validatedDensityCurve } from '../../../common/results/densityCurves';
 import {
   binsInRange,
@@ -81,9 +82,14 @@ export interface ListedCase {
   result?: NodeResult;
 }
 
-export function listedCases(model: Model, network: Network, node: Node): ListedCase[] {
+export function listedCases(
+  model: Model,
+  network: Network,
+  node: Node,
+  type?: ChartView['type'],
+): ListedCase[] {
   return model.dataSets.flatMap((dataSet, i) => {
-    const listed = listedCase(dataSet, network, node);
+    const listed = listedCase(dataSet, network, node, type);
     if (!listed) return [];
     const own = caseIndex(model, dataSet.id);
     return [{ ...listed, id: dataSet.id, color: paletteColor(own < 0 ? i : own) }];
@@ -97,7 +103,12 @@ export function listedStep(dataSet: Case, network: Network, node: Node, result: 
   return listed ? [{ ...listed, id: dataSet.id, color: paletteColor(0) }] : [];
 }
 
-function listedCase(dataSet: Case, network: Network, node: Node): Omit<ListedCase, 'id' | 'color'> | null {
+function listedCase(
+  dataSet: Case,
+  network: Network,
+  node: Node,
+  type?: ChartView['type'],
+): Omit<ListedCase, 'id' | 'color'> | null {
   const integer = isInteger(node);
   const result = findObservationEntry(dataSet.results, network.id, node.id);
   const observed = settledPoint(dataSet, network.id, node);
@@ -108,7 +119,8 @@ function listedCase(dataSet: Case, network: Network, node: Node): Omit<ListedCas
   const smoothCurve = isContinuousNode(node)
     ? validatedDensityCurve(displayCurve(result, integer), values, integer)
     : undefined;
-  return { values, bins: marginalBins(values, integer), statistics, smoothCurve, shape, result };
+  const bins = chartBins(values, statistics, { integer, type });
+  return { values, bins, statistics, smoothCurve, shape, result };
 }
 
 export function isInteger({ configuration }: Node): boolean {

@@ -35,12 +35,12 @@ function isHistoryKey({ ctrlKey, metaKey, key }: KeyboardEvent) {
   return (ctrlKey || metaKey) && ['z', 'y'].includes(key.toLowerCase());
 }
 
-/**
- * Behind a dialog, the start screen or the backstage nobody would see what a key does. The kit also calls its small
- * panels modal when they hold the keyboard.
- */
+/** A dialog over the work. The kit also calls its small panels modal when they hold the keyboard. */
+export const MODAL_DIALOG = '[aria-modal="true"]:not(.fui-PopoverSurface)';
+
+/** Behind a dialog, the start screen or the backstage nobody would see what a key does. */
 export function isWorkCovered() {
-  return isAsked() || !!document.querySelector('[aria-modal="true"]:not(.fui-PopoverSurface)');
+  return isAsked() || !!document.querySelector(MODAL_DIALOG);
 }
 
 /** Behind these nothing may change, and what a key saves would be an answer. */

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest';
+import { linkedModel } from '../model/store/testing/storeFixture';
+import { renamesBetween } from './useFollowed';
+
+test('an id that changed in its place was renamed, also back; another list is none', () => {
+  const model = linkedModel();
+  const [weather, ...others] = model.networks;
+  const [first, ...rest] = weather.nodes;
+  const now = {
+    ...model,
+    networks: [{ ...weather, nodes: [{ ...first, id: 'other' }, ...rest] }, ...others],
+  };
+  expect(renamesBetween(model, now)!.nodeId(weather.id, first.id)).toBe('other');
+  expect(renamesBetween(now, model)!.nodeId(weather.id, 'other')).toBe(first.id);
+  expect(renamesBetween(now, model)!.nodeId(others[0].id, 'other')).toBe('other');
+  expect(renamesBetween(model, { ...model, networks: others })).toBeUndefined();
+
+  const called = { ...model, networks: [{ ...weather, id: 'sky' }, ...others] };
+  expect(renamesBetween(model, called)!.networkId(weather.id)).toBe('sky');
+});

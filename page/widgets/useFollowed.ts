@@ -1,0 +1,60 @@
+import { useState } from 'react';
+import type { Model } from '../../common/document/documentTypes';
+import { useModelStore } from '../model/store/modelStore';
+
+/** How networks, nodes and cases are called now that a page chose under their ids of before. */
+export interface Renames {
+  networkId(id: string): string;
+  /** `network`: the id of before. */
+  nodeId(network: string, id: string): string;
+  caseId(id: string): string;
+}
+
+/** Choices of a page that are not stored yet. They follow renames, also when these are undone. */
+export function useFollowed<Choices>(
+  start: () => Choices,
+  follow: (choices: Choices, renames: Renames) => Choices,
+): [Choices, (choices: Choices) => void] {
+  const model = useModelStore((state) => state.model);
+  const [held, hold] = useState(() => ({ model, choices: start() }));
+  let { choices } = held;
+  if (held.model !== model) {
+    const renames = renamesBetween(held.model, model);
+    if (renames) choices = follow(choices, renames);
+    hold({ model, choices });
+  }
+  return [choices, (changed) => hold({ model, choices: changed })];
+}
+
+/** Nothing when all ids are as they were. */
+export function renamesBetween(before: Model, now: Model): Renames | undefined {
+  if (before.networks === now.networks && before.dataSets === now.dataSets) return undefined;
+  const cases = renamed(before.dataSets, now.dataSets);
+  const networks = renamed(before.networks, now.networks);
+  const nodes = new Map(
+    before.networks.flatMap(({ id, nodes: had }, i) => {
+      const other = now.networks.find((each) => each.id === id) ?? (networks && now.networks[i]);
+      const change = other && other.nodes !== had && renamed(had, other.nodes);
+      return change ? [[id, change] as const] : [];
+    }),
+  );
+  if (!cases && !networks && !nodes.size) return undefined;
+  const idIn = (id: string, change: Renamed | undefined) => (change?.from === id ? change.to : id);
+  return {
+    networkId: (id) => idIn(id, networks),
+    nodeId: (network, id) => idIn(id, nodes.get(network)),
+    caseId: (id) => idIn(id, cases),
+  };
+}
+
+interface Renamed {
+  from: string;
+  to: string;
+}
+
+/** One entry has another id in its old place, and all others are the same. */
+function renamed(before: readonly { id: string }[], now: readonly { id: string }[]): Renamed | undefined {
+  if (before.length !== now.length) return undefined;
+  const others = before.flatMap(({ id }, i) => (id === now[i].id ? [] : { from: id, to: now[i].id }));
+  return others.length === 1 ? others[0] : undefined;
+}
