@@ -38,7 +38,7 @@ const FIRST_BYTES: [bytes: number[], format: DataFileFormat][] = [
 /** The same, also where the name promises a text and the file holds none. */
 export function dataFileFormatIn(fileName: string, bytes: Uint8Array): DataFileFormat | undefined {
   const named = dataFileFormatOf(fileName);
-  if (named && named !== 'csv' && named !== 'tsv') return named;
+  if (named !== 'csv' && named !== 'tsv') return named;
   return FIRST_BYTES.find(([first]) => first.every((byte, i) => bytes[i] === byte))?.[1] ?? named;
 }
 

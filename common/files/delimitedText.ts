@@ -1,9 +1,11 @@
-import { isWrittenNumber, withDecimalPoints, withPlainNumbers } from './writtenNumbers';
+import { isNumberText, isWrittenNumber, withPlainNumbers } from './writtenNumbers';
 
 export interface DelimitedTable {
   columns: string[];
   /** Text cells, every row as long as `columns`. */
   rows: string[][];
+  /** The columns whose numbers can be read in two ways, such as 1,234. They stay as they are written. */
+  unclear?: string[];
 }
 
 /**
@@ -34,27 +36,32 @@ export async function parseLongDelimitedText(
 const ROWS_IN_STEP = 5000;
 
 function* parsing(text: string): Generator<undefined, DelimitedTable | undefined> {
-  const { separator, lines } = separatedLines(text.replaceAll('\r', ''));
+  const { separator, lines } = separatedLines(text.replace(/\r\n?/g, '\n'));
   if (lines.length === 0) return undefined;
   const cells: string[][] = [];
   for (const line of lines) {
     if (cells.push(cellsOf(line, separator)) % ROWS_IN_STEP === 0) yield;
   }
-  const [first] = withDecimalPoints(cells.slice(0, 1), separator) as [string[]];
-  const header = first.some((cell) => cell !== '' && !isNumber(cell)) ? cells.shift()! : [];
-  if (header.length > 0 && lacksFirstName(header, cells)) header.unshift('');
+  const header = cells[0]!.every(isNumberText) ? [] : cells.shift()!;
   const width = cells.reduce((widest, row) => Math.max(widest, row.length), header.length);
-  const rows = cells.map((row) => padded(row, width));
+  if (header.length > 0 && header.length + 1 === width && haveNames(lines.slice(1), cells))
+    header.unshift('');
+  const padded = cells.map((row) => (row.length === width ? row : withBlanks(row, width)));
   yield;
-  return {
-    columns: differentNames(Array.from({ length: width }, (_, i) => header[i] || `column ${i + 1}`)),
-    rows: withPlainNumbers(rows, separator),
-  };
+  const columns = differentNames(Array.from({ length: width }, (_, i) => header[i] || `column ${i + 1}`));
+  const { rows, unclear } = withPlainNumbers(padded, separator);
+  return { columns, rows, ...(unclear.length && { unclear: unclear.map((column) => columns[column]!) }) };
 }
 
-/** Statistics programs write the rows' names without a heading: the other headings would stand over the wrong columns. */
-function lacksFirstName({ length }: string[], rows: string[][]): boolean {
-  return rows.every((row) => row.length === length + 1) && rows.some((row) => row[length] !== '');
+/**
+ * Statistics programs write the rows' names without a heading, and put them in quotes, but not the numbers. The headings
+ * would stand over the wrong columns.
+ */
+function haveNames(lines: string[], rows: string[][]): boolean {
+  const areQuoted = lines.every((line) => /^\s*"/.test(line));
+  const names = new Set(rows.map(([name]) => name));
+  const hasNumber = (line: string) => /\d/.test(line.replace(/"[^"]*"/g, ''));
+  return areQuoted && names.size === rows.length && lines.some(hasNumber);
 }
 
 /** Spreadsheets may name the separator in a line of its own. */
@@ -68,7 +75,11 @@ function separatedLines(text: string): { separator: string; lines: string[] } {
   const known = named ?? (all[top]?.includes('\t') ? '\t' : undefined);
   const rows = named ? all.slice(top + 1) : all;
   const whole = text.includes('"') ? wholeRows(rows, known ?? ',;') : rows;
-  const lines = whole.filter((line) => line.trim() !== '');
+  const isFilled = (line: string) => line.trim() !== '';
+  // Cells copied in a spreadsheet may all be blank in a row, which is a step without a value. Only at the end it is none.
+  const isRow = (line: string) =>
+    isFilled(line) || (known === '\t' && (named !== undefined || line.includes('\t')));
+  const lines = whole.slice(whole.findIndex(isFilled), whole.findLastIndex(isFilled) + 1).filter(isRow);
   return { separator: known ?? separatorIn(lines), lines };
 }
 
@@ -176,8 +187,7 @@ const QUOTED = /^"(?:[^"\\]|""|\\"?)*"$/;
 /** Where the comma divides a number from its fraction, spreadsheets put semicolons between the cells. */
 export function hasSemicolons(line: string): boolean {
   const cells = splitOutsideQuotes(line, ';');
-  const isRowOfNumbers = () => withDecimalPoints([cells])[0]!.every(isNumber);
-  return cells.length > 1 && (splitOutsideQuotes(line, ',').length < 2 || isRowOfNumbers());
+  return cells.length > 1 && (splitOutsideQuotes(line, ',').length < 2 || cells.every(isNumberText));
 }
 
 /** The trimmed cells. A quote may open and close anywhere in one; two quotes inside quotes are one literal quote. */
@@ -210,10 +220,6 @@ function isEscape(line: string, at: number, separator: string): boolean {
   return rest !== '' && !rest.startsWith(separator);
 }
 
-function isNumber(cell: string): boolean {
-  return Number.isFinite(Number(cell));
-}
-
-function padded(row: string[], width: number): string[] {
-  return row.length === width ? row : [...row, ...Array<string>(width - row.length).fill('')];
+function withBlanks(row: string[], width: number): string[] {
+  return [...row, ...Array<string>(width - row.length).fill('')];
 }

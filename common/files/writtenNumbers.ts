@@ -1,140 +1,146 @@
 /*
- * People and spreadsheets write "1.234,50", "€ 12", "45 %" and "n/a". A table holds 1234.50, 12, 0.45 and a blank.
+ * People and spreadsheets write "1.234,50", "€ 12", "45 %" and "n/a". A table holds 1234.50, 12, 0.45 and a blank. Each
+ * column is read by its own cells, and changed only where one way of reading fits them all.
  */
 
-type DecimalMark = '.' | ',';
+export type DecimalMark = '.' | ',';
+
+/** These stand between thousands too, as in French and Swiss tables. */
+const SPACES = " \u00a0\u202f'’";
 
 function numbersWith(mark: DecimalMark, groups: string): RegExp {
-  const whole = `[1-9]\\d{0,2}(?:[${groups}\u00a0\u202f]\\d{3})+|\\d*`;
+  const whole = `[1-9]\\d{0,2}(?:[${groups}${SPACES}]\\d{3})+|\\d*`;
   return new RegExp(`^[-+]?(?=[.,]?\\d)(?:${whole})(?:\\${mark}\\d+)?(?:e[-+]?\\d+)?$`, 'i');
 }
 
 const NUMBERS = { '.': numbersWith('.', ','), ',': numbersWith(',', '.') };
-const GROUPS = { '.': /[,\u00a0\u202f]/g, ',': /[.\u00a0\u202f]/g };
+const GROUPS = { '.': new RegExp(`[,${SPACES}]`, 'g'), ',': new RegExp(`[.${SPACES}]`, 'g') };
 
-/** The number in plain digits; nothing for another text. */
-function plainDigits(text: string, mark: DecimalMark): string | undefined {
-  return NUMBERS[mark].test(text) ? text.replace(GROUPS[mark], '').replace(',', '.') : undefined;
+const isPlain = (text: string) => Number.isFinite(Number(text));
+const isNumberWith = (mark: DecimalMark, text: string) =>
+  (mark === '.' && isPlain(text)) || NUMBERS[mark].test(text);
+
+/** Whether the text is a number, with a decimal comma or a point. */
+export function isNumberText(text: string): boolean {
+  return isNumberWith('.', text) || isNumberWith(',', text);
+}
+
+/** The number in plain digits; another text as it is. */
+function plainDigits(text: string, mark: DecimalMark): string {
+  if ((mark === '.' && isPlain(text)) || !NUMBERS[mark].test(text)) return text;
+  return text.replace(GROUPS[mark], '').replace(',', '.');
 }
 
 const UNITS = /^([-+]?)\s*[€$£¥]\s*|\s*[€$£¥%]$/;
+const withoutUnit = (cell: string) => cell.replace(UNITS, '$1');
 
-/** So many numbers tell how all are written. */
-const ENOUGH = 10_000;
-
-/**
- * Where "1,5" is one and a half, "1.500" is a thousand and a half. One such number tells it between semicolons, which
- * stand where the comma has that use; else most of the numbers do, and "1,234" alone is more than a thousand.
- */
-function decimalMark(rows: string[][], separator: string): DecimalMark {
-  const isMarked = (cell: string) => cell.includes(',') || cell.includes('.');
-  const count = { '.': 0, ',': 0, both: 0 };
-  for (const row of rows) {
-    for (const cell of row.filter(isMarked)) {
-      const number = cell.replace(UNITS, '$1');
-      const [point, comma] = [NUMBERS['.'].test(number), NUMBERS[','].test(number)];
-      if (point !== comma) count[point ? '.' : ',']++;
-      else if (point && number.includes(',')) count.both++;
-    }
-    if (count['.'] + count[','] > ENOUGH) break;
-  }
-  const isDecimal = separator === ';' ? count[','] + count.both > 0 : count[','] > count['.'];
-  return isDecimal ? ',' : '.';
-}
-
-/** The cells with points in their numbers, and without marks between thousands. */
-export function withDecimalPoints(rows: string[][], separator = ';'): string[][] {
-  return inPlainDigits(rows, separator)?.rows ?? rows;
-}
-
-/** Whether the text is a number as people write it, and not several. */
+/** The same, also with the sign of a currency or for per cent. */
 export function isWrittenNumber(text: string): boolean {
-  const number = text.trim().replace(UNITS, '$1');
-  return NUMBERS['.'].test(number) || NUMBERS[','].test(number);
+  const number = text.trim();
+  return number !== '' && isNumberText(withoutUnit(number));
 }
 
-function inPlainDigits(rows: string[][], separator: string) {
-  const hasCommas = rows.some((row) => row.some((cell) => cell.includes(',')));
-  if (!hasCommas && (separator === ',' || !hasPointsBetweenThousands(rows, separator))) return undefined;
-  const mark = hasCommas ? decimalMark(rows, separator) : ',';
-  const plain = (cell: string) => (/[.,]/.test(cell) && plainDigits(cell, mark)) || cell;
-  return { mark, rows: rows.map((row) => row.map(plain)) };
+/** The cells of a table in which commas are decimal marks, with points in their place. */
+export function withDecimalPoints(rows: string[][]): string[][] {
+  const pointed = (cell: string) => (cell.includes(',') ? plainDigits(cell, ',') : cell);
+  return rows.map((row) => row.map(pointed));
 }
 
-const THOUSANDS = /^[-+]?[1-9]\d{0,2}(?:\.\d{3})+$/;
-const BELOW_THOUSAND = /^[-+]?\d{1,3}$/;
-
-/**
- * Whether "1.234" is more than a thousand though no comma tells it: all numbers with a point have three digits behind
- * it, and beside them in a column stand whole ones below a thousand. Between tabs there must be a "2.500" too, which
- * nobody writes for two and a half beside a plain 3.
- */
-function hasPointsBetweenThousands(rows: string[][], separator: string): boolean {
-  const pointed = new Set<number>();
-  for (const row of rows)
-    for (const [column, cell] of row.entries()) {
-      if (!cell.includes('.')) continue;
-      const number = cell.replace(UNITS, '$1');
-      if (THOUSANDS.test(number)) pointed.add(column);
-      else if (NUMBERS['.'].test(number)) return false;
-    }
-  return [...pointed].some((column) => {
-    const texts = rows.map((row) => row[column]!.replace(UNITS, '$1'));
-    const numbers = texts.filter((text) => text && !NOT_AVAILABLE.test(text));
-    const others = numbers.filter((text) => !THOUSANDS.test(text));
-    const isTold = separator === ';' || numbers.some((text) => /\..*0$/.test(text));
-    return isTold && others.length > 0 && others.every((text) => BELOW_THOUSAND.test(text));
-  });
+interface PlainTable {
+  rows: string[][];
+  /** The columns whose numbers can be read in two ways, such as 1,234. They stay as they are written. */
+  unclear: number[];
 }
-
-const NOT_AVAILABLE = /^(?:#?n\/?a|[nk]\.\s?a\.?|#nv|nan|null|[-–—?.]+|#[\p{Lu}/0]+[!?])$/iu;
-const YES_OR_NO = /^(?:true|false|yes|no|t|f|y|n)$/i;
 
 /**
  * The rows of a table as its columns are meant: also percentages and sums of money are numbers where all of a column
  * is, and what stands for "not available" is a blank there, or among yes and no.
  */
-export function withPlainNumbers(table: string[][], separator: string): string[][] {
-  const { mark = '.', rows = table } = inPlainDigits(table, separator) ?? {};
-  const changed = new Map(
-    rows[0]?.flatMap((_, column) => {
-      const cells = plainColumn(rows, column, mark);
-      return cells ? [[column, cells] as const] : [];
-    }),
+export function withPlainNumbers(rows: string[][], separator: string): PlainTable {
+  const found = (rows[0] ?? []).map((_, column) => notationOf(rows, column, separator));
+  // One column can make another unclear, but never have it read otherwise.
+  const shown = new Set(found.map((notation) => notation?.shows));
+  const notations = found.map((notation) =>
+    notation?.unlessBeside && shown.has(notation.unlessBeside) ? { unit: notation.unit } : notation,
   );
-  return changed.size ? rows.map((row, i) => row.map((cell, k) => changed.get(k)?.[i] ?? cell)) : rows;
+  const unclear = notations.flatMap((notation, column) => (notation && !notation.mark ? [column] : []));
+  if (!notations.some(Boolean)) return { rows, unclear };
+  const plain = (cell: string, column: number) => plainCell(cell, notations[column]);
+  return { rows: rows.map((row) => row.map(plain)), unclear };
 }
 
-/** The column's cells; nothing when they stay as they are. */
-function plainColumn(rows: string[][], column: number, mark: DecimalMark): string[] | undefined {
-  const first = rows.find((row) => !looksPlain(row[column]!));
-  // Most columns of text are told by their first cell.
-  if (!first || plainCell(first[column]!, mark) === undefined) return undefined;
-  const cells = rows.map((row) => plainCell(row[column]!, mark));
-  const isAnswer = (cell: string | undefined) => !!cell && YES_OR_NO.test(cell);
-  const filled = cells.filter((cell) => cell !== '');
-  const isWhole = filled.every(isAnswer) || filled.every((cell) => cell !== undefined && !isAnswer(cell));
-  return isWhole && filled.length > 0 ? (cells as string[]) : undefined;
+/** The cells of an unclear column, once somebody has said what their marks are. */
+export function readWith(mark: DecimalMark, cells: string[]): string[] {
+  const notation = { mark, unit: unitOf(cells.find(isFilled) ?? '') };
+  return cells.map((cell) => plainCell(cell, notation));
 }
 
-/** Quick, and true for every number in plain digits. */
-function looksPlain(cell: string): boolean {
-  const first = cell.charCodeAt(0);
-  return (
-    cell === '' || (isDigit(cell.charCodeAt(cell.length - 1)) && (isDigit(first) || '+-.'.includes(cell[0]!)))
-  );
+/** How a column's numbers are written. */
+interface Notation {
+  /** The sign that all of them bear. */
+  unit: string;
+  /** What is before their decimals; nothing where that is unclear. */
+  mark?: DecimalMark;
+  /** Nothing in the column speaks against the mark, but another one that shows this would. */
+  unlessBeside?: DecimalMark;
+  /** The decimal mark that the cells seem to have. */
+  shows?: DecimalMark;
 }
+
+/** Nothing for texts and for plain numbers, and where cells speak against each other. */
+function notationOf(rows: string[][], column: number, separator: string): Notation | undefined {
+  const first = rows.find((row) => isFilled(row[column]!))?.[column];
+  // Most columns are told quickly: texts by their first cell, and numbers that are plain already.
+  if (first === undefined || !(YES_OR_NO.test(first) || isWrittenNumber(first))) return undefined;
+  if (separator === ',' && rows.every((row) => isPlain(row[column]!))) return undefined;
+  const filled = rows.map((row) => row[column]!).filter(isFilled);
+  if (filled.every((cell) => YES_OR_NO.test(cell))) return { mark: '.', unit: '' };
+  const unit = unitOf(first);
+  if (!filled.every((cell) => unitOf(cell) === unit)) return undefined;
+
+  const numbers = unit ? filled.map(withoutUnit) : filled;
+  const marks = MARKS.filter((mark) => numbers.every((number) => isNumberWith(mark, number)));
+  const [pointed, withCommas] = MARKS.map((sign) => numbers.filter((number) => number.includes(sign)));
+  // A "1,5" among "1.125" is a mistake: only "1.234,50" shows that a point stands between thousands.
+  const areMixed = pointed!.length > 0 && withCommas!.length > 0 && !numbers.some(hasTwoMarks);
+  if (!marks.length || areMixed) return undefined;
+  const [mark] = marks;
+  if (marks.length === 1) {
+    // Among whole numbers "1,3" may be two of them, where decimals have a point.
+    const isPart = !pointed!.length && withCommas!.length < numbers.length;
+    const maybeList = mark === ',' && separator !== ';' && isPart;
+    if (maybeList && separator === ',') return { unit, shows: mark };
+    return { mark, unit, shows: mark, ...(maybeList && { unlessBeside: '.' }) };
+  }
+  // What is left are numbers without a mark, and those such as 1.234 or 1,234.
+  if (withCommas!.length && separator === ',') return { mark, unit, unlessBeside: ',' };
+  if (withCommas!.length && separator === ';') return { mark: ',', unit };
+  const isClear = separator === ',' || !(pointed!.length || withCommas!.length);
+  return isClear ? { mark, unit } : { unit };
+}
+
+const MARKS = ['.', ','] as const;
+const hasTwoMarks = (number: string) => /[.,].*[.,]/.test(number);
+
+const NOT_AVAILABLE = /^(?:#?n\/?a|[nk]\.\s?a\.?|#nv|nan|null|[-–—?.]+|#[\p{Lu}/0]+[!?])$/iu;
+const YES_OR_NO = /^(?:true|false|yes|no|t|f|y|n)$/i;
 
 const isDigit = (code: number) => code >= 48 && code <= 57;
 
-/** A number or an answer in the cell; "" for none, and nothing for another text. */
-function plainCell(cell: string, mark: DecimalMark): string | undefined {
-  if (Number.isFinite(Number(cell)) || YES_OR_NO.test(cell)) return cell;
-  return NOT_AVAILABLE.test(cell) ? '' : numberWithUnit(cell, mark);
+function isFilled(cell: string): boolean {
+  return cell !== '' && (isDigit(cell.charCodeAt(0)) || !NOT_AVAILABLE.test(cell));
 }
 
-function numberWithUnit(cell: string, mark: DecimalMark): string | undefined {
-  const digits = plainDigits(cell.replace(UNITS, '$1'), mark);
-  if (digits === undefined || !cell.endsWith('%')) return digits;
-  return String(Number((Number(digits) / 100).toPrecision(15)));
+function unitOf(cell: string): string {
+  const isBare = isDigit(cell.charCodeAt(0)) && isDigit(cell.charCodeAt(cell.length - 1));
+  return isBare ? '' : (UNITS.exec(cell)?.[0].replace(/[-+\s]/g, '') ?? '');
+}
+
+function plainCell(cell: string, notation: Notation | undefined): string {
+  if (!notation) return cell;
+  if (!isFilled(cell)) return '';
+  const { mark, unit } = notation;
+  if (!mark) return cell;
+  const digits = plainDigits(unit ? withoutUnit(cell) : cell, mark);
+  return unit === '%' ? String(Number((Number(digits) / 100).toPrecision(15))) : digits;
 }

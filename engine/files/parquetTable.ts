@@ -1,4 +1,5 @@
-import * as zlib from 'node:zlib';
+import { brotliDecompressSync, gunzipSync } from 'node:zlib';
+import { decompress } from 'fzstd';
 import { type Compressors, parquetMetadata, parquetRead, parquetSchema, type SchemaElement } from 'hyparquet';
 import { parquetWriteBuffer } from 'hyparquet-writer';
 import { Refusal } from '../work/refusal';
@@ -40,14 +41,10 @@ export async function readParquet(bytes: Uint8Array): Promise<TextTable> {
 
 /** Beside Snappy, which the reader brings along. */
 const COMPRESSORS: Compressors = {
-  GZIP: (packed, length) => zlib.gunzipSync(packed, atMost(length)),
-  BROTLI: (packed, length) => zlib.brotliDecompressSync(packed, atMost(length)),
-  ZSTD: (packed, length) => {
-    // Only newer versions of the runtime have it.
-    const { zstdDecompressSync: unpack } = zlib as { zstdDecompressSync?: typeof zlib.gunzipSync };
-    if (!unpack) throw new Error('it is compressed with Zstandard');
-    return unpack(packed, atMost(length));
-  },
+  GZIP: (packed, length) => gunzipSync(packed, atMost(length)),
+  BROTLI: (packed, length) => brotliDecompressSync(packed, atMost(length)),
+  // Only newer versions of the runtime could do it themselves.
+  ZSTD: (packed, length) => decompress(packed, new Uint8Array(length)),
 };
 
 function atMost(length: number) {

@@ -23,6 +23,7 @@ import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
 import { CompactMarginalChart } from '../../widgets/charts/CompactMarginalChart';
 import { nodeChartInput } from '../../widgets/charts/nodeChartInput';
 import { StateBars } from '../../widgets/charts/StateBars';
+import { useModelLocked } from '../../widgets/useModelLocked';
 
 export const CASE_CELL_CHART_WIDTH = 150;
 const CHART_HEIGHT = 70;
@@ -186,13 +187,12 @@ interface ConstantValueInputProps {
 /** The value that a case gives a node's constant. */
 export function ConstantValueInput({ node, name, defaultValue, each, networkId }: ConstantValueInputProps) {
   const styles = useStyles();
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const { constantObservationFor, setConstantObservation, clearConstantObservation } =
     useModelStore.getState();
   const stored = constantObservationFor(node.id, name, each.id, networkId);
   const shown = stored === null ? '' : String(stored);
-  const historyTick = useModelStore((state) => state.historyTick);
-  const [text, setText] = useTypedText(shown, [networkId, node.id, each.uid, historyTick]);
+  const [text, setText] = useTypedText(shown, [networkId, node.id, each.uid]);
   const commit = () => {
     const typed = text.trim();
     const value = typedNumber(typed);

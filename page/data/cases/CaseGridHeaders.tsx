@@ -30,6 +30,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import { nameWithId } from '../../widgets/pickers/NodeNameWithId';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import type { PlacedRow, ShownCase } from './caseGridRows';
 import { NodeGroupMenu } from './NodeGroupControls';
 import { useNearby } from './useNearby';
@@ -188,7 +189,7 @@ function CaseMenu({
   onCopy,
   onPaste,
 }: { caseId: string } & Pick<CaseHeaderProps, 'onCopy' | 'onPaste'>) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   return (
     <Menu surfaceMotion={fadeMotion}>
       <MenuTrigger disableButtonEnhancement>
@@ -223,7 +224,7 @@ export function RowHeader({ placed, selected, isUse, mayHide, onSelect }: RowHea
   const { network, row } = placed;
   const { node } = row;
   const mode = useModelStore((state) => state.dataTableMode);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const { toggleRowHidden, pinSection, openNotes } = useModelStore.getState();
   const notes = isPlaceholderName(node.description, node.name) ? '' : node.description!;
   const notesButton = (

@@ -7,6 +7,7 @@ import { isPlaceholderName } from '../../model/document/placeholderNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
 import { networkColor } from '../../widgets/pickers/NetworkPicker';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { openDataTable } from '../tables/openDataTable';
 import { useGridStyles } from './CaseGridFrame';
 import { useHeaderStyles } from './CaseGridHeaders';
@@ -61,7 +62,7 @@ const useLineStyles = makeStyles({
 export function AcrossLine({ line, isUse }: { line: Exclude<GridLine, { kind: 'row' }>; isUse: boolean }) {
   const styles = useLineStyles();
   const grid = useGridStyles();
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const collapsed = useModelStore((state) => state.dataGroupsCollapsed);
   if (line.kind === 'group')
     return (

@@ -33,6 +33,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import {
   clearCells,
   copyCases,
@@ -348,7 +349,7 @@ function CopyMenu({ content, say }: Pick<CaseGridToolbarProps, 'content' | 'say'
 }
 
 function PasteButton({ onClick }: { onClick(): void }) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   return (
     <IconButton
       icon={<ClipboardPasteRegular />}
@@ -371,7 +372,7 @@ const PARTICLE_DIALOGS = [
 ];
 
 function FileMenu({ say }: Pick<CaseGridToolbarProps, 'say'>) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const hasResults = useModelStore((state) => state.dataTableMode === 'results');
   return (
     <ToolMenu label="CSV file" icon={<DocumentTableRegular />}>
@@ -398,7 +399,7 @@ function SelectionTools({
   onSelect,
 }: Pick<CaseGridToolbarProps, 'content' | 'say' | 'onSelect'>) {
   const styles = useStyles();
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const { rows, caseIds, selection } = content;
   return (
     <span className={styles.joined}>

@@ -81,6 +81,9 @@ interface NodeGroupMenuProps {
   disabled: boolean;
 }
 
+/** The id of the node group just made, whose name the user types as soon as it shows. */
+let added = '';
+
 /** Puts a row into a node group, or takes it out. */
 export function NodeGroupMenu({ network, rowKey, disabled }: NodeGroupMenuProps) {
   const ink = useInk();
@@ -88,6 +91,12 @@ export function NodeGroupMenu({ network, rowKey, disabled }: NodeGroupMenuProps)
   const groups = nodeGroupsOfNetwork(model, network.id);
   const held = nodeGroupOfMember(model, network.id, rowKey);
   const { addToNodeGroup, removeFromNodeGroup, createNodeGroup } = useModelStore.getState();
+  const add = () => {
+    added = createNodeGroup(network.id, `Group ${groups.length + 1}`, [rowKey]);
+    setTimeout(() => {
+      added = '';
+    });
+  };
   const color = held && ink(nodeGroupColor(held, groups.indexOf(held)));
   return (
     <Menu surfaceMotion={fadeMotion}>
@@ -113,9 +122,7 @@ export function NodeGroupMenu({ network, rowKey, disabled }: NodeGroupMenuProps)
               {group === held && '  ✓'}
             </MenuItem>
           ))}
-          <MenuItem onClick={() => createNodeGroup(network.id, `Group ${groups.length + 1}`, [rowKey])}>
-            New group
-          </MenuItem>
+          <MenuItem onClick={add}>New group</MenuItem>
           {held && (
             <>
               <MenuDivider />
@@ -144,7 +151,7 @@ export function NodeGroupHeader(props: NodeGroupHeaderProps) {
   const { group, index, first, last, disabled, collapsed, onToggle } = props;
   const styles = useStyles();
   const color = useInk()(nodeGroupColor(group, index));
-  const [editing, setEditing] = useState(false);
+  const [editing, setEditing] = useState(group.id === added);
   const { moveNodeGroup } = useModelStore.getState();
   return (
     <div

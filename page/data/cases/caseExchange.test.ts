@@ -114,20 +114,29 @@ test.each([writeCasesLayout, (model: Model) => writeLegacyCasesFile(model, 'Case
   },
 );
 
-test("columns under a node's name fill the user's network that is shown, not a learned one behind it", () => {
+test('a name that several nodes have is refused with their ids, unless one alone can be observed', () => {
   const model = observedModel();
-  const [own] = model.networks;
-  const learned = { ...own, id: 'learned', ownedBy: 'learning' };
+  const [weather, road] = model.networks;
+  const learned = { ...weather, id: 'learned', ownedBy: 'learning' };
+  const twins = weather.nodes.map((each) => ({ ...each, id: `${each.id}_2` }));
+  const town = { ...weather, id: 'town', name: 'Town', nodes: twins.toSpliced(1, 1) };
   const analysed = {
     ...model,
-    networks: [learned, { ...own, id: 'other' }, own],
+    networks: [learned, weather, road, town],
     constructs: [{ id: 'fit', network: 'learned' }],
   } as unknown as Model;
-  const { name } = own.nodes.find(({ id }) => id === 'rain')!;
-  const text = `Case,${name}\nCase 1,Yes`;
-  const networkFilled = (shown?: string) =>
-    importCasesText(analysed, text, 'Case 1', shown).edits.map(({ networkId }) => networkId);
-  expect([networkFilled(own.id), networkFilled()]).toEqual([[own.id], ['other']]);
+  const text = 'Case,Rain,Wet,Wet road\nCase 1,Yes,Yes,Yes';
+  const { edits, summary } = importCasesText(analysed, text, 'Case 1');
+  expect(edits.map(({ networkId, nodeId }) => `${networkId}.${nodeId}`)).toEqual(['weather.wet']);
+  expect(summary.reasons).toEqual([
+    'several nodes are called "Rain", so name one by its id: weather.rain, town.rain_2',
+    'Wet road takes no observations',
+  ]);
+  // So are they in a template, which names a network too.
+  const namesakes = { ...road, nodes: [...road.nodes, { ...road.nodes[1], id: 'skid' }] };
+  const template = importCasesText({ ...model, networks: [namesakes] }, ',,,Yes,,,Slip,Road,,,', 'Case 1');
+  expect(template.edits).toEqual([]);
+  expect(template.summary.reasons[0]).toContain('slip, skid');
 });
 
 test('a desktop template fills one case, and clears nothing in it', () => {

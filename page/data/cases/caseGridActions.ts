@@ -5,6 +5,7 @@ import { pickTextFile } from '../../model/files/pickTextFile';
 import { saveTextFile } from '../../model/files/saveFiles';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { useModelStore } from '../../model/store/modelStore';
+import { isModelLocked } from '../../widgets/useModelLocked';
 import { csvFileName } from '../files/writeDataFiles';
 import type { CaseImportSummary } from './caseCells';
 import { cellTarget, networkRows, type PlacedRow } from './caseGridRows';
@@ -83,8 +84,8 @@ export async function pasteCells(read: () => GridContent): Promise<Said> {
 }
 
 export function pasteText(text: string, { networks, rows, caseIds, selection }: GridContent): Said {
-  const { model, calculating } = store();
-  if (calculating) return READ_ONLY;
+  if (isModelLocked(store())) return READ_ONLY;
+  const { model } = store();
   const parsed = parseCaseTable(text);
   if (!parsed) return 'Nothing to paste';
   const [firstRow] = spanEnds(selection.rows, rows.length);
@@ -123,7 +124,7 @@ function skippedText({ skipped, reasons }: CaseImportSummary) {
 }
 
 export function clearCells({ rows, caseIds, selection }: GridContent): Said {
-  if (store().calculating) return READ_ONLY;
+  if (isModelLocked(store())) return READ_ONLY;
   const [lines, cases] = [spanItems(selection.rows, rows), spanItems(selection.cases, caseIds)];
   const edits = lines.map(cellTarget).flatMap(({ network, node, constantName }) =>
     cases.map((dataSetId): ObservationEdit => {
@@ -216,17 +217,12 @@ interface CasesImported {
 
 /** Lets the user choose a file and puts its cases into the model; null when none was chosen, a text when it can't be. */
 async function importCasesFile(): Promise<CasesImported | string | null> {
-  if (store().calculating) return READ_ONLY;
+  if (isModelLocked(store())) return READ_ONLY;
   const file = await pickTextFile('.csv,text/csv');
   if (!file) return null;
-  const { model, activeCaseId, activeNetworkId, calculating, applyObservationEdits } = store();
-  if (calculating) return READ_ONLY;
-  const {
-    edits,
-    summary,
-    mode,
-    unknownCases = [],
-  } = importCasesText(model, file.text, activeCaseId, activeNetworkId);
+  if (isModelLocked(store())) return READ_ONLY;
+  const { model, activeCaseId, applyObservationEdits } = store();
+  const { edits, summary, mode, unknownCases = [] } = importCasesText(model, file.text, activeCaseId);
   if (edits.length) applyObservationEdits(edits);
   return {
     name: file.name,

@@ -54,24 +54,14 @@ function skipWithReason(summary: CaseImportSummary): (reason: string) => void {
   };
 }
 
-/**
- * Reads a file of any of the three layouts. A desktop template fills the case of that id. `shown` is the network that
- * the user looks at: of nodes with the same name its own are meant.
- */
-export function importCasesText(
-  model: Model,
-  text: string,
-  caseId: string,
-  shown?: string,
-): CaseImportResult {
+/** Reads a file of any of the three layouts. A desktop template fills the case of that id. */
+export function importCasesText(model: Model, text: string, caseId: string): CaseImportResult {
   const [firstLine] = text.split(/[\r\n]/, 1);
   const parsed = parseCaseTable(text, !text.includes('\t') && hasSemicolons(firstLine) ? ';' : undefined);
   if (!parsed)
     return { edits: [], summary: { ...newImportSummary(), reasons: ['file is empty'] }, mode: 'app' };
   if (parsed.kind === 'structured') return { ...cellsToCaseEdits(model, parsed), mode: 'app' };
-  const own = userNetworks(model);
-  const shownFirst = [...own.filter(({ id }) => id === shown), ...own.filter(({ id }) => id !== shown)];
-  const table = readCasesLayout(model, parsed.grid, shownFirst);
+  const table = readCasesLayout(model, parsed.grid, userNetworks(model));
   if (table) return { ...cellsToCaseEdits(model, table), mode: 'cases' };
   if (!parsed.grid.some((cells) => isTemplateLine(model, cells))) {
     const summary = { ...newImportSummary(), reasons: [unknownLayout(model, firstLine)] };
@@ -93,45 +83,57 @@ function unknownLayout(model: Model, firstLine: string) {
   return `the first line should be “Case” and then nodes of this model${columns}; it is “${found}”`;
 }
 
+type Column = Pick<CaseTableRow, 'networkId' | 'nodeId' | 'constant' | 'unclear'>;
+
 /**
- * A table with a line for each case; nothing when no column of it belongs to the model. A column may also bear a
- * node's name: of nodes with the same one, that of the first of the networks is meant.
+ * A table with a line for each case; nothing when no column of it belongs to the model. A column may also bear the id
+ * or the name alone that a node has in one of the networks.
  */
 export function readCasesLayout(
   model: Model,
   [head, ...lines]: string[][],
   networks: readonly Network[],
 ): CaseTable | undefined {
-  const known = new Map<string, Pick<CaseTableRow, 'networkId' | 'nodeId' | 'constant'>>(
-    [...networks]
-      .reverse()
-      .flatMap(({ id: networkId, nodes }) =>
-        nodes.flatMap(({ id, name }) => [name, id].map((key) => [key, { networkId, nodeId: id }] as const)),
-      ),
-  );
+  const known = new Map<string, Column>();
   for (const row of caseTableRows({ ...model, dataSets: [] }).rows) known.set(caseColumnKey(row), row);
-  const keys = head.slice(1).map((key) => key.trim());
-  const isHead = (key: string) => known.has(key);
+  const columnOf = (key: string) => known.get(key) ?? namedColumn(networks, key);
+  const columns = head.slice(1).map((key) => columnOf(key.trim()));
   // Under another word than "Case" the names of the cases stand where all other columns are nodes.
-  const hasCases = head[0].trim() === 'Case' ? keys.some(isHead) : keys.length > 0 && keys.every(isHead);
-  if (!hasCases || known.has(head[0].trim())) return undefined;
+  const isCase = head[0].trim() === 'Case';
+  const hasCases = isCase ? columns.some(Boolean) : columns.length > 0 && columns.every(Boolean);
+  if (!hasCases || columnOf(head[0].trim())) return undefined;
   const filled = lines.filter((cells) => cells.some((cell) => cell.trim()));
   return {
     cases: filled.map(([caseId]) => caseId.trim()),
-    rows: keys.map((key, i): CaseTableRow => {
-      const { networkId, nodeId, constant } = known.get(key) ?? unknownColumn(key);
-      return {
-        networkId,
-        networkName: '',
-        nodeId,
-        constant,
-        cells: filled.map((cells) => cells[i + 1] ?? ''),
-      };
+    rows: columns.map((column, i): CaseTableRow => {
+      const { networkId, nodeId, constant, unclear } = column ?? unknownColumn(head[i + 1].trim());
+      const cells = filled.map((each) => each[i + 1] ?? '');
+      return { networkId, networkName: '', nodeId, constant, unclear, cells };
     }),
   };
 }
 
-function unknownColumn(key: string): Pick<CaseTableRow, 'networkId' | 'nodeId' | 'constant'> {
+/** The node that an id, else a name, belongs to. Of several it is the one that can be observed. */
+function namedColumn(networks: readonly Network[], key: string): Column | undefined {
+  const nodes = networks.flatMap((network) => network.nodes.map((node) => ({ network, node })));
+  const withId = nodes.filter(({ node }) => node.id === key);
+  const found = withId.length ? withId : nodes.filter(({ node }) => node.name === key);
+  const open = found.filter((target) => !closedCell(target));
+  const [{ network, node } = { network: undefined, node: undefined }] = open.length ? open : found;
+  if (!network) return undefined;
+  const ids = open.map((each) => `${each.network.id}.${each.node.id}`);
+  return {
+    networkId: network.id,
+    nodeId: node.id,
+    ...(ids.length > 1 && { unclear: severalCalled('nodes', key, ids) }),
+  };
+}
+
+function severalCalled(what: string, name: string, ids: string[]) {
+  return `several ${what} are called "${name}", so name one by its id: ${ids.join(', ')}`;
+}
+
+function unknownColumn(key: string): Column {
   const [networkId, ...rest] = key.split('.');
   return { networkId, nodeId: rest.join('.') };
 }
@@ -163,9 +165,10 @@ export function cellsToCaseEdits(
 
 function targetOf(
   model: Model,
-  { networkId, networkName, nodeId, constant }: CaseTableRow,
+  { networkId, networkName, nodeId, constant, unclear }: CaseTableRow,
   skip: (reason: string) => void,
 ): CaseCellTarget | undefined {
+  if (unclear) return void skip(unclear);
   const network = findNetworkByIdOrName(model, networkId, networkName);
   if (!network) return void skip(`unknown network "${networkId || networkName}"`);
   const node = network.nodes.find(({ id }) => id === nodeId);
@@ -216,11 +219,14 @@ function readLegacyCasesLayout(model: Model, grid: readonly string[][], caseId: 
   const edits = grid.flatMap((cells): ObservationEdit | never[] => {
     const [, , , value, , constantName, nodeKey, networkKey] = cells.map((cell) => cell.trim());
     if (networkKey === undefined || !nodeKey) return [];
-    const network = model.networks.find(({ name }) => name === networkKey) ?? networkById(model, networkKey);
+    const networks = found(model.networks, networkKey, ['name', 'id']);
+    const [network] = networks;
     if (!network) return skipped(`unknown network "${networkKey}"`);
-    const node =
-      network.nodes.find(({ id }) => id === nodeKey) ?? network.nodes.find(({ name }) => name === nodeKey);
+    if (networks.length > 1) return skipped(severalCalled('networks', networkKey, networks.map(idOf)));
+    const nodes = found(network.nodes, nodeKey, ['id', 'name']);
+    const [node] = nodes;
     if (!node) return skipped(unknownNode(nodeKey, network));
+    if (nodes.length > 1) return skipped(severalCalled('nodes', nodeKey, nodes.map(idOf)));
     if (!value) return [];
     const place = { dataSetId: caseId, networkId: network.id, nodeId: node.id };
     const closed = closedCell({ network, node, constantName });
@@ -248,6 +254,18 @@ function readLegacyCasesLayout(model: Model, grid: readonly string[][], caseId: 
     return [];
   }
 }
+
+/** The items whose first member is the key, else those whose second one is. */
+function found<T extends { id: string; name: string }>(
+  items: readonly T[],
+  key: string,
+  [first, second]: ('id' | 'name')[],
+): T[] {
+  const those = items.filter((item) => item[first] === key);
+  return those.length ? those : items.filter((item) => item[second] === key);
+}
+
+const idOf = ({ id }: { id: string }) => id;
 
 function parseLegacySoftEvidence(text: string, node: Node): ReturnType<typeof parseObservationCell> {
   const pairs = text.slice(LEGACY_SOFT_EVIDENCE_PREFIX.length).replace(/}$/, '').split('|');

@@ -17,6 +17,8 @@ export interface CaseTableRow {
   /** Only written. */
   nodeName?: string;
   constant?: string;
+  /** Why it can't be told which node is meant. */
+  unclear?: string;
   cells: string[];
 }
 

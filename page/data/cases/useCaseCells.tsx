@@ -6,6 +6,7 @@ import { tintColor } from '../../kit/charts/displayColours';
 import { paletteColor } from '../../kit/charts/seriesPalette';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
+import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { CaseCellContent, useCaseCellFacts } from './CaseCellContent';
 import { editCell } from './CaseEntryCell';
 import { CaseHeader } from './CaseGridHeaders';
@@ -177,7 +178,7 @@ export function useCaseCells({ rows, cases, selection, isUse, say, read, onSelec
           return event.currentTarget.focus({ preventScroll: true });
         // What was typed or chosen is stored, and the keys go on below it.
         const isDone = isIn('input') || isIn('[role="combobox"][aria-expanded="true"]');
-        if (event.key !== 'Enter' || !isDone || !hasSelection(selection)) return;
+        if (event.key !== 'Enter' || !isDone || !hasSelection(selection) || isWorkCovered()) return;
         event.currentTarget.focus({ preventScroll: true });
         select(movedSelection(selection, casesAsRows ? [0, 1] : [1, 0], false, counts));
         return;

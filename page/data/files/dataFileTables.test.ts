@@ -54,15 +54,18 @@ test('an archive gives its tables in the order and with the names of its manifes
   await expect(read('none.qups', zip({ 'notes.md': 'z' }))).rejects.toThrow('holds no data files');
 });
 
-test('a linked file may hold a header alone, but never several tables', async () => {
-  const info = (name: string, format: string, text: string) =>
-    ({ ok: true, path: `/${name}`, name, format, base64: gzipSync(text).toString('base64') }) as DataFileInfo;
-  expect(await readLinkedTable(info('a.csv.gz', 'csv.gz', '\ufeffx,y\n'))).toEqual({
-    columns: ['x', 'y'],
-    rows: [],
-  });
-  await expect(readLinkedTable(info('a.csv.gz', 'csv.gz', '\n'))).rejects.toThrow('The file holds no rows');
-  await expect(readLinkedTable(info('a.zip', 'zip', ''))).rejects.toThrow('one data set per file');
+test('a linked file may hold a header alone, but never several tables or a workbook', async () => {
+  const linked = (name: string, bytes: Uint8Array) => {
+    const base64 = Buffer.from(bytes).toString('base64');
+    return readLinkedTable({ ok: true, path: `/${name}`, name, base64 } as DataFileInfo);
+  };
+  expect(await linked('a.csv.gz', gzipSync('\ufeffx,y\n'))).toEqual({ columns: ['x', 'y'], rows: [] });
+  await expect(linked('a.csv.gz', gzipSync('\n'))).rejects.toThrow('The file holds no rows');
+  const archive = zip({ 'a.csv': 'x\n1' });
+  await expect(linked('a.zip', archive)).rejects.toThrow('one data set per file');
+  const refusal = '“book.xlsx” is not a data file this app reads: CSV';
+  await expect(linked('book.xlsx', archive)).rejects.toThrow(refusal);
+  await expect(read('book.xlsx', archive)).rejects.toThrow(refusal);
 });
 
 test('what a written file would lose is seen when it is read back', async () => {

@@ -67,7 +67,7 @@ export async function readDataTables(
   readParquet: ParquetReader,
 ): Promise<NamedTable[]> {
   const format = dataFileFormatIn(fileName, bytes);
-  if (!format) throw new Error(`“${fileName}” is not a data file this app reads: ${DATA_FILE_KINDS_TEXT}.`);
+  if (!format) throw unknownFile(fileName);
   if (!isArchiveFormat(format)) return [await readOneDataFile(fileName, format, bytes, readParquet)];
 
   const members = await readZipEntries(bytes);
@@ -87,6 +87,9 @@ export async function readDataTables(
   }
   return tables;
 }
+
+const unknownFile = (fileName: string) =>
+  new Error(`“${fileName}” is not a data file this app reads: ${DATA_FILE_KINDS_TEXT}.`);
 
 /** File → name of its table, in the manifest's order. A manifest that can't be read names nothing. */
 function manifestNames(bytes: Uint8Array | undefined): Map<string, string> {
@@ -145,12 +148,17 @@ function readDataFileInfoTables(info: DataFileInfo): Promise<NamedTable[]> {
 
 /** The one table of a linked file; a header alone is a table without rows. */
 export async function readLinkedTable(info: DataFileInfo): Promise<DelimitedTable> {
-  if (isArchiveFormat(info.format) || isArchiveFormat(dataFileFormatOf(info.name ?? '')))
+  const bytes = bytesOf(info);
+  const named = dataFileFormatOf(info.name);
+  const format = dataFileFormatIn(named ? info.name : 'data.csv', bytes)!;
+  // A text may have any ending, but a workbook is none.
+  if (!named && (format !== 'csv' || textOfBytes(bytes).includes('\0'))) throw unknownFile(info.name);
+  if (isArchiveFormat(format))
     throw new Error(
       'A zip or particle set holds several data sets, and a link keeps one data set per file: open it with Open data file instead (each becomes a data set).',
     );
-  if (info.format === 'parquet') return readParquetTable(bytesOf(info));
-  const table = await parsedText(info.format, bytesOf(info));
+  if (format === 'parquet') return readParquetTable(bytes);
+  const table = await parsedText(format, bytes);
   if (!table) throw new Error('The file holds no rows: a header row, then one row per observation.');
   return table;
 }

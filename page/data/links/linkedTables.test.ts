@@ -119,11 +119,48 @@ test('Undo brings back no older content of a file, and a calculation never finds
   expect(missingDataProblem()).toBeUndefined();
 });
 
+test('a file that was slow to read does not come into a copy of its model', async () => {
+  const desktop = open({ '/data/x.csv': { hash: 'old', text: 'a\n2023' } });
+  const file = await desktop.readDataFile(['/data/x.csv']);
+  let answer = (_: typeof file) => {};
+  desktop.readDataFile.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)));
+  const reading = readAllLinkedTables();
+  await vi.waitFor(() => expect(desktop.readDataFile).toHaveBeenCalledTimes(2));
+  open({ '/data/x.csv': { hash: 'old', text: 'a\n2024' } });
+  useModelStore.setState({ opening: { id: 'copy' } });
+  answer(file);
+  await reading;
+  expect(tableNow().rows).toEqual([['2024']]);
+});
+
 test('a file found in another place is read there and keeps its format', async () => {
   open({ '/new/y.csv': { hash: 'old', text: 'a\n3' } });
   await relocateLinkedFile('t');
   expect(tableNow()).toMatchObject({ rows: [['3']], link: { absPath: '/new/y.csv', format: 'csv' } });
   expect(tableNow().link!.path).toBeUndefined();
+});
+
+test('a file on another computer waits until the user asks for it, or for the model there', async () => {
+  const path = '\\\\server\\share\\x.csv';
+  const away = { ...table, link: { ...link, path: undefined, absPath: path } };
+  const desktop = open({ [path]: { hash: 'old', text: 'a\n1' } }, { dataTables: [away] });
+  await readAllLinkedTables();
+  expect(desktop.readDataFile).toHaveBeenCalledWith([]);
+  expect(stateNow()).toMatchObject({
+    status: 'error',
+    message: expect.stringContaining('“Reload” reads it'),
+  });
+  await reloadLinkedTable('t');
+  expect(tableNow().rows).toEqual([['1']]);
+
+  const elsewhere = path.replace('server', 'other');
+  open(
+    { [elsewhere]: { hash: 'old', text: 'a\n2' } },
+    { dataTables: [{ ...away, link: { ...away.link, absPath: elsewhere } }] },
+  );
+  useModelStore.setState({ saveTarget: { kind: 'desktop', path: '\\\\OTHER\\models\\m.cmpx' } });
+  await readAllLinkedTables();
+  expect(tableNow().rows).toEqual([['2']]);
 });
 
 test('rows stay in the model when a text file would not give them back', async () => {

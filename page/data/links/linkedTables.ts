@@ -2,12 +2,8 @@ import type { DataFileInfo } from '../../../common/bridge/bridgeTypes';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { DelimitedTable } from '../../../common/files/delimitedText';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
-import {
-  buildTableReaders,
-  networkNameOf,
-  type RebuiltReaders,
-  rebuildFailureText,
-} from '../../engine/constructs/rebuildFromTables';
+import { type FollowedData, networksBuilt, toldOf } from '../../engine/constructs/networksBuilt';
+import { networkNameOf, storeWithReaders } from '../../engine/constructs/rebuildFromTables';
 import { constructsReadingTable } from '../../model/dataTables/constructTables';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { setLinkedFileReader, unreadLinkedTables } from '../../model/dataTables/linkedFiles';
@@ -23,7 +19,14 @@ import {
   UNREADABLE,
 } from '../files/readDataFiles';
 import { dataFileName, encodeDataTable, readsBackAs, type WrittenFormat } from '../files/writeDataFiles';
-import { linkCandidatePaths, linkFormat, modelSavePath, newDataLink } from './dataLinks';
+import {
+  isKnownPlace,
+  linkCandidatePaths,
+  linkFormat,
+  modelSavePath,
+  newDataLink,
+  noteAskedFor,
+} from './dataLinks';
 
 /*
  * Tables whose rows stay in a file. They are read when the model opens; the model keeps a link only.
@@ -54,62 +57,57 @@ export async function linkDataFile(): Promise<string | null> {
   return table.id;
 }
 
-/** Reads a linked file again. Whatever happens is told by the table's state; its rows stay where reading fails. */
+/**
+ * Reads a linked file again. Whatever happens is told by the table's state; its rows stay where reading fails. Ends when
+ * the networks that read it are built.
+ */
 export async function reloadLinkedTable(tableId: string, candidates?: string[]): Promise<void> {
   const link = tableById(tableId)?.link;
-  if (!link) return;
-  if (!window.desktop?.readDataFile)
-    return setState(tableId, {
-      status: 'unsupported',
-      message: 'Linked data files are read by the desktop app.',
-    });
-  const modelId = store().model.id;
+  for (const place of candidates ?? (link ? linkCandidatePaths(link, modelSavePath()) : []))
+    noteAskedFor(place);
+  const changed = await readLinkedFile(tableId, candidates);
+  await changed?.told;
+}
+
+/** Ends when the model has the file's rows. */
+async function readLinkedFile(
+  tableId: string,
+  candidates?: string[],
+): Promise<{ told: Promise<void> } | undefined> {
+  const link = tableById(tableId)?.link;
+  if (!link) return undefined;
+  if (!window.desktop?.readDataFile) {
+    setState(tableId, { status: 'unsupported', message: 'Linked data files are read by the desktop app.' });
+    return undefined;
+  }
+  const { opening } = store();
   setState(tableId, { status: 'reading' });
   let path: string | undefined;
   try {
-    const info = await window.desktop.readDataFile(candidates ?? linkCandidatePaths(link, modelSavePath()));
+    const places = candidates ?? linkCandidatePaths(link, modelSavePath());
+    const info = await window.desktop.readDataFile(places.filter(isKnownPlace));
     path = info.path;
-    if (!info.ok && info.missing)
-      return setState(tableId, {
-        ...{ status: 'missing', path: link.absPath },
-        message: `File not found: ${link.path || link.absPath}`,
-      });
+    const unasked = places.find((place) => !isKnownPlace(place));
+    if (!info.ok && info.missing && unasked)
+      throw new Error(`“${unasked}” is on another computer. “Reload” reads it.`);
+    if (!info.ok && info.missing) {
+      const message = `File not found: ${link.path || link.absPath}`;
+      setState(tableId, { status: 'missing', path: link.absPath, message });
+      return undefined;
+    }
     const cells = await readLinkedTable(readInfo(info)!);
     await calculationEnded();
     // Another model may have been opened while the file was read.
-    if (store().model.id !== modelId) return;
-    const rebuilt = await applyLinkedFileRead(tableId, cells, info as DataFileInfo);
-    if (store().model.id !== modelId) return;
-    if (!rebuilt.changed.length && !rebuilt.failed.length)
-      return setState(tableId, { status: 'ok', path }, cells.rows);
-    setState(tableId, { status: 'changed', message: changedFileText(rebuilt), path }, cells.rows);
-    notify({
-      ...{ id: `data link ${tableId}`, intent: 'warning', timeout: 0 },
-      title: `Data set “${tableById(tableId)?.name}” changed`,
-      body: noticeText(rebuilt),
-    });
+    if (store().opening !== opening) return undefined;
+    const changed = await applyLinkedFileRead(tableId, cells, info as DataFileInfo);
+    if (store().opening !== opening) return undefined;
+    setState(tableId, { status: 'ok', path }, cells.rows);
+    return changed && { told: tellChangedFile(tableId, changed) };
   } catch (error) {
-    if (store().model.id === modelId)
+    if (store().opening === opening)
       setState(tableId, { status: 'error', message: (error as Error).message || UNREADABLE, path });
+    return undefined;
   }
-}
-
-const FILE_CHANGED = 'has changed since this model was saved';
-
-/** What the table's state says. */
-function changedFileText({ changed, failed }: RebuiltReaders): string {
-  const [was, needs] = changed.length > 1 ? ['were', 'need'] : ['was', 'needs'];
-  const rebuilt = `: ${changed.join(', ')} ${was} rebuilt from it and ${needs} calculating`;
-  return `The file ${FILE_CHANGED}${changed.length ? rebuilt : ''}.${failureText(failed)}`;
-}
-
-function noticeText({ changed, failed }: RebuiltReaders): string {
-  const rebuilt = ` Rebuilt from it: ${changed.join(', ')} - calculate to update the results.`;
-  return `Its file ${FILE_CHANGED}.${changed.length ? rebuilt : ''}${failureText(failed)}`;
-}
-
-function failureText(failed: string[]) {
-  return failed.length ? ` ${rebuildFailureText(failed)}` : '';
 }
 
 /** The learning networks that a table's data are built into. */
@@ -117,59 +115,108 @@ export function networksReading(tableId: string): string[] {
   return constructsReadingTable(store().model, tableId).map(({ network }) => networkNameOf(network));
 }
 
+/** What the networks that read a changed file were built from before. */
+interface ChangedFile {
+  rows: DataTable['rows'];
+  built: string;
+  /** Networks that its new data do not fit. */
+  refused: FollowedData[];
+}
+
 /**
- * Puts what a linked file holds into its table, and builds the networks that were made from other data again.
- * When one cannot be built, the link remembers that, so that the next reading tries again.
+ * Puts what a linked file holds into its table. When that is new, the networks that were made from other data follow it.
  */
 async function applyLinkedFileRead(
   tableId: string,
   cells: DelimitedTable,
   info: DataFileInfo,
-): Promise<RebuiltReaders> {
+): Promise<ChangedFile | undefined> {
   const table = tableById(tableId);
-  if (!table?.link) return { changed: [], failed: [] };
+  if (!table?.link) return undefined;
   const { hash, built = hash } = table.link.fingerprint;
   const { fingerprint } = newDataLink(info, undefined);
   const isNew = !!hash && hash !== info.hash;
-  const isChanged = !!built && built !== info.hash;
   const link = {
     ...table.link,
     absPath: info.path || table.link.absPath,
     format: linkFormat(info.format || table.link.format),
-    fingerprint: isChanged ? { ...fingerprint, built } : fingerprint,
+    fingerprint,
   };
-  const read: DataTable = { ...table, columns: cells.columns, rows: cells.rows, link };
-  store().putLinkedData(read, { isNew });
-  if (!isChanged) return { changed: [], failed: [] };
+  const { columns, rows, unclear } = cells;
+  const read: DataTable = { ...table, columns, rows, unclear, link };
+  if (!built || built === info.hash) {
+    store().putLinkedData(read, { isNew });
+    return undefined;
+  }
+  const refused = await storeWithReaders(read, (readers, refused) => {
+    // Large data take a moment, in which the table may get another name, or go.
+    const now = tableById(tableId);
+    const changed = now && { ...read, name: now.name };
+    return (
+      !!changed &&
+      store().putLinkedData(refused.length ? notBuilt(changed, built) : changed, { isNew: true, readers })
+    );
+  });
+  return refused ? { rows: read.rows, built, refused } : undefined;
+}
 
-  const { networks, ...rebuilt } = await buildTableReaders(read);
-  const now = tableById(tableId);
-  // Undo may have brought back what was there before: then the file is read once more.
-  if (now?.rows !== read.rows) return rebuilt;
-  const whole = rebuilt.failed.length ? now : { ...now, link: { ...now.link!, fingerprint } };
-  store().putLinkedData(whole, { isNew: true, networks });
-  return rebuilt;
+/** The link remembers what could not be built, and the next reading tries it again. */
+function notBuilt(table: DataTable, built: string): DataTable {
+  const { fingerprint, ...link } = table.link!;
+  return { ...table, link: { ...link, fingerprint: { ...fingerprint, built } } };
+}
+
+/** Says which networks follow the changed file. */
+async function tellChangedFile(tableId: string, { rows, built, refused }: ChangedFile): Promise<void> {
+  const ended = (await networksBuilt(refused)).filter(({ table }) => table?.id === tableId);
+  const table = tableById(tableId);
+  if (!ended.length || table?.rows !== rows) return;
+  const told = toldOf(ended);
+  if (told.failed) store().putLinkedData(notBuilt(table, built), { isNew: false });
+  const { path } = store().dataLinkStates[tableId] ?? {};
+  setState(tableId, { status: 'changed', message: changedFileText(told), path });
+  notify({
+    ...{ id: `data link ${tableId}`, intent: 'warning', timeout: 0 },
+    title: `Data set “${table.name}” changed`,
+    body: noticeText(told),
+  });
+}
+
+const FILE_CHANGED = 'has changed since this model was saved';
+
+/** What the table's state says. */
+function changedFileText({ changed, failed }: ReturnType<typeof toldOf>): string {
+  const [was, needs] = changed.length > 1 ? ['were', 'need'] : ['was', 'needs'];
+  const rebuilt = `: ${changed.join(', ')} ${was} rebuilt from it and ${needs} calculating`;
+  return `The file ${FILE_CHANGED}${changed.length ? rebuilt : ''}.${failed && ` ${failed}`}`;
+}
+
+function noticeText({ changed, failed }: ReturnType<typeof toldOf>): string {
+  const rebuilt = ` Rebuilt from it: ${changed.join(', ')} - calculate to update the results.`;
+  return `Its file ${FILE_CHANGED}.${changed.length ? rebuilt : ''}${failed && ` ${failed}`}`;
 }
 
 /** Reads the linked files whose rows the model does not have, one after the other. */
 export function readAllLinkedTables(): Promise<void> {
   reading = reading.then(async () => {
     for (let next = unreadLinkedTables(store())[0]; next; next = unreadLinkedTables(store())[0])
-      await reloadLinkedTable(next.id);
+      await readLinkedFile(next.id);
   });
   return reading;
 }
 
 let reading = Promise.resolve();
 
-/** The same before a calculation, for which a file that was missing may be there now. */
+const networksFollowing = async () => void (await networksBuilt());
+
+/** The same before a calculation, for which a file that was missing may be there now. The networks have to follow it. */
 setLinkedFileReader(() => {
   const { model, dataLinkStates } = store();
   for (const { id, link, rows } of model.dataTables ?? []) {
     const { status } = dataLinkStates[id] ?? {};
     if (link && !rows.length && (status === 'missing' || status === 'error')) setState(id, null);
   }
-  return readAllLinkedTables();
+  return readAllLinkedTables().then(networksFollowing);
 });
 
 /** Lets the user say where a linked file is now. */

@@ -1,25 +1,33 @@
 import {
   Button,
   Dropdown,
+  Menu,
+  MenuItem,
+  MenuList,
+  MenuPopover,
+  MenuTrigger,
   makeStyles,
   Option,
   Popover,
   PopoverSurface,
   PopoverTrigger,
 } from '@fluentui/react-components';
-import { ArrowDownRegular, ArrowUpRegular } from '@fluentui/react-icons';
+import { ArrowDownRegular, ArrowUpRegular, WarningRegular } from '@fluentui/react-icons';
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { type DecimalMark, readWith } from '../../../common/files/writtenNumbers';
 import { counted } from '../../../common/text/countTexts';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
 import { formatParameterNumber } from '../../kit/text/displayNumbers';
 import type { ColumnSummary } from '../../model/dataTables/columnSummaries';
-import { DATA_COLUMN_TYPE_OPTIONS } from '../../model/dataTables/columnTypes';
+import { DATA_COLUMN_TYPE_OPTIONS, statedTypeOf } from '../../model/dataTables/columnTypes';
 
 const useStyles = makeStyles({
   picker: { display: 'flex', flexDirection: 'column', minWidth: 0 },
-  type: { minWidth: 0 },
+  row: { display: 'flex', alignItems: 'center' },
+  type: { flex: 1, minWidth: 0 },
+  warning: { color: 'var(--colorStatusWarningForeground1)' },
   order: { justifyContent: 'flex-start', minWidth: 0, padding: '0 4px', fontWeight: 400 },
   orderText: { overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
   levels: { padding: '12px', fontSize: '12px', lineHeight: '16px' },
@@ -45,6 +53,8 @@ interface ColumnTypePickerProps {
   readOnly: boolean;
   onType(type: DataColumnType): void;
   onMoveLevel(position: number, step: 1 | -1): void;
+  /** Takes what the marks in the numbers of an unclear column are. */
+  onDecimalMark(mark: DecimalMark): void;
 }
 
 /** What a column holds and, for ordered levels, in which order. */
@@ -56,34 +66,77 @@ export function ColumnTypePicker({
   readOnly,
   onType,
   onMoveLevel,
+  onDecimalMark,
 }: ColumnTypePickerProps) {
   const styles = useStyles();
-  const stated = Object.hasOwn(table.types ?? {}, column);
+  const stated = !!statedTypeOf(table, column);
   const { label, tip } = DATA_COLUMN_TYPE_OPTIONS.find(({ value }) => value === type)!;
   return (
     <div className={styles.picker}>
-      <AppTooltip
-        content={stated ? tip : `${tip} Guessed from the values; choose a type to fix it.`}
-        relationship="description"
-      >
-        <Dropdown
-          size="small"
-          className={styles.type}
-          aria-label={`Type of ${column}`}
-          disabled={readOnly}
-          value={stated ? label : `${label}?`}
-          selectedOptions={[type]}
-          onOptionSelect={(_, { optionValue }) => optionValue && onType(optionValue as DataColumnType)}
+      <div className={styles.row}>
+        <AppTooltip
+          content={stated ? tip : `${tip} Guessed from the values; choose a type to fix it.`}
+          relationship="description"
         >
-          {DATA_COLUMN_TYPE_OPTIONS.map((option) => (
-            <Option key={option.value} value={option.value}>
-              {option.label}
-            </Option>
-          ))}
-        </Dropdown>
-      </AppTooltip>
+          <Dropdown
+            size="small"
+            className={styles.type}
+            aria-label={`Type of ${column}`}
+            disabled={readOnly}
+            value={stated ? label : `${label}?`}
+            selectedOptions={[type]}
+            onOptionSelect={(_, { optionValue }) => optionValue && onType(optionValue as DataColumnType)}
+          >
+            {DATA_COLUMN_TYPE_OPTIONS.map((option) => (
+              <Option key={option.value} value={option.value}>
+                {option.label}
+              </Option>
+            ))}
+          </Dropdown>
+        </AppTooltip>
+        {table.unclear?.includes(column) && (
+          <UnclearNumbers {...{ table, column, readOnly, onDecimalMark }} />
+        )}
+      </div>
       {type === 'ranked' && <LevelOrder {...{ levels, column, readOnly, onMoveLevel }} />}
     </div>
+  );
+}
+
+type UnclearNumbersProps = Pick<ColumnTypePickerProps, 'table' | 'column' | 'readOnly' | 'onDecimalMark'>;
+
+/** Asks what a number such as 1,234 is. */
+function UnclearNumbers({ table, column, readOnly, onDecimalMark }: UnclearNumbersProps) {
+  const styles = useStyles();
+  const place = table.columns.indexOf(column);
+  const number = table.rows.find((row) => /\d[.,]/.test(row[place]))?.[place] ?? '';
+  const tip = `“${number}” can be read in two ways. ${readOnly ? 'Write it without a mark between thousands in the file.' : 'Choose what it is.'}`;
+  const button = (
+    <IconButton
+      className={styles.warning}
+      icon={<WarningRegular />}
+      name={`Numbers of ${column}`}
+      tip={tip}
+      disabledFocusable={readOnly}
+    />
+  );
+  if (readOnly) return button;
+  return (
+    <Menu surfaceMotion={fadeMotion}>
+      <MenuTrigger disableButtonEnhancement>{button}</MenuTrigger>
+      <MenuPopover>
+        <MenuList>
+          {(['.', ','] as const).map((mark) => {
+            const [read] = readWith(mark, [number]);
+            return (
+              <MenuItem key={mark} onClick={() => onDecimalMark(mark)}>
+                {read === number ? `Leave ${number} as it is` : `${number} is ${read}`}
+              </MenuItem>
+            );
+          })}
+        </MenuList>
+      </MenuPopover>
+    </Menu>
   );
 }
 

@@ -7,13 +7,14 @@ import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { tableReaders } from '../../model/dataTables/tableReaders';
 import type { DraftPlace } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
-import { useDraft } from '../../widgets/useDraft';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { DataQuickLook } from '../charts/DataQuickLook';
 import { networksReading } from '../links/linkedTables';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
-import { copiedCells, copiedText, fillsEmptyTable, withCells, withText } from './dataTableDraft';
+import { copiedCells, copiedText, fillsEmptyTable, unclearNote, withCells, withText } from './dataTableDraft';
 import { type TableDraft, useTableDraft } from './useTableDraft';
+import { useFormEdits, useModelEdits } from './useTableEdits';
 
 const NOTHING_TO_READ =
   'Nothing to read: paste rows of values separated by tabs or commas, with a header row.';
@@ -31,6 +32,7 @@ const useStyles = makeStyles({
     bottom: 0,
     zIndex: 2,
     background: 'var(--colorNeutralBackground1)',
+    '& > * + *': { marginTop: '4px' },
     ':empty': { display: 'none' },
   },
 });
@@ -52,9 +54,12 @@ interface DataTableEditorProps {
 export function DataTableEditor(props: DataTableEditorProps) {
   const { table, place = { table: table.id }, edited, onEdit, onSave, hasQuickLook } = props;
   const styles = useStyles();
-  const [kept, keep] = useDraft<DataTable>(place);
-  const draft = useTableDraft(table, onEdit ? edited : kept, onEdit ?? keep);
+  const ofModel = useModelEdits(place);
+  const ofForm = useFormEdits(table, edited, onEdit);
+  const edits = onEdit ? ofForm : ofModel;
+  const draft = useTableDraft(table, edits);
   const { isChanged } = draft;
+  const unclear = unclearNote(draft.table);
   const [status, setStatus] = useState('');
   const saved = useRef<DataTable>(undefined);
   const grid = useRef<HTMLDivElement>(null);
@@ -62,7 +67,7 @@ export function DataTableEditor(props: DataTableEditorProps) {
   const editor = useFocusOnwards(grid);
   useEffect(() => {
     // The table that a save stored comes back; what the save had to say still holds.
-    if (table !== saved.current) setStatus('');
+    if (table.rows !== saved.current?.rows) setStatus('');
   }, [table]);
 
   const replace = (text: string) => {
@@ -74,7 +79,7 @@ export function DataTableEditor(props: DataTableEditorProps) {
   const paste = (row: number, column: number, text: string) => {
     const cells = copiedCells(text);
     if (!cells) return false;
-    if (fillsEmptyTable(draft.table, cells)) replace(text);
+    if (fillsEmptyTable(draft.table, cells)) replace(copiedText(text));
     else {
       const next = withCells(draft.table, row, column, cells);
       if (next) draft.change(next);
@@ -88,18 +93,20 @@ export function DataTableEditor(props: DataTableEditorProps) {
     if (!isField && !draft.table.link && !draft.table.rows.length)
       replace(copiedText(clipboardData.getData('text/plain')));
   };
-  /** What is not saved yet is taken back here, and the model's own steps after it. */
+  /** A cell by itself would take back only what was typed into it. */
   const onKeyDown = (event: KeyboardEvent) => {
     const key = (event.ctrlKey || event.metaKey) && !event.altKey && event.key.toLowerCase();
-    const isRedo = key === 'y' || (key === 'z' && event.shiftKey);
-    if (!(isRedo ? draft.redo() : key === 'z' && draft.undo())) return;
+    if (key !== 'z' && key !== 'y') return;
     event.preventDefault();
     event.stopPropagation();
+    if (key === 'y' || event.shiftKey) edits.redo();
+    else edits.undo();
   };
   const save = async () => {
     saved.current = draft.table;
-    if (onSave) await onSave(draft.table);
-    setStatus(onSave ? SAVED : await storeDraft(place));
+    if (!onSave) return storeDraft(place, setStatus);
+    await onSave(draft.table);
+    setStatus(SAVED);
   };
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: its cells have the keyboard
@@ -110,6 +117,7 @@ export function DataTableEditor(props: DataTableEditorProps) {
       </div>
       {/* Below the rows: they must not move under the pointer with the first edit. */}
       <div className={styles.foot}>
+        {unclear && <Banner intent="warning">{unclear}</Banner>}
         {isChanged ? (
           <UnsavedBar
             tableId={table.id}
@@ -153,7 +161,7 @@ interface UnsavedBarProps {
 }
 
 function UnsavedBar({ tableId, isOwned, onSave, onDiscard, onFailure }: UnsavedBarProps) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const [saving, setSaving] = useState(false);
   const readers = isOwned ? [] : networksReading(tableId);
   const isReadByNetworks = !readers.length && !!tableReaders(useModelStore.getState().model, tableId).length;

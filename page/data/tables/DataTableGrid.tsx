@@ -18,6 +18,7 @@ import {
   withCell,
   withColumnName,
   withColumnType,
+  withDecimalMark,
   withMovedLevel,
   withNewRow,
   withoutColumn,
@@ -150,7 +151,7 @@ interface DataTableGridProps {
 /** The cells of a data table, of which only those in view are drawn. */
 export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
   const styles = useStyles();
-  const { table, facts, change, leaveCell } = draft;
+  const { table, facts, change, type: typeInto, leaveField } = draft;
   const { columns, rows, link } = table;
   const readOnly = !!link;
   const heights = useMemo(() => new Array<number>(rows.length).fill(ROW_HEIGHT), [rows.length]);
@@ -235,7 +236,8 @@ export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
                   aria-label={`Column ${column + 1} name`}
                   readOnly={readOnly}
                   value={columns[column]}
-                  onChange={(event) => change(withColumnName(table, column, event.target.value), column)}
+                  onChange={(event) => typeInto(withColumnName(table, column, event.target.value), column)}
+                  onBlur={leaveField}
                 />
                 {!readOnly && (
                   <IconButton
@@ -256,6 +258,7 @@ export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
                 onMoveLevel={(level, step) =>
                   change(withMovedLevel(table, columns[column], level, step), column)
                 }
+                onDecimalMark={(mark) => change(withDecimalMark(table, column, mark))}
               />
               {facts[column].summary ? (
                 <ColumnSummarySpark summary={facts[column].summary!} />
@@ -313,8 +316,8 @@ export function DataTableGrid({ draft, onPaste }: DataTableGridProps) {
                       clicked.current = null;
                     }}
                     onFocus={() => view.hold(row, column)}
-                    onBlur={leaveCell}
-                    onChange={(event) => change(withCell(table, row, column, event.target.value), column)}
+                    onBlur={leaveField}
+                    onChange={(event) => typeInto(withCell(table, row, column, event.target.value), column)}
                     onPaste={(event) => {
                       const text = event.clipboardData.getData('text/plain');
                       if (!readOnly && onPaste(row, column, text)) event.preventDefault();

@@ -1,24 +1,35 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
-import { isWrittenNumber, withPlainNumbers } from '../../../common/files/writtenNumbers';
+import {
+  type DecimalMark,
+  isWrittenNumber,
+  readWith,
+  withPlainNumbers,
+} from '../../../common/files/writtenNumbers';
 import { pastedCells } from '../../kit/text/clipboardText';
 import {
-  columnFacts,
+  columnCells,
   columnLevels,
+  guessColumnType,
   guessColumnTypes,
   numberOrNull,
 } from '../../model/dataTables/columnTypes';
+import { editedRow } from '../../model/dataTables/movedRows';
+import { withFactsNamed } from '../../model/dataTables/renamedColumns';
 
 /** Opening a file with more values (rows × columns) asks first. */
 export const LARGE_DATA_VALUES = 2_000_000;
 
 /*
- * Edits of a data table's working copy. Each gives a new table; a row that was not changed stays the same.
+ * Edits of a data table's working copy. Each gives a new table; a row that was not changed stays the same. What the
+ * cells don't tell is noted: which column was called otherwise, and that all is other data.
  */
+
+const columnsBefore = (table: DataTable) => table.columnsBefore ?? table.columns;
 
 export function withCell(table: DataTable, row: number, column: number, text: string): DataTable {
   const cells = table.columns.map((_, i) => (i === column ? text : (table.rows[row][i] ?? '')));
-  return { ...table, rows: table.rows.with(row, cells) };
+  return { ...table, rows: table.rows.with(row, editedRow(cells, table.rows[row])) };
 }
 
 export function withNewRow(table: DataTable): DataTable {
@@ -35,46 +46,75 @@ export function withNewColumn(table: DataTable): DataTable {
   return {
     ...table,
     columns: [...table.columns, `column ${number}`],
-    rows: table.rows.map((row) => [...table.columns.map((_, i) => row[i] ?? ''), '']),
+    columnsBefore: [...columnsBefore(table), null],
+    rows: table.rows.map((row) => editedRow([...table.columns.map((_, i) => row[i] ?? ''), ''], row)),
   };
 }
 
 export function withoutColumn(table: DataTable, column: number): DataTable {
   const columns = table.columns.toSpliced(column, 1);
-  const rows = table.rows.map((row) => row.toSpliced(column, 1));
-  return withFacts({ ...table, columns, rows }, table.columns[column], undefined);
+  const rows = table.rows.map((row) => editedRow(row.toSpliced(column, 1), row));
+  const before = columnsBefore(table).toSpliced(column, 1);
+  return withFacts({ ...table, columns, columnsBefore: before, rows }, table.columns[column], undefined);
 }
 
 /** What is stated of the column goes along with its name. */
 export function withColumnName(table: DataTable, column: number, name: string): DataTable {
-  return withFacts({ ...table, columns: table.columns.with(column, name) }, table.columns[column], name);
+  const named = { ...table, columns: table.columns.with(column, name), columnsBefore: columnsBefore(table) };
+  return withFacts(named, table.columns[column], name);
 }
 
-/** Moves a column's type and levels to another name, or drops them. A second column of the same name keeps its own. */
+/** Moves what is said of a column to another name, or drops it. A second column of the same name keeps its own. */
 function withFacts(table: DataTable, from: string, to: string | undefined): DataTable {
   if (from === to || table.columns.includes(from)) return table;
-  const moved = <T>(record: Record<string, T> | undefined) => {
-    if (!record || !Object.hasOwn(record, from)) return record;
-    const { [from]: fact, ...others } = record;
-    return to === undefined ? others : { ...others, [to]: fact };
-  };
-  return { ...table, types: moved(table.types), levels: moved(table.levels) };
+  return withFactsNamed(table, (name) => (name === from ? to : name));
 }
 
 export function withColumnType(table: DataTable, name: string, type: DataColumnType): DataTable {
   const types = { ...table.types, [name]: type };
   const { [name]: stated, ...others } = table.levels ?? {};
+  const typed = { ...table, types, chosenTypes: withName(table.chosenTypes, name) };
   if (type === 'ranked')
-    return { ...table, types, levels: { ...others, [name]: stated ?? columnLevels(table, name) } };
-  return { ...table, types, levels: type === 'labelled' && stated ? table.levels : others };
+    return { ...typed, levels: { ...others, [name]: stated ?? columnLevels(table, name) } };
+  return { ...typed, levels: type === 'labelled' && stated ? table.levels : others };
 }
+
+const withName = (names: string[] = [], name: string) => (names.includes(name) ? names : [...names, name]);
 
 export function withMovedLevel(table: DataTable, name: string, position: number, step: 1 | -1): DataTable {
   const levels = columnLevels(table, name);
   const other = position + step;
   if (other < 0 || other >= levels.length) return table;
   const moved = levels.with(position, levels[other]).with(other, levels[position]);
-  return { ...table, levels: { ...table.levels, [name]: moved } };
+  const chosenTypes = withName(table.chosenTypes, name);
+  return { ...table, levels: { ...table.levels, [name]: moved }, chosenTypes };
+}
+
+/** The table once the user has said what the marks in an unclear column's numbers are. */
+export function withDecimalMark(table: DataTable, column: number, mark: DecimalMark): DataTable {
+  const name = table.columns[column];
+  const cells = readWith(mark, columnCells(table.rows, column));
+  const rows = table.rows.map((row, i) =>
+    row[column] === cells[i] ? row : editedRow(row.with(column, cells[i]), row),
+  );
+  const isGuessed = table.types?.[name] && !table.chosenTypes?.includes(name);
+  return {
+    ...table,
+    rows,
+    ...(isGuessed && { types: { ...table.types, [name]: guessColumnType(cells).type } }),
+    unclear: table.unclear?.filter((each) => each !== name),
+  };
+}
+
+/** Tells of the columns that a file or a copied text left unclear; "" without any. */
+export function unclearNote({ unclear = [], link }: Pick<DataTable, 'unclear' | 'link'>): string {
+  if (!unclear.length) return '';
+  const names = unclear.map((name) => `“${name}”`).join(', ');
+  const columns = unclear.length > 1 ? `the columns ${names}` : `the column ${names}`;
+  const help = link
+    ? 'Write them there without marks between thousands.'
+    : `They stay as they are written until you choose at the head of the ${unclear.length > 1 ? 'columns' : 'column'}.`;
+  return `The numbers in ${columns} can be read in two ways. ${help}`;
 }
 
 /**
@@ -84,12 +124,13 @@ export function withMovedLevel(table: DataTable, name: string, position: number,
 export function withText(table: DataTable, text: string): DataTable | undefined {
   const parsed = parseDelimitedText(text);
   if (!parsed) return undefined;
-  const guessed = guessColumnTypes({ ...table, ...parsed });
-  const chosen = parsed.columns.filter((name) => isTypeChosen(table, name));
+  const { columnsBefore: _, unclear: _old, ...others } = table;
+  const guessed = guessColumnTypes({ ...others, ...parsed });
+  const chosenTypes = table.chosenTypes?.filter((name) => parsed.columns.includes(name)) ?? [];
   const withChosen = <Fact>(facts: Record<string, Fact> = {}, before: Record<string, Fact> = {}) =>
     Object.fromEntries(
       parsed.columns.flatMap((name) => {
-        const fact = (chosen.includes(name) ? before : facts)[name];
+        const fact = (chosenTypes.includes(name) ? before : facts)[name];
         return fact === undefined ? [] : [[name, fact]];
       }),
     );
@@ -97,21 +138,21 @@ export function withText(table: DataTable, text: string): DataTable | undefined 
     ...guessed,
     types: withChosen(guessed.types, table.types),
     levels: withChosen(guessed.levels, table.levels),
+    ...(chosenTypes.length && { chosenTypes }),
+    isOther: true,
   };
 }
 
-/** Nothing stands between the cells of one column that was copied: the commas are those of its numbers. */
+/** Nothing stands between the cells of one column that was copied: the commas are those of its heading or its numbers. */
 export function copiedText(text: string): string {
-  const isOneColumn = !text.includes('\t') && text.trim().split('\n').every(isWrittenNumber);
+  const [heading, ...cells] = text.trim().split('\n');
+  const hasComma = (line: string) => /[,;]/.test(line);
+  const isOneCell = (line: string) => !/[,;"]/.test(line) || isWrittenNumber(line);
+  const isOneColumn =
+    !text.includes('\t') &&
+    cells.every(isOneCell) &&
+    (isWrittenNumber(heading) || (cells.length > 0 && !(hasComma(heading) && cells.some(hasComma))));
   return isOneColumn ? `sep=\t\n${text}` : text;
-}
-
-/** Every type is stated after an import: those that were chosen differ from what the cells say. */
-function isTypeChosen({ types, columns, rows }: DataTable, name: string): boolean {
-  const column = columns.indexOf(name);
-  if (column < 0 || !types?.[name]) return false;
-  const { present, guess } = columnFacts(rows, column);
-  return present.length > 0 && types[name] !== guess.type;
 }
 
 /**
@@ -121,7 +162,7 @@ function isTypeChosen({ types, columns, rows }: DataTable, name: string): boolea
 export function copiedCells(text: string): string[][] | undefined {
   const cells = pastedCells(text);
   if (cells.length === 1 && cells[0].length === 1) return undefined;
-  return cells.every(({ length }) => length === cells[0].length) ? withPlainNumbers(cells, '\t') : cells;
+  return cells.every(({ length }) => length === cells[0].length) ? withPlainNumbers(cells, '\t').rows : cells;
 }
 
 /** Whether the table is still empty, and the block brings a row of names with it. */
@@ -145,8 +186,9 @@ export function withCells(
   if (cells.some((line) => column + line.length > width)) return undefined;
   const rows = [...table.rows];
   cells.forEach((line, i) => {
-    const old = rows[row + i] ?? [];
-    rows[row + i] = table.columns.map((_, k) => line[k - column] ?? old[k] ?? '');
+    const old = rows[row + i];
+    const next = table.columns.map((_, k) => line[k - column] ?? old?.[k] ?? '');
+    rows[row + i] = editedRow(next, old);
   });
   return { ...table, rows };
 }

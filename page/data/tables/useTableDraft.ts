@@ -1,10 +1,9 @@
-import { useCallback, useEffect, useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
-import { sameTable } from '../../model/dataTables/carriedEdits';
 import { type ColumnSummary, peekColumnSummary } from '../../model/dataTables/columnSummaries';
 import { columnLevels, columnTypeOf } from '../../model/dataTables/columnTypes';
-import { UNDO_LIMIT } from '../../model/store/storeModelHelpers';
 import { columnSummary } from '../charts/chartData';
+import { editOf, type TableEdits } from './useTableEdits';
 
 /** Tables with so many rows are drawn first and gone through afterwards, a column at a time. */
 const EAGER_SUMMARY_ROWS = 20_000;
@@ -27,15 +26,6 @@ interface Shown {
   facts: ColumnFacts[];
   /** A cell is being typed into, or was just left: what is missing of its column can wait. */
   typing?: 'now' | 'left';
-  history?: EditHistory;
-}
-
-interface EditHistory {
-  /** The table that is edited: what is stored is taken back by the model's own steps. */
-  of: DataTable;
-  past: DataTable[];
-  /** What was taken back, the next to redo first. */
-  future: DataTable[];
 }
 
 export interface TableDraft extends Shown {
@@ -43,22 +33,17 @@ export interface TableDraft extends Shown {
   isChanged: boolean;
   /** With `column` nothing but that column was changed. */
   change(table: DataTable, column?: number): void;
-  /** The cell that was typed into is left. */
-  leaveCell(): void;
-  /** Each answers false when there is nothing to take back or to repeat. */
-  undo(): boolean;
-  redo(): boolean;
+  /** The same for a letter in a cell or in the column's name. */
+  type(table: DataTable, column: number): void;
+  /** The field that was typed into is left. */
+  leaveField(): void;
 }
 
-/** The edited copy of a data table, with what is known of its columns. Nothing stands for a copy without edits. */
-export function useTableDraft(
-  table: DataTable,
-  edited: DataTable | undefined,
-  setEdited: (edited: DataTable | undefined) => void,
-): TableDraft {
+/** The table as it is edited, with what is known of its columns. */
+export function useTableDraft(table: DataTable, { edited, put, leaveField }: TableEdits): TableDraft {
   const current = edited ?? table;
   const [shown, show] = useState<Shown>(() => shownOf(current));
-  // Saved, discarded, or changed from elsewhere.
+  // Saved, discarded, undone, or changed from elsewhere.
   if (shown.table !== current) show(shownOf(current));
   useEffect(() => {
     const missing = shown.facts.findIndex(({ summary }) => !summary);
@@ -70,50 +55,24 @@ export function useTableDraft(
     const timer = setTimeout(sumUp, shown.typing ? LEAVING_PAUSE_MS : 0);
     return () => clearTimeout(timer);
   }, [shown]);
-  const leaveCell = useCallback(() => {
-    show((now) => (now.typing === 'now' ? { ...now, typing: 'left' } : now));
-  }, []);
 
-  const { history } = shown;
-  const { past, future } = history && hasSameData(history.of, table) ? history : NO_HISTORY;
-  const put = (next: Shown, past: DataTable[], future: DataTable[]) => {
-    // It may have got another name since that edit.
-    const { name, link } = table;
-    const edit = next.table.name === name ? next.table : { ...next.table, name, link };
-    const isSame = sameTable(edit, table);
-    show({ ...next, table: isSame ? table : edit, history: { of: table, past, future } });
-    setEdited(isSame ? undefined : edit);
+  const change = (next: DataTable, column?: number, typed?: boolean) => {
+    if (shown.table === next) return;
+    const changed = shownOf(next, column === undefined ? undefined : { now: shown, column });
+    const edit = editOf(table, next);
+    show({ ...changed, table: edit ?? table });
+    put(edit, typed);
   };
   return {
     ...shown,
     isChanged: !!edited,
-    change(next, column) {
-      if (shown.table === next) return;
-      const changed = shownOf(next, column === undefined ? undefined : { now: shown, column });
-      // All that is typed into a cell is one edit.
-      const goesOn = shown.typing === 'now' && changed.typing === 'now';
-      put(changed, goesOn ? past : [...past, shown.table].slice(-UNDO_LIMIT), []);
-    },
-    leaveCell,
-    undo() {
-      const before = past.at(-1);
-      if (before) put(shownOf(before), past.slice(0, -1), [shown.table, ...future]);
-      return !!before;
-    },
-    redo() {
-      const [next, ...later] = future;
-      if (next) put(shownOf(next), [...past, shown.table], later);
-      return !!next;
+    change,
+    type: (next, column) => change(next, column, true),
+    leaveField() {
+      show((now) => (now.typing === 'now' ? { ...now, typing: 'left' } : now));
+      leaveField();
     },
   };
-}
-
-const NO_HISTORY = { past: [], future: [] };
-
-const DATA_MEMBERS = ['columns', 'rows', 'types', 'levels'] as const;
-
-function hasSameData(a: DataTable, b: DataTable) {
-  return DATA_MEMBERS.every((member) => a[member] === b[member]);
 }
 
 function shownOf(table: DataTable, edit?: { now: Shown; column: number }): Shown {

@@ -1,7 +1,7 @@
 import { Button, Dropdown, Field, Input, makeStyles, Option } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { DataTable, DbnSettings, Network } from '../../../common/document/documentTypes';
-import { storeDraft, storeTogether } from '../../calculation/run/storeDrafts';
+import { storeDraft, storeEach } from '../../calculation/run/storeDrafts';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import {
@@ -71,12 +71,10 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
   const [problem, setProblem] = useState('');
   const locked = useModelLocked();
 
-  /** With what was typed before it, as one step. */
+  /** After what was typed before it. */
   const change = async (place: DraftPlace, settings: Partial<DbnSettings>) => {
-    const { model: before, past, setDbnSettings, squashUndoSince } = useModelStore.getState();
     await storeDraft(place);
-    setDbnSettings(id, settings);
-    squashUndoSince(before, past);
+    useModelStore.getState().setDbnSettings(id, settings);
   };
   const setTimeColumn = (timeColumn?: string) => {
     const isNew = !!timeColumn && !stored?.columns.includes(timeColumn);
@@ -87,7 +85,7 @@ function OpenDialog({ network, onClose }: { network: Network; onClose(): void })
     const isTooLong = editedSteps && editedSteps.rows.length > MOST_FORECAST_STEPS;
     setProblem(isTooLong ? TOO_MANY_STEPS : '');
     if (isTooLong) return;
-    void storeTogether([steps, { table: stored?.id }]);
+    void storeEach([steps, { table: stored?.id }]);
     onClose();
   };
   const names = draft ? timeTableColumns(network, draft) : naming;

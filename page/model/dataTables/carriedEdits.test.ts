@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DataTable } from '../../../common/document/documentTypes';
 import { carriedEdits } from './carriedEdits';
+import { editedRow } from './movedRows';
 
 const table: DataTable = {
   id: 't',
@@ -58,4 +59,13 @@ test.each<[what: string, now: DataTable, rows: string[], columns?: string[], edi
   const carried = carriedEdits(edited, table, now);
   expect(carried.rows.map((row) => row.join(' '))).toEqual(rows);
   expect(carried).toMatchObject({ columns, types: now.types });
+});
+
+test('among equal rows each keeps to the one that it was made of', () => {
+  const [a, b, c, d] = ['no', 'no', 'yes', 'yes'].map((state) => [state]);
+  const before = { ...table, columns: ['rain'], rows: [a, b, c, d] };
+  // The first row is deleted, the last one edited; meanwhile a state gets another name.
+  const edited = { ...before, rows: [b, c, editedRow(['no'], d)] };
+  const renamed = { ...before, rows: [a, b, ['wet'], ['wet']] };
+  expect(carriedEdits(edited, before, renamed).rows.flat()).toEqual(['no', 'wet', 'no']);
 });

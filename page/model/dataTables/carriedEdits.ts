@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { editedRow, origin } from './movedRows';
 
 /** Whether nothing was changed, or all of it was changed back. */
 export function sameTable(a: DataTable, b: DataTable): boolean {
@@ -6,11 +7,14 @@ export function sameTable(a: DataTable, b: DataTable): boolean {
   return (
     a.name === b.name &&
     sameTexts(a.columns, b.columns) &&
-    JSON.stringify([a.types ?? {}, a.levels ?? {}]) === JSON.stringify([b.types ?? {}, b.levels ?? {}]) &&
+    factsText(a) === factsText(b) &&
     a.rows.length === b.rows.length &&
     a.rows.every((row, i) => sameTexts(row, b.rows[i]))
   );
 }
+
+const factsText = ({ types = {}, levels = {}, chosenTypes = [], unclear = [] }: DataTable) =>
+  JSON.stringify([types, levels, chosenTypes, unclear]);
 
 const sameTexts = (a: readonly string[], b: readonly string[]) =>
   a === b || (a.length === b.length && a.every((text, i) => text === b[i]));
@@ -24,7 +28,7 @@ export function carriedEdits(edited: DataTable, before: DataTable, now: DataTabl
     const cells = new Set(before.rows.map((row) => row[was]));
     return edited.rows.some((row) => row[typed]?.trim() && !cells.has(row[typed]));
   };
-  const columns = linesOfBoth(before.columns, now.columns, edited.columns, (name) => name, hasTypedCells);
+  const columns = linesOfBoth(before.columns, now.columns, edited.columns, nameOf, nameOf, hasTypedCells);
   const names = columns.map(
     ({ was, is, typed }) => merged(before.columns[was], now.columns[is], edited.columns[typed])!,
   );
@@ -37,17 +41,36 @@ export function carriedEdits(edited: DataTable, before: DataTable, now: DataTabl
     return found.length ? Object.fromEntries(found) : undefined;
   };
   const areSame = columns.every(({ was, is, typed }, i) => was === i && is === i && typed === i);
-  const rows = linesOfBoth(before.rows, now.rows, edited.rows, (row) => row.join('\t')).map((line) => {
-    const [was, is, typed] = [before.rows[line.was], now.rows[line.is], edited.rows[line.typed]];
-    // A row that is the same object needs no second look later.
-    if (areSame && typed && (!is || is === was)) return typed;
-    if (areSame && is && (!typed || typed === was)) return is;
-    return columns.map((column) => merged(was?.[column.was], is?.[column.is], typed?.[column.typed]) ?? '');
-  });
+  const rows = linesOfBoth(before.rows, now.rows, edited.rows, (row) => row.join('\t'), origin).map(
+    (line) => {
+      const [was, is, typed] = [before.rows[line.was], now.rows[line.is], edited.rows[line.typed]];
+      // A row that is the same object needs no second look later.
+      if (areSame && typed && (!is || is === was)) return typed;
+      if (areSame && is && (!typed || typed === was)) return is;
+      const both = columns.map(
+        (column) => merged(was?.[column.was], is?.[column.is], typed?.[column.typed]) ?? '',
+      );
+      return editedRow(both, is ?? typed);
+    },
+  );
   const { types: _types, levels: _levels, ...others } = now;
   const [types, levels] = [facts((table) => table.types), facts((table) => table.levels)];
-  return { ...others, columns: names, rows, ...(types && { types }), ...(levels && { levels }) };
+  const { chosenTypes, unclear, isOther } = edited;
+  const columnsBefore = columns.map(({ is }) => now.columns[is] ?? null);
+  return {
+    ...others,
+    ...{ columns: names, rows },
+    ...(types && { types }),
+    ...(levels && { levels }),
+    ...(chosenTypes && { chosenTypes }),
+    ...(unclear && { unclear }),
+    // What the copy notes of its edits.
+    ...(columnsBefore.some((name, i) => name !== names[i]) && { columnsBefore }),
+    ...(isOther && { isOther }),
+  };
 }
+
+const nameOf = (name: string) => name;
 
 function merged<Value>(was: Value | undefined, is: Value | undefined, typed: Value | undefined) {
   return typed === undefined || (is !== undefined && typed === was) ? is : typed;
@@ -66,9 +89,15 @@ function linesOfBoth<T>(
   now: T[],
   edited: T[],
   textOf: (line: T) => string,
+  keyOf: (line: T) => unknown,
   hasMore: (was: number, typed: number) => boolean = () => false,
 ): Line[] {
-  const [inNow, inEdited] = [now, edited].map((after) => placesIn(before, after, textOf));
+  const known = new Set(before.map(keyOf));
+  const [inNow, inEdited] = [now, edited].map((after) => {
+    // What was read from a file or a text has no line of the old one, but perhaps equal ones.
+    const isKnown = after.some((line) => known.has(keyOf(line)));
+    return placesIn(before, after, isKnown ? keyOf : textOf);
+  });
   const lines: Line[] = [];
   let [is, typed] = [0, 0];
   const addNew = (isEnd: number, typedEnd: number) => {
@@ -94,20 +123,20 @@ function linesOfBoth<T>(
 }
 
 /** Where each line has gone to, -1 for one that is no longer there: equal lines match, and so do as many between them. */
-function placesIn<T>(before: T[], after: T[], textOf: (line: T) => string): number[] {
+function placesIn<T>(before: T[], after: T[], keyOf: (line: T) => unknown): number[] {
   const places = new Array<number>(before.length).fill(-1);
-  const isSame = (i: number, k: number) => before[i] === after[k] || textOf(before[i]) === textOf(after[k]);
+  const isSame = (i: number, k: number) => keyOf(before[i]) === keyOf(after[k]);
   let start = 0;
   let [end, endAfter] = [before.length, after.length];
   while (start < end && start < endAfter && isSame(start, start)) places[start] = start++;
   while (end > start && endAfter > start && isSame(end - 1, endAfter - 1)) places[--end] = --endAfter;
 
-  const found = new Map<string, number[]>();
+  const found = new Map<unknown, number[]>();
   for (let k = endAfter - 1; k >= start; k--) {
-    const text = textOf(after[k]);
-    const places = found.get(text);
+    const key = keyOf(after[k]);
+    const places = found.get(key);
     if (places) places.push(k);
-    else found.set(text, [k]);
+    else found.set(key, [k]);
   }
   let [from, fromAfter] = [start, start];
   const matchUpTo = (to: number, toAfter: number) => {
@@ -115,7 +144,7 @@ function placesIn<T>(before: T[], after: T[], textOf: (line: T) => string): numb
     [from, fromAfter] = [to, toAfter];
   };
   for (let i = start; i < end; i++) {
-    const next = found.get(textOf(before[i])) ?? [];
+    const next = found.get(keyOf(before[i])) ?? [];
     while (next.length && next.at(-1)! < fromAfter) next.pop();
     if (!next.length) continue;
     const place = next.pop()!;

@@ -200,13 +200,19 @@ export function columnCells(rows: Rows, column: number): string[] {
   return rows.map((row) => row[column] ?? '');
 }
 
+/** Nothing also for a type that only other programs know. */
+export function statedTypeOf({ types }: Pick<DataTable, 'types'>, name: string): DataColumnType | undefined {
+  const stated = types && Object.hasOwn(types, name) ? types[name] : undefined;
+  return DATA_COLUMN_TYPE_OPTIONS.find(({ value }) => value === stated)?.value;
+}
+
 export function columnTypeOf(
-  { types, columns, rows }: Pick<DataTable, 'types' | 'columns' | 'rows'>,
+  table: Pick<DataTable, 'types' | 'columns' | 'rows'>,
   name: string,
 ): DataColumnType {
-  if (types && Object.hasOwn(types, name)) return types[name];
-  const column = columns.indexOf(name);
-  return column < 0 ? 'continuous' : columnFacts(rows, column).guess.type;
+  const column = table.columns.indexOf(name);
+  const guessed = () => (column < 0 ? 'continuous' : columnFacts(table.rows, column).guess.type);
+  return statedTypeOf(table, name) ?? guessed();
 }
 
 /** The column's distinct texts in order: as stated, else as guessed, else as they appear. */

@@ -21,7 +21,7 @@ import {
 } from './dataChecks';
 import { constructDataWithMap } from './dataRoles';
 import { dataToAnalyse, EXAMPLE_ORIGIN } from './dataToAnalyse';
-import { withRenamedColumns } from './renamedColumns';
+import { withTable } from './withTable';
 
 /** "a b|1 2|3 4": a header and rows; "_" is a blank cell. */
 function table(text: string, changes: Partial<DataTable> = {}): DataTable {
@@ -133,11 +133,109 @@ test('a cell that is no number never counts as 0', () => {
   expect(problemsOf('y p|1 2|3 4')).toEqual([]);
 });
 
-test('an ordinal outcome takes its order from a ranked column, else keeps the one that was chosen', () => {
-  const spec = { ...REGRESSION, family: 'ordinal', categories: ['bad', 'fine'] };
-  const levels = (text: string) => inject('glm', spec, table(text), X_AND_Y).categories;
-  expect(levels('x y|1 high|2 low')).toEqual(['low', 'high']);
-  expect(levels('x y|1 fine|2 bad')).toEqual(['bad', 'fine']);
+test.each<[string, string[], string, string[], string?]>([
+  ['a ranked column orders them', ['bad', 'fine'], 'high low', ['low', 'high']],
+  ['the order stays that was chosen', ['bad', 'fine'], 'fine bad', ['bad', 'fine']],
+  [
+    'a new one waits for its place',
+    ['none', 'some', 'much'],
+    'awful much none some',
+    ['none', 'some', 'much'],
+    'awful',
+  ],
+  ['numbers have theirs', ['2', '3'], '5 3 2 1', ['1', '2', '3', '5']],
+  ['but not among turned ones', ['3', '2'], '1 2 3', ['3', '2'], '1'],
+])('levels of an ordinal outcome: %s', (_, categories, cells, ordered, waiting) => {
+  const data = table(`x y|1 ${cells.replaceAll(' ', '|1 ')}`);
+  const read = inject('glm', { ...REGRESSION, family: 'ordinal', categories }, data, X_AND_Y);
+  expect(read.categories).toEqual(waiting ? [...ordered, waiting] : ordered);
+  expect(read.unplaced).toEqual(waiting && [waiting]);
+  // It goes on waiting.
+  expect(inject('glm', read, data, X_AND_Y).unplaced).toEqual(waiting && [waiting]);
+});
+
+test('an order that was chosen holds against a ranked column', () => {
+  const spec = {
+    ...REGRESSION,
+    family: 'ordinal' as const,
+    categories: ['high', 'low'],
+    orderChosen: true as const,
+  };
+  expect(inject('glm', spec, table('x y|1 low|2 high'), X_AND_Y).categories).toEqual(['high', 'low']);
+});
+
+test('statuses mean what they meant when the analysis was made', () => {
+  const map = { time: 't', status: 's' };
+  const before = table('t s|5 1|6 2');
+  const model = { ...modelWith(construct('lifetime'), before), networks: [] };
+  model.constructs![0].dataTable = { id: 't', map };
+  // All units still work now.
+  const now = table('t s|5 1|6 1');
+  const [changed] = withTable(model, now).constructs!;
+  expect(injectDataTable(changed, {}, now, map).rows).toMatchObject([{ survived: true }, { survived: true }]);
+  expect(unknownStatusProblem(changed, table('t s|5 1|6 0'), map)).toBe(
+    'Group all: the status “0” should be 2 (failed) or 1 (still working).',
+  );
+});
+
+test('a regressor that was left out goes with its column, unless the rows are the same', () => {
+  const spec = {
+    ...REGRESSION,
+    rows: [{ x: [1], y: 2 }],
+    leftOut: [{ name: 'z', values: [7] }],
+  } as LearningSpec;
+  expect(inject('glm', spec, table('x y|1 2'), X_AND_Y).leftOut).toEqual(spec.leftOut);
+  expect(inject('glm', spec, table('x y|3 4'), X_AND_Y).leftOut).toEqual([]);
+});
+
+const VALUES: LearningSpec = { rows: [{ group: '', estimate: 0, se: 0, values: [1] }] };
+const PRICED: LearningSpec = { model: 'localLevel', covariates: ['p'], horizon: 2 };
+const ANSWERS = {
+  ...{ ...REGRESSION, family: 'bernoulli', outcomeStates: { no: 'False', yes: 'True' } },
+  rows: [
+    { x: [1], y: 'no' },
+    { x: [2], y: 'yes' },
+  ],
+} as LearningSpec;
+
+test.each<[string, LearningKind, LearningSpec, string, RowsFilter | undefined, string?]>([
+  [
+    'a filter whose column has gone',
+    'normal',
+    VALUES,
+    'value|1',
+    { column: 'season', only: ['2024'] },
+    'The column “season”, by which its rows are chosen, is not in the data set.',
+  ],
+  [
+    'a filter that no row fits any more',
+    'normal',
+    VALUES,
+    'value season|1 2024/25',
+    { column: 'season', leaveOut: ['2024'] },
+    'No row has “2024” in the column “season”, by which its rows are chosen.',
+  ],
+  [
+    'a month ahead that has come',
+    'timeSeries',
+    PRICED,
+    'y x|1 2|3 4|_ 5',
+    undefined,
+    'The forecast needs the regressors’ values over the 2 steps: add 2 rows at the end with the regressors and no value.',
+  ],
+  [
+    'answers in other words',
+    'glm',
+    ANSWERS,
+    'x y|1 nein|3 ja',
+    undefined,
+    'Its outcome says “nein”, “ja” now: choose which counts as yes in Settings.',
+  ],
+  ['nothing where the rows are the same', 'glm', ANSWERS, 'x y|1 nein|2 ja', undefined],
+])('what the form would refuse: %s', (_, kind, spec, text, rows, problem) => {
+  const map = { ...X_AND_Y, value: 'value', 'x:0': 'x' };
+  const problems = listMappingProblems(construct(kind, spec, rows), table(text), map);
+  expect(problems).toEqual(problem ? [problem] : []);
 });
 
 test('rows after the last value of a series hold the regressors of the forecast', () => {
@@ -252,21 +350,6 @@ test('says what is wrong with columns and cells', () => {
   expect(listMappingProblems(learned, table('group site n x|a b 2 1'), split)).toEqual([
     'The data cannot be split by a column named “group”: give the column another name.',
   ]);
-});
-
-test('a renamed column is read on, also beside a new one; other data in its place are not', () => {
-  const before = table('site n x|a 9 1|b 8 2');
-  const binding = { id: 't', map: { trials: 'n', successes: 'x' }, rows: { column: 'site', only: ['a'] } };
-  const read = (text: string) => withRenamedColumns(binding, before, table(text));
-  expect(read('place n x|a 9 1|b 8 2').rows.column).toBe('place');
-  expect(read('site n failed|a 9 1|b 8 3').map.successes).toBe('failed');
-  expect(read('site new n failed|a 0 9 1|b 0 8 2').map.successes).toBe('failed');
-  expect(read('year cost units|2020 4 7|2021 5 3')).toBe(binding);
-  // Most names were changed, and a cell too.
-  const renamed = { ...before, columns: ['place', 'tested', 'x'], rows: [before.rows[0], ['b', '8', '3']] };
-  expect(withRenamedColumns(binding, before, renamed)).toMatchObject({
-    ...{ map: { trials: 'tested', successes: 'x' }, rows: { column: 'place' } },
-  });
 });
 
 test('an analysis begins with the data that the user brought last, else with those analysed last', () => {

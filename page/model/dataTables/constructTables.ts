@@ -4,6 +4,7 @@ import { networkById } from '../store/storeModelHelpers';
 import { cellText, numberOrNull } from './columnTypes';
 import { type ConstructData, columnTypesFromRoles, constructDataWithMap, dataRoleEntryOf } from './dataRoles';
 import { filterRows, newDataTableId, numberedUntilFree, uniqueTableName } from './dataTables';
+import { editedRow } from './movedRows';
 import { readRows } from './readRows';
 
 export { SIMPLE_DATA_KINDS } from './readRows';
@@ -32,7 +33,8 @@ export function injectDataTable(
   const entry = dataRoleEntryOf(construct.kind);
   if (!entry) return spec;
   const { positions, cells } = readRows(construct, spec, table, map, rows);
-  return entry.inject(spec, cells, positions.length, { table: filterRows(table, rows), map });
+  const source = { table: filterRows(table, rows), map, codes: construct.dataTable?.codes };
+  return entry.inject(spec, cells, positions.length, source);
 }
 
 /** Every learning network without a data table gets one with the data of its specification. */
@@ -168,7 +170,7 @@ function withEdits(
     cells.forEach((cell, k) => {
       if (cell !== read[i]?.[k]) row[columns[k]] = cell;
     });
-    rows[position] = row;
+    rows[position] = editedRow(row, rows[position]);
   });
   return rows;
 }

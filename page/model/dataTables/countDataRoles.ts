@@ -7,16 +7,10 @@ import type {
   NormalSpec,
   ReliabilityGrowthSpec,
 } from '../../../common/document/learningTypes';
+import { statusCodingOf } from './columnCodes';
 import { cellText, numberOrNull, numberOrZero } from './columnTypes';
 import type { DataRole, DataRoleEntry, RoleReader } from './dataRoleTable';
-import {
-  isFailureWord,
-  isSurvivalWord,
-  parseTrialBound,
-  roleColumn,
-  statusCoding,
-  trialBoundText,
-} from './roleCells';
+import { isFailureWord, isSurvivalWord, parseTrialBound, roleColumn, trialBoundText } from './roleCells';
 
 const GROUP_ROLE: DataRole = {
   key: 'group',
@@ -216,14 +210,14 @@ const lifetime: DataRoleEntry<LifetimeSpec> = {
       statusText ?? (survived ? '0' : '1'),
     ]),
   }),
-  inject(spec, cells, rowCount) {
+  inject(spec, cells, rowCount, { codes }) {
     const [groups, times, statuses] = ['group', 'time', 'status'].map(cells);
     // A filter may leave only units that still work.
-    const workingIsOne = statusCoding(cells.whole('status') ?? []) === '1/2';
+    const coding = statusCodingOf(codes, cells.whole('status') ?? []);
     const rows = rowsOf(rowCount, (i) => {
       const status = statuses?.[i]?.trim() ?? '';
-      const survived = workingIsOne ? status === '1' : isSurvivalWord(status);
-      const isUnknown = status && !workingIsOne && !survived && !isFailureWord(status);
+      const survived = isSurvivalWord(status, coding);
+      const isUnknown = status && !survived && !isFailureWord(status, coding);
       return {
         group: roleColumn(groups, i, 'all'),
         time: numberOrZero(times?.[i]),

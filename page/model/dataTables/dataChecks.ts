@@ -1,10 +1,12 @@
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
 import type { LearningConstruct, SeriesSpec } from '../../../common/document/learningTypes';
+import { statusCodingOf } from './columnCodes';
 import { numberOrNull } from './columnTypes';
 import { dataRolesOf, seriesCovariatesOf } from './dataRoles';
-import { filterRows, rowsFilterTest } from './dataTables';
+import { filterRows, rowsFilterProblem, rowsFilterTest } from './dataTables';
+import { outcomeProblem } from './outcomeProblem';
 import { readRows, SIMPLE_DATA_KINDS } from './readRows';
-import { cellProblem, doubtfulRoles, isFailureWord, isSurvivalWord, statusCoding } from './roleCells';
+import { cellProblem, doubtfulRoles, isFailureWord, isSurvivalWord } from './roleCells';
 import { ROW_ORDER_PROBLEMS, timeOrder } from './timeOrder';
 
 type RoleMap = Record<string, string>;
@@ -111,12 +113,14 @@ export function listMappingProblems(construct: LearningConstruct, table: DataTab
   const empty = mapped.filter(({ key, optional }) => !optional && !hasValues(map[key]));
   return [
     ...listMissingRoleColumns(construct, table, map),
+    ...[rowsFilterProblem(table, construct.dataTable?.rows) ?? []].flat(),
     ...(mapped.some(({ key }) => hasValues(map[key]))
       ? empty.map(({ key, label }) => `The column “${map[key]}” (for ${label}) has no values.`)
       : []),
     ...splitProblems(construct, map),
     ...orderProblems(construct, table, map),
     ...regressorProblems(construct, table, map),
+    ...[outcomeProblem(construct, table, map) ?? []].flat(),
   ];
 }
 
@@ -127,7 +131,7 @@ function orderProblems({ kind, dataTable }: LearningConstruct, table: DataTable,
   return [ROW_ORDER_PROBLEMS[order] ?? []].flat();
 }
 
-/** The first row of a series that lacks a regressor, which would count as 0. */
+/** The first row of a series that lacks a regressor, which would count as 0; then steps ahead without any. */
 function regressorProblems(construct: LearningConstruct, table: DataTable, map: RoleMap): string[] {
   if (construct.kind !== 'timeSeries') return [];
   const regressors = seriesCovariatesOf(construct.spec as SeriesSpec).flatMap((name, k) => {
@@ -140,7 +144,16 @@ function regressorProblems(construct: LearningConstruct, table: DataTable, map: 
     const problem = regressorProblem(table.rows[position], regressors);
     if (problem) return [`Row ${position + 1}: ${problem}`];
   }
-  return [];
+  const value = table.columns.indexOf(map.y);
+  const observed = positions.findLastIndex((position) => table.rows[position][value]?.trim()) + 1;
+  const { horizon = 0 } = construct.spec as Partial<SeriesSpec>;
+  return [forecastRowsProblem(positions.length - observed, horizon) ?? []].flat();
+}
+
+/** `given`: the rows after the last value, which hold the regressors of the forecast. */
+export function forecastRowsProblem(given: number, horizon: number): string | undefined {
+  if (given >= horizon) return undefined;
+  return `The forecast needs the regressors’ values over the ${horizon} steps: add ${horizon} rows at the end with the regressors and no value.`;
 }
 
 export function regressorProblem(
@@ -244,14 +257,18 @@ export function unknownStatusProblem(
 ): string | undefined {
   const [groupWord, meaning] = STATUS_MEANINGS[construct.kind] ?? [];
   if (!meaning || !map.status) return undefined;
-  return answerFor('status', construct, table, [map, rows], () => {
+  return answerFor('status', construct, table, [map, rows, construct.dataTable?.codes], () => {
     const { cells } = readRows(construct, construct.spec, table, map, rows);
     const statuses = cells('status') ?? [];
-    if (construct.kind === 'lifetime' && statusCoding(cells.whole('status') ?? []) === '1/2')
-      return undefined;
-    const row = statuses.findIndex((text) => text.trim() && !isSurvivalWord(text) && !isFailureWord(text));
+    const isLifetime = construct.kind === 'lifetime';
+    const coding = isLifetime
+      ? statusCodingOf(construct.dataTable?.codes, cells.whole('status') ?? [])
+      : '0/1';
+    const isKnown = (text: string) => isSurvivalWord(text, coding) || isFailureWord(text, coding);
+    const row = statuses.findIndex((text) => text.trim() && !isKnown(text));
     if (row < 0) return undefined;
-    const group = cells('group')?.[row].trim() || (construct.kind === 'lifetime' ? 'all' : 'system');
-    return `${groupWord} ${group}: the status “${statuses[row].trim()}” should be ${meaning}.`;
+    const group = cells('group')?.[row].trim() || (isLifetime ? 'all' : 'system');
+    const wanted = coding === '1/2' ? '2 (failed) or 1 (still working)' : meaning;
+    return `${groupWord} ${group}: the status “${statuses[row].trim()}” should be ${wanted}.`;
   });
 }

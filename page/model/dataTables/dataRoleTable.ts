@@ -30,6 +30,8 @@ export interface RoleSource {
   table: DataTable;
   /** Role key → column name. */
   map: Record<string, string>;
+  /** What coded columns mean, by role key. */
+  codes?: Record<string, string>;
 }
 
 /** How a learning kind's data go from its specification into a table and back. */

@@ -35,6 +35,21 @@ export function rowsFilterTest(
   return (row) => listed.has((row[column] ?? '').trim()) === !!filter!.only;
 }
 
+/** Why the filter no longer says which rows are meant: it would let in all, or none. */
+export function rowsFilterProblem(
+  { columns, rows }: DataTable,
+  filter: RowsFilter | null | undefined,
+): string | undefined {
+  const { column = '', only, leaveOut } = filter ?? {};
+  const listed = only ?? leaveOut ?? [];
+  if (!listed.length) return undefined;
+  const place = columns.indexOf(column);
+  if (place < 0) return `The column “${column}”, by which its rows are chosen, is not in the data set.`;
+  if (!rows.length || rows.some((row) => listed.includes((row[place] ?? '').trim()))) return undefined;
+  const values = listed.map((value) => `“${value}”`).join(' or ');
+  return `No row has ${values} in the column “${column}”, by which its rows are chosen.`;
+}
+
 /** Where the table came from, in words; "" when it is not known. */
 export function dataTableOriginText({ link, origin }: DataTable): string {
   if (link) return `linked file ${(link.path || link.absPath).split(/[/\\]/).at(-1)}`;

@@ -1,3 +1,4 @@
+import type { DataTable } from '../../../common/document/documentTypes';
 import type {
   GlmSpec,
   MultiResponseSpec,
@@ -6,7 +7,7 @@ import type {
   SeriesSpec,
 } from '../../../common/document/learningTypes';
 import { isMultiSeriesKind, readsTimeColumn } from '../../../common/learning/seriesKinds';
-import { cellText, columnLevels, columnTypeOf, numberOrNull, numberOrZero } from './columnTypes';
+import { cellText, columnFacts, columnLevels, columnTypeOf, numberOrNull, numberOrZero } from './columnTypes';
 import type { DataRole, DataRoleEntry, RoleReader, RoleSource } from './dataRoleTable';
 import { roleColumn } from './roleCells';
 import { timeAxisValues } from './timeAxis';
@@ -115,28 +116,28 @@ const glm: DataRoleEntry<GlmSpec> = {
       ...(exposure && { exposure: exposure[i] || 0 }),
       ...(factors.length && { levels: levels.map((column) => column?.[i].trim() ?? '') }),
     }));
+    // What a lost column held belongs to the rows that it was read from.
+    const areSameRows = () =>
+      rows.length === spec.rows?.length &&
+      rows.every(({ x, y }, i) => y === spec.rows![i].y && String(x) === String(spec.rows![i].x));
     return {
       ...spec,
       rows,
       ...(spec.leftOut && {
-        leftOut: spec.leftOut.map(({ name, values }) => {
+        leftOut: spec.leftOut.flatMap(({ name, values }) => {
           const column = cells.numbers(`x:${name}`);
-          return {
-            name,
-            values: rowsOf(rowCount, (i) => (column ? numberAt(column, i) : (values[i] ?? null))),
-          };
+          if (!column) return areSameRows() ? { name, values } : [];
+          return { name, values: rowsOf(rowCount, (i) => numberAt(column, i)) };
         }),
       }),
       ...(spec.leftOutFactors && {
-        leftOutFactors: spec.leftOutFactors.map(({ factor, levels: before }) => {
+        leftOutFactors: spec.leftOutFactors.flatMap(({ factor, levels: before }) => {
           const column = factor.interaction ? undefined : cells(`f:${factor.name}`);
-          return {
-            factor,
-            levels: rowsOf(rowCount, (i) => (column ? column[i].trim() || null : (before[i] ?? null))),
-          };
+          if (!column) return areSameRows() ? { factor, levels: before } : [];
+          return { factor, levels: rowsOf(rowCount, (i) => column[i].trim() || null) };
         }),
       }),
-      ...(family === 'ordinal' && { categories: outcomeLevels(spec, outcome, source) }),
+      ...(family === 'ordinal' && outcomeLevels(spec, outcome, source)),
     };
   },
   gaps(spec, cells, rowCount) {
@@ -186,17 +187,33 @@ function outcomeValue(spec: Partial<GlmSpec>, cell = ''): number | string {
   return (spec.family === 'bernoulli' ? numberOrNull(cell) : null) ?? cell.trim();
 }
 
-/** A ranked column orders the levels; for any other, an order that was chosen before stays. */
+/** A ranked column orders the levels, unless another order was chosen. New ones that nobody has placed stand last. */
 function outcomeLevels(
-  { categories }: Partial<GlmSpec>,
+  { categories = [], orderChosen, unplaced = [] }: Partial<GlmSpec>,
   outcome: string[] | undefined,
   { table, map }: RoleSource,
-) {
+): Pick<Partial<GlmSpec>, 'categories' | 'unplaced'> {
   const present = new Set(outcome?.map((cell) => cell.trim()).filter(Boolean));
-  const levels = outcome ? columnLevels(table, map.y).filter((level) => present.has(level)) : [];
-  const isRanked = !!outcome && columnTypeOf(table, map.y) === 'ranked';
-  if (!categories || isRanked || !levels.every((level) => categories.includes(level))) return levels;
-  return levels.length ? categories.filter((level) => levels.includes(level)) : categories;
+  if (!present.size) return { categories };
+  const isRanked = !orderChosen && columnTypeOf(table, map.y) === 'ranked';
+  const levels = columnLevels(table, map.y);
+  const ordered = isRanked ? levels : [...new Set([...categories, ...levels])];
+  const found = ordered.filter((level) => present.has(level));
+  const placed = categories.filter((level) => !unplaced.includes(level));
+  if (isRanked) placed.push(...rankedLevels(table, map.y));
+  else if (areNumbersInOrder(found, placed))
+    return { categories: found.toSorted((a, b) => Number(a) - Number(b)), unplaced: undefined };
+  const waiting = categories.length ? found.filter((level) => !placed.includes(level)) : [];
+  return { categories: found, unplaced: waiting.length ? waiting : undefined };
+}
+
+/** Grades that are numbers tell their places, unless those that somebody placed stand otherwise. */
+function areNumbersInOrder(levels: readonly string[], placed: readonly string[]): boolean {
+  const known = placed.map(Number);
+  return (
+    levels.every((level) => Number.isFinite(Number(level))) &&
+    known.every((value, i) => i === 0 || value > known[i - 1])
+  );
 }
 
 const multivariateNormal: DataRoleEntry<MultivariateSpec> = {
@@ -394,6 +411,11 @@ function numberRoles(key: string, names: string[], word: string): DataRole[] {
     type: 'number',
     tip: `The ${word} ${name} on each row. A blank cell leaves that row out.`,
   }));
+}
+
+/** The order that a ranked column states, lowest first; new levels are not in it. */
+function rankedLevels({ levels, columns, rows }: DataTable, name: string): readonly string[] {
+  return levels?.[name] ?? columnFacts(rows, columns.indexOf(name)).guess.levels ?? [];
 }
 
 /** Nothing for a column without any value. */

@@ -1,7 +1,7 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { ConstructDataBinding } from '../../../common/document/learningTypes';
 
-type Columns = Pick<DataTable, 'columns' | 'rows'>;
+type Columns = Pick<DataTable, 'columns' | 'columnsBefore'>;
 export type NameNow = (name: string) => string;
 type Reads = Pick<ConstructDataBinding, 'map' | 'rows'>;
 
@@ -22,37 +22,42 @@ export function withKeys<Value>(record: Record<string, Value>, nameNow: NameNow)
   return Object.fromEntries(Object.entries(record).map(([name, value]) => [nameNow(name), value]));
 }
 
+/** The edited copy of a table, once a part of its edits was stored: its notes tell the names that columns have there now. */
+export function withNotesSince(edited: DataTable, before: Columns, stored: Columns): DataTable {
+  const nameNow = renamedColumns(before, stored);
+  if (!nameNow || !edited.columnsBefore) return edited;
+  return { ...edited, columnsBefore: edited.columnsBefore.map((name) => name && nameNow(name)) };
+}
+
+/** The table with what it says of its columns under their new names; without one it goes. */
+export function withFactsNamed(table: DataTable, nameNow: (name: string) => string | undefined): DataTable {
+  const namesNow = (names: string[]) => names.flatMap((name) => nameNow(name) ?? []);
+  const named = <Fact>(facts: Record<string, Fact>) =>
+    Object.fromEntries(
+      Object.entries(facts).flatMap(([name, fact]) => namesNow([name]).map((now) => [now, fact])),
+    );
+  const { types, levels, chosenTypes, unclear } = table;
+  return {
+    ...table,
+    ...(types && { types: named(types) }),
+    ...(levels && { levels: named(levels) }),
+    ...(chosenTypes && { chosenTypes: namesNow(chosenTypes) }),
+    ...(unclear && { unclear: namesNow(unclear) }),
+  };
+}
+
 /**
- * What columns are called now, if one was called otherwise before: where the columns are those of before, their places
- * tell, and else what they hold.
+ * What columns are called now, if one was called otherwise before. Whoever names a column anew notes that in the table;
+ * a column that merely looks like another one is not the same.
  */
 export function renamedColumns(before: Columns, now: Columns): NameNow | undefined {
   if (before.columns === now.columns) return undefined;
-  const { length } = before.columns;
-  const kept = before.columns.filter((name) => now.columns.includes(name)).length;
-  const areInPlace = length === now.columns.length && (kept * 2 >= length || hasRowOf(before.rows, now.rows));
-  const count = Math.min(before.rows.length, now.rows.length);
-  // Cells may have been edited too, and rows added.
-  const holdsSame = (column: number, place: number) => {
-    let same = 0;
-    for (let i = 0; i < count; i++) if (before.rows[i][column] === now.rows[i][place]) same++;
-    return same > 0 && same >= count * MOST_CELLS;
-  };
-  const found = before.columns.flatMap((name, column): [string, string][] => {
-    if (now.columns.includes(name)) return [];
-    const place = now.columns.findIndex(
-      (each, i) => !before.columns.includes(each) && (areInPlace ? i === column : holdsSame(column, i)),
-    );
-    return place < 0 ? [] : [[name, now.columns[place]]];
-  });
-  const names = new Map(found);
+  const [was, is] = [before, now].map(({ columns, columnsBefore = columns }) => columnsBefore);
+  const names = new Map(
+    before.columns.flatMap((name, i): [string, string][] => {
+      const place = was[i] === null ? -1 : is.indexOf(was[i]);
+      return place < 0 || now.columns[place] === name ? [] : [[name, now.columns[place]]];
+    }),
+  );
   return names.size ? (name) => names.get(name) ?? name : undefined;
-}
-
-const MOST_CELLS = 0.8;
-
-/** Edits leave the other rows as they are, unless columns come or go. */
-function hasRowOf(before: DataTable['rows'], now: DataTable['rows']): boolean {
-  const known = new Set(before);
-  return now.some((row) => known.has(row));
 }

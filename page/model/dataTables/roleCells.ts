@@ -28,8 +28,11 @@ export function trialBoundText(count: number | null | undefined, bound?: Partial
   return max !== undefined ? `≤${max}` : String(count ?? '');
 }
 
-/** "1/2": 1 marks a unit that is still working, 2 a failure. */
-export function statusCoding(cells: readonly string[]): '0/1' | '1/2' {
+/** How numbers tell whether a unit was still working or failed. */
+export type StatusCoding = '0/1' | '1/2';
+
+/** "1/2" needs a 2: a column of nothing but 1 may mean either. */
+export function statusCoding(cells: readonly string[]): StatusCoding {
   const codes = cells.map((cell) => cell.trim()).filter(Boolean);
   return codes.includes('2') && codes.every((code) => code === '1' || code === '2') ? '1/2' : '0/1';
 }
@@ -42,12 +45,12 @@ const STATUS_WORDS = {
   failed: ['true', 'failed', 'failure', 'dead', 'died', 'death', 'event'],
 };
 
-export function isSurvivalWord(text: string): boolean {
-  return isStatus(text, 'survived', 0);
+export function isSurvivalWord(text: string, coding: StatusCoding = '0/1'): boolean {
+  return isStatus(text, 'survived', coding === '1/2' ? 1 : 0);
 }
 
-export function isFailureWord(text: string): boolean {
-  return isStatus(text, 'failed', 1);
+export function isFailureWord(text: string, coding: StatusCoding = '0/1'): boolean {
+  return isStatus(text, 'failed', coding === '1/2' ? 2 : 1);
 }
 
 function isStatus(text: string, status: keyof typeof STATUS_WORDS, code: number) {

@@ -1,5 +1,8 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import type { NodeTable } from '../../../common/document/tableTypes';
+import { changePlaces } from '../document/changePlaces';
 import { networkById } from '../store/storeModelHelpers';
+import { EXPRESSION_PLACES } from '../tables/expressionPlaces';
 import type { NameNow } from './renamedColumns';
 
 /**
@@ -31,8 +34,28 @@ const unescaped = (name: string) => name.replace(/\\(.)/g, '$1');
 
 /** The names of the data tables that the node's expressions read, those of forms set aside included. */
 export function tablesNamedBy({ configuration: { table } }: Node): string[] {
-  const texts = [table?.expressions, table?.initialExpressions, table?.partitionStash?.expressions].flat();
-  return texts.flatMap((text) => [...(text ?? '').matchAll(TABLE_CALL)].map(([, , name]) => unescaped(name)));
+  return textsOf(table).flatMap((text) =>
+    [...(text ?? '').matchAll(TABLE_CALL)].map(([, , name]) => unescaped(name)),
+  );
+}
+
+function textsOf(table: NodeTable | undefined): (string | undefined)[] {
+  if (!table) return [];
+  const {
+    expressions = [],
+    initialExpressions = [],
+    partitionStash,
+    expressionStash,
+    formerTypes = {},
+  } = table;
+  const former = Object.values(formerTypes).flatMap((each) => textsOf(each.table));
+  return [
+    ...expressions,
+    ...initialExpressions,
+    ...(partitionStash?.expressions ?? []),
+    expressionStash,
+    ...former,
+  ];
 }
 
 /** The networks with another name of the data table in their expressions. */
@@ -59,20 +82,13 @@ const quoted = (name: string) => `"${name.replace(/["\\]/g, '\\$&')}"`;
 
 /** Rewrites the expressions of the nodes that read the data table. */
 function withCallsRewritten(networks: Network[], tableName: string, rewritten: (text: string) => string) {
-  const all = (texts: string[]) => texts.map((text) => rewritten(text ?? ''));
-  const withCalls = (node: Node): Node => {
-    if (!tablesNamedBy(node).includes(tableName)) return node;
-    const { expressions, initialExpressions, partitionStash, ...rest } = node.configuration.table!;
-    const table = {
-      ...rest,
-      ...(expressions && { expressions: all(expressions) }),
-      ...(initialExpressions && { initialExpressions: all(initialExpressions) }),
-      ...(partitionStash && {
-        partitionStash: { ...partitionStash, expressions: all(partitionStash.expressions) },
-      }),
-    };
-    return { ...node, configuration: { ...node.configuration, table } };
-  };
+  const places = ['', 'formerTypes.*.table.'].flatMap((of) =>
+    EXPRESSION_PLACES.map((place) => `configuration.table.${of}${place}`),
+  );
+  const withCalls = (node: Node): Node =>
+    tablesNamedBy(node).includes(tableName)
+      ? changePlaces(node, places, (text) => rewritten((text as string) ?? ''))
+      : node;
   return networks.map((network) => {
     const nodes = network.nodes.map(withCalls);
     return nodes.some((node, i) => node !== network.nodes[i]) ? { ...network, nodes } : network;

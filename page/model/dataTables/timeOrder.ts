@@ -1,6 +1,6 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import { columnCells } from './columnTypes';
-import { type ColumnTimes, columnTimes } from './timeAxis';
+import { type ColumnTimes, columnTimes, directionOf } from './timeAxis';
 import { seasonOf, type TimeRaster, timeRaster } from './timeRaster';
 
 /** How the rows of a series stand to the times in one of its columns. */
@@ -60,18 +60,13 @@ function orderOf(cells: string[]): TimeOrder {
   const raster = timeRaster(times, areDates);
   const unread = areDates ? cells.find((cell, row) => cell.trim() && Number.isNaN(times[row])) : undefined;
   return {
-    order: repeated.size * 2 > labelled.size ? 'several' : directionOf(times.filter(Number.isFinite)),
+    order: repeated.size * 2 > labelled.size ? 'several' : (directionOf(times) ?? 'mixed'),
     ...(isUnclear && { unclear: cells.find((cell) => cell.trim())!.trim() }),
     ...(unread && { unread: unread.trim() }),
     repeated: [...repeated],
     missing: raster ? missingSteps(raster, read, cells) : [],
     season: raster && seasonOf(raster),
   };
-}
-
-function directionOf(times: number[]): TimeOrder['order'] {
-  if (times.every((time, i) => i === 0 || time >= times[i - 1])) return 'rising';
-  return times.every((time, i) => i === 0 || time <= times[i - 1]) ? 'falling' : 'mixed';
 }
 
 function missingSteps(raster: TimeRaster, read: ColumnTimes, cells: string[]): string[] {
@@ -107,7 +102,10 @@ function labelOf(place: number, { unit }: TimeRaster, { order, times }: ColumnTi
   return /^\d{4}[-/]\d\d$/.test(sample) ? iso.slice(0, 7) : iso.slice(0, 10);
 }
 
-/** The rows in the order of their times, with an empty one for each of the missing; rows without a time come last. */
+/**
+ * The rows in the order of their times, with an empty one for each of the missing. A row without a time stays behind the
+ * one that it followed.
+ */
 export function rowsInOrder(
   columns: readonly string[],
   present: readonly string[][],
@@ -115,12 +113,12 @@ export function rowsInOrder(
   missing: readonly string[] = [],
 ): string[][] {
   const column = columns.indexOf(name);
+  const isFalling = directionOf(columnTimes(columnCells(present, column)).times) === 'falling';
   const added = missing.map((time) => columns.map((_, i) => (i === column ? time : '')));
-  const rows = [...present, ...added];
-  const { times } = columnTimes(columnCells(rows, column));
-  const key = (time: number) => (Number.isFinite(time) ? time : Number.POSITIVE_INFINITY);
-  return rows
-    .map((row, i) => ({ row, time: key(times[i]) }))
+  const rows = [...(isFalling ? present.toReversed() : present), ...added];
+  let last = Number.NEGATIVE_INFINITY;
+  return columnTimes(columnCells(rows, column))
+    .times.map((time, i) => ({ row: rows[i], time: (last = Number.isFinite(time) ? time : last) }))
     .sort((a, b) => (a.time === b.time ? 0 : a.time - b.time))
     .map(({ row }) => row);
 }
