@@ -3,6 +3,7 @@ import type { NodeTable, TableForm } from '../../common/document/tableTypes';
 import { useModelStore } from '../model/store/modelStore';
 import { classifyTableForm } from '../model/tables/tableForm';
 import { childNetwork, nodeOf } from '../model/tables/tableTestNetwork';
+import { booleanFunctionOf } from './forms/booleanFunctionEdits';
 import { switchTableForm } from './switchTableForm';
 
 const TYPED = [
@@ -49,21 +50,30 @@ test('a grid from a file comes back after any other form took its place', async 
   const { setNodeExpression, setPartitions, setBooleanNpt, setDecisionRules, setAsymmetricNpt } =
     useModelStore.getState();
   const fragments = [{ id: 'f1', name: 'Calm', probs: [1, 0] }];
-  const edits: [TableForm, () => void][] = [
+  const edits: [TableForm, () => void, writesGrid?: boolean][] = [
     ['expression', () => setNodeExpression('child', ['Comparative("True")'])],
     ['partitioned', () => setPartitions('child', ['a'], 'Comparative("True")')],
     ['boolean', () => setBooleanNpt('child', { ...GATE, parentIds: [...GATE.parentIds] })],
     ['rules', () => setDecisionRules('child', { rules: [], otherwise: { kind: 'state', state: 'True' } })],
-    ['rules', () => setDecisionRules('child', { rules: [], otherwise: { kind: 'dist', probs: [0.5, 0.5] } })],
-    ['asymmetric', () => setAsymmetricNpt('child', { fragments, rules: [], defaultFragmentId: 'f1' })],
+    [
+      'rules',
+      () => setDecisionRules('child', { rules: [], otherwise: { kind: 'dist', probs: [0.5, 0.5] } }),
+      true,
+    ],
+    ['asymmetric', () => setAsymmetricNpt('child', { fragments, rules: [], defaultFragmentId: 'f1' }), true],
   ];
-  for (const [form, edit] of edits) {
+  for (const [form, edit, writesGrid] of edits) {
     open({ type: 'Manual', probabilities: TYPED });
     await switchTo(form);
     expect(now().info.form).toBe(form);
     edit();
-    expect(now().table.probabilities).not.toEqual(TYPED);
-    expect(await switchTo('manual')).toMatchObject({ type: 'Manual', probabilities: TYPED });
+    const { probabilities } = now().table;
+    expect(probabilities).not.toEqual(TYPED);
+    // What rules have written is there to be finished by hand.
+    const expected = writesGrid ? probabilities : TYPED;
+    expect(await switchTo('manual')).toMatchObject({ type: 'Manual', probabilities: expected });
+    if (writesGrid) useModelStore.getState().restoreManualStash('child');
+    expect(now().table.probabilities).toEqual(TYPED);
   }
   expect(generated).toBe(0);
 });
@@ -83,11 +93,25 @@ test('a grid that nobody typed, or that fits no more, never takes the place of a
   expect(generated).toBe(3);
 });
 
-test('a gate begins with all its parents, unless that would take a typed grid away', async () => {
-  open({ type: 'Manual', probabilities: [Array(4).fill(0.5), Array(4).fill(0.5)] });
-  expect((await switchTo('boolean')).boolean).toEqual({ fn: 'or', parentIds: ['a', 'b'] });
-  open({ type: 'Manual', probabilities: TYPED });
-  expect(await switchTo('boolean')).toMatchObject({ type: 'Manual', probabilities: TYPED });
+test('a function changes nothing that is calculated until a parent is chosen, and when the last one is taken out', async () => {
+  for (const probabilities of [TYPED, [Array(4).fill(0.5), Array(4).fill(0.5)]]) {
+    open({ type: 'Manual', probabilities });
+    await switchTo('boolean');
+    const { setBooleanNpt } = useModelStore.getState();
+    for (const fn of ['or', 'nor', 'noisyor', 'and'] as const) {
+      setBooleanNpt('child', { fn, parentIds: [] });
+      expect(now().table).toMatchObject({ type: 'Manual', probabilities, boolean: { fn, parentIds: [] } });
+      expect(now().info.form).toBe('boolean');
+    }
+    setBooleanNpt('child', { fn: 'and', parentIds: ['a'] });
+    const { expressions } = now().table;
+    setBooleanNpt('child', { fn: 'or', parentIds: [] });
+    expect(now().table).toMatchObject({ type: 'Expression', expressions });
+    expect(booleanFunctionOf(useModelStore.getState().model.networks[0], now().node)).toMatchObject({
+      fn: 'or',
+      parentIds: [],
+    });
+  }
 });
 
 test('partitions and a function come back as they were left', async () => {
@@ -96,11 +120,13 @@ test('partitions and a function come back as they were left', async () => {
   setPartitions('child', ['a']);
   useModelStore.getState().setPartitionExpression('child', 1, 'Comparative("False")');
   const { partitions, expressions } = now().table;
-  await switchTo('expression');
+  expect((await switchTo('expression')).expressions).toEqual(['Comparative("True")']);
   expect(await switchTo('partitioned')).toMatchObject({ partitions, expressions });
 
   setBooleanNpt('child', { ...GATE, parentIds: [...GATE.parentIds] });
   const gate = now().table.expressions;
+  await switchTo('partitioned');
+  expect(await switchTo('boolean')).toMatchObject({ type: 'Expression', expressions: gate });
   await switchTo('expression');
   expect(await switchTo('boolean')).toMatchObject({ type: 'Expression', expressions: gate });
   // Another expression is no longer what the function's record says.

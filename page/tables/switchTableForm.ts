@@ -2,9 +2,9 @@ import type { Node } from '../../common/document/documentTypes';
 import type { NodeTable, TableForm } from '../../common/document/tableTypes';
 import { useModelStore } from '../model/store/modelStore';
 import { networkById } from '../model/store/storeModelHelpers';
-import { booleanParents } from '../model/tables/booleanFunctions';
+import { lostInputs } from '../model/tables/booleanFunctions';
 import type { TableFormInfo } from '../model/tables/tableForm';
-import { keptGrid, manualStashOf } from '../model/tables/tableStash';
+import { keptGrid } from '../model/tables/tableStash';
 
 interface FormSwitch {
   node: Node;
@@ -30,14 +30,16 @@ const AS_IT_WAS = { keepExpression: true, seeded: true };
 const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>> = {
   manual({ node, networkId, table, info: { form }, generate }) {
     const { id } = node;
-    const { model, restoreManualStash, setBooleanNpt, setAsymmetricNpt, setTableMode } =
+    const { model, restoreManualStash, setBooleanNpt, setAsymmetricNpt, setTableMode, setTableType } =
       useModelStore.getState();
-    // A grid that the form's record wrote makes way for the one that the user typed.
-    const record = form === 'boolean' || form === 'asymmetric' || form === 'rules' ? table[form] : undefined;
-    if ((record || !isGrid(table)) && keptGrid(networkById(model, networkId), node))
-      return restoreManualStash(id, networkId);
-    if (!isGrid(table)) return generate();
-    if (form === 'boolean' && table.boolean) setBooleanNpt(id, null, undefined, networkId);
+    const network = networkById(model, networkId);
+    // A grid that a form wrote stays, to be edited by hand.
+    if (!isGrid(table)) {
+      if (keptGrid(network, node)) return restoreManualStash(id, networkId);
+      return network && lostInputs(network, node).length ? setTableType(id, 'Manual', networkId) : generate();
+    }
+    // One that was only chosen has written nothing.
+    if (form === 'boolean' && table.boolean?.parentIds.length) setBooleanNpt(id, null, undefined, networkId);
     else if (form === 'asymmetric' && table.asymmetric) setAsymmetricNpt(id, null, undefined, networkId);
     else setTableMode(id, 'manual', undefined, networkId);
   },
@@ -50,7 +52,8 @@ const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>>
     const isEdited = isManual && hasExpressions && table.exprGenerated === false;
     const goesOn =
       !isEdited || (await confirmOverwriting('Switching to the expression will overwrite', 'Use expression'));
-    if (goesOn) setPartitions(id, [], undefined, networkId);
+    // A partitioned table may have been one expression before.
+    if (goesOn) setPartitions(id, [], isManual ? undefined : table.expressionStash, networkId);
   },
   partitioned({ node: { id }, networkId, table }) {
     const { setTableType, restorePartitionStash, setTableMode } = useModelStore.getState();
@@ -65,17 +68,10 @@ const SWITCHES: Record<TableForm, (context: FormSwitch) => void | Promise<void>>
     if (await confirmOverwriting('Re-opening the rules editor will overwrite', 'Use rules'))
       setAsymmetricNpt(id, asymmetric, undefined, networkId);
   },
-  async boolean({ node, networkId, table, info: { liveBooleanStash } }) {
-    const { id } = node;
+  async boolean({ node: { id }, networkId, table, info: { liveBooleanStash } }) {
     const { setTableMode, setBooleanNpt } = useModelStore.getState();
-    if (!liveBooleanStash) {
-      const network = networkById(useModelStore.getState().model, networkId);
-      const isFree = network && isGrid(table) && !manualStashOf(network, node);
-      const parentIds = isFree ? [...new Set(booleanParents(network, node).map((each) => each.id))] : [];
-      // Nothing of the user's is lost, and most gates read all their parents.
-      if (parentIds.length) return setBooleanNpt(id, { fn: 'or', parentIds }, undefined, networkId);
-      return setTableMode(id, 'boolean', { dropSpec: !!table.boolean }, networkId);
-    }
+    if (!liveBooleanStash?.parentIds.length)
+      return setTableMode(id, 'boolean', { dropSpec: !!table.boolean && !liveBooleanStash }, networkId);
     if (!table.manualEdited) return setBooleanNpt(id, liveBooleanStash, AS_IT_WAS, networkId);
     if (await confirmOverwriting('Re-opening the function editor will overwrite', 'Use function'))
       setBooleanNpt(id, liveBooleanStash, undefined, networkId);

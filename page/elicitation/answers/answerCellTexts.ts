@@ -2,7 +2,6 @@ import type { Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { FittedFigures } from '../../../common/routes/elicitationRouteTypes';
 import { clampProbability } from '../../kit/charts/scales';
-import { withoutThousandsCommas } from '../../kit/text/typedNumber';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
 import { answerValueText, isNumericKind } from '../fit/answerVerdicts';
 import { formatThreeSignificant, frequencyWords } from '../record/answerTexts';
@@ -13,9 +12,9 @@ import {
   trueProbabilityOf,
 } from '../record/yesNoAnswers';
 
-/** Nothing for a blank text, not-a-number for one that can't be read. */
+/** Nothing for a blank text, not-a-number for one that can't be read. So 2,125 is none: some mean 2.125 by it. */
 export function parsePlainNumber(text: string): number | undefined {
-  const typed = withoutThousandsCommas(text).trim();
+  const typed = text.trim();
   if (!typed) return undefined;
   const value = Number(typed);
   return Number.isFinite(value) ? value : NaN;

@@ -14,7 +14,8 @@ test.each([
   ['0.3', 0.3],
   ['1 in 4', 25],
   ['1,0', NaN],
-  ['1,200', 1200],
+  ['1,200', NaN],
+  ['1 in 1,000', 0.1],
   ['abc', NaN],
   ['5 in 2', NaN],
 ])('the count %j reads as %s out of 100', (text, count) => {

@@ -2,7 +2,6 @@ import { trueStateIndex } from '../../../common/document/booleanStates';
 import type { Node } from '../../../common/document/documentTypes';
 import { stateCount } from '../../../common/document/nodePredicates';
 import type { ElicitationAnswer } from '../../../common/document/tableTypes';
-import { withoutThousandsCommas } from '../../kit/text/typedNumber';
 
 /** The row of a two-state node that the expert is asked about. */
 export function trueStateRow(node: Node): number {
@@ -47,6 +46,11 @@ const SHARE_FORMS: [RegExp, (x: number, y: number) => number][] = [
   [/^(0[\d.]*)$/, (x) => (x < 1 ? x : x / 100)],
   [new RegExp(`^${NUMBER}$`), (x) => x / 100],
 ];
+
+/** Cases are counted whole, so in "1 in 1,000" the comma parts thousands. */
+function withoutThousandsCommas(text: string): string {
+  return text.replace(/(?<![\d.,])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g, (digits) => digits.replaceAll(',', ''));
+}
 
 /** Reads "3 out of 4", "all but 1 in 20", "12.5%", "0.3" and "30"; nothing for what is no share. */
 export function parseProbabilityText(text: string): number | undefined {

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from 'react';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { MutedText } from '../../kit/text/MutedText';
-import { typedNumber, withoutThousandsCommas } from '../../kit/text/typedNumber';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { chooserButton } from '../../tables/forms/Chooser';
 import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
 
@@ -75,7 +75,7 @@ interface NumberFieldProps {
 /** A number, taken when the user leaves the field. A text that is no number stays there, and the value is as before. */
 export function NumberField({ value, onCommit, ariaLabel, width = '100%' }: NumberFieldProps) {
   const commit = (text: string) => {
-    const number = typedNumber(withoutThousandsCommas(text));
+    const number = typedNumber(text);
     if (number === undefined && text.trim()) return false;
     if (number !== value) onCommit(number);
     return true;

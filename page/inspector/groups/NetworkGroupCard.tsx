@@ -74,14 +74,16 @@ interface NetworkGroupCardProps {
   /** Its place among the groups. */
   index: number;
   ungrouped: Network[];
+  /** It was just made, and the user types its name. */
+  isNew?: boolean;
 }
 
 /** A group of networks with its members. */
-export function NetworkGroupCard({ group, index, ungrouped }: NetworkGroupCardProps) {
+export function NetworkGroupCard({ group, index, ungrouped, isNew = false }: NetworkGroupCardProps) {
   const styles = useStyles();
   const ink = useInk();
   const [isOpen, setOpen] = useState(false);
-  const [isRenaming, setRenaming] = useState(false);
+  const [isRenaming, setRenaming] = useState(isNew);
   const { id, label, members, collapsed = false } = group;
   const color = ink(networkGroupColor(group, index));
   const { setGroupCollapsed, renameGroup } = useModelStore.getState();

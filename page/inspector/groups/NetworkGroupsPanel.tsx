@@ -8,6 +8,7 @@ import {
   makeStyles,
 } from '@fluentui/react-components';
 import { AddRegular, DeleteRegular, MoreHorizontalRegular } from '@fluentui/react-icons';
+import { useEffect, useState } from 'react';
 import type { NetworkGroup } from '../../../common/document/documentTypes';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
@@ -33,10 +34,20 @@ export function NetworkGroupsPanel() {
   const { groups = NO_GROUPS } = model;
   const ungrouped = ungroupedNetworks(model);
   const { createGroup, setGroupDialogOpen } = useModelStore.getState();
+  const [added, setAdded] = useState('');
+  // Redo brings the same group, which has its name by then.
+  useEffect(() => {
+    if (added) setAdded('');
+  }, [added]);
   return (
     <div className={styles.panel}>
       <div className={styles.tools}>
-        <Button size="small" appearance="primary" icon={<AddRegular />} onClick={() => createGroup()}>
+        <Button
+          size="small"
+          appearance="primary"
+          icon={<AddRegular />}
+          onClick={() => setAdded(createGroup())}
+        >
           New group
         </Button>
         <Button size="small" onClick={() => setGroupDialogOpen(true)}>
@@ -56,7 +67,13 @@ export function NetworkGroupsPanel() {
         </MutedText>
       )}
       {groups.map((group, i) => (
-        <NetworkGroupCard key={group.id} group={group} index={i} ungrouped={ungrouped} />
+        <NetworkGroupCard
+          key={group.id}
+          group={group}
+          index={i}
+          ungrouped={ungrouped}
+          isNew={group.id === added}
+        />
       ))}
       {groups.length > 0 && ungrouped.length > 0 && (
         <TitledBlock title={`Ungrouped (${ungrouped.length})`}>

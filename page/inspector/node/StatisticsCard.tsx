@@ -1,6 +1,6 @@
 import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CopyRegular } from '@fluentui/react-icons';
-import { type ReactNode, useState } from 'react';
+import type { ReactNode } from 'react';
 import type { Case, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { SharpenedFigure, SummaryStatistics } from '../../../common/document/resultTypes';
@@ -19,6 +19,7 @@ import {
 } from '../../engine/figures/figureTexts';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
+import { useTypedText } from '../../kit/controls/useTypedText';
 import { copyToClipboard } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
 import { missingDecimals } from '../../kit/text/missingDecimals';
@@ -201,12 +202,10 @@ function PercentilesField({ node, networkId }: { node: Node; networkId: string }
   const setNodeChart = useModelStore((state) => state.setNodeChart);
   const historyTick = useModelStore((state) => state.historyTick);
   const stored = (node.chart?.percentiles ?? DEFAULT_PERCENTILES).join(', ');
-  const source = `${networkId} ${node.id} ${historyTick} ${stored}`;
-  const [typed, setTyped] = useState({ source, text: stored });
-  const text = typed.source === source ? typed.text : stored;
+  const [text, setText] = useTypedText(stored, [networkId, node.id, historyTick]);
   const commit = () => {
     const percentiles = parsePercentileList(text);
-    setTyped({ source, text: stored });
+    setText(stored);
     if (percentiles.join(', ') !== stored) setNodeChart(node.id, { percentiles }, networkId);
   };
   return (
@@ -216,7 +215,7 @@ function PercentilesField({ node, networkId }: { node: Node; networkId: string }
       aria-label="Percentiles"
       placeholder={DEFAULT_PERCENTILES.join(', ')}
       value={text}
-      onChange={(_, data) => setTyped({ source, text: data.value })}
+      onChange={(_, data) => setText(data.value)}
       onBlur={commit}
       onKeyDown={(event) => event.key === 'Enter' && commit()}
     />

@@ -33,10 +33,9 @@ interface NumericObservationFieldProps extends EntryPlace {
 export function NumericObservationField(props: NumericObservationFieldProps) {
   const { node, caseId, networkId, title = node.name, entry, intervening, rangeTip } = props;
   const styles = useStyles();
-  const historyTick = useModelStore((state) => state.historyTick);
   const stored = entry ? observationEntryText(entry) : '';
   const modelId = useModelStore((state) => state.model.id);
-  const [text, setText] = useTypedText(stored, [modelId, node.id, caseId, networkId, historyTick]);
+  const [text, setText] = useTypedText(stored, [modelId, node.id, caseId, networkId]);
   const flagged = useFlaggedValue(props);
   const hint = useEntryHint(props);
   const commit = (typed: string, isEntered = false) => {
@@ -75,8 +74,8 @@ export function NumericObservationField(props: NumericObservationFieldProps) {
           event.preventDefault();
           const field = event.currentTarget;
           flushSync(() => commit(text, true));
-          // Whoever types on means another value: 12 and then 13 are not 1213.
-          field.select();
+          // Whoever types on means another value: 12 and then 13 are not 1213. A refusal has taken the keyboard.
+          if (document.activeElement === field) field.select();
         }}
         contentAfter={
           flagged && (

@@ -38,7 +38,9 @@ export function BooleanStatesEditor({ node, embedded }: { node: Node; embedded?:
   };
   const commit = () => {
     if (labels.every((label, i) => label === stored[i])) return setWarning('');
-    const problem = stateNamesProblem(labels) || (reservedBooleanStatesProblem(labels, stored) ?? '');
+    const problem =
+      stateNamesProblem(labels, node.configuration.type) ||
+      (reservedBooleanStatesProblem(labels, stored) ?? '');
     setWarning(problem);
     if (!problem) write(labels);
   };

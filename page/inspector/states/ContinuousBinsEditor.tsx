@@ -1,4 +1,4 @@
-import { Button, Checkbox, Input } from '@fluentui/react-components';
+import { Button, Checkbox } from '@fluentui/react-components';
 import { AddRegular, DismissRegular, SplitVerticalRegular } from '@fluentui/react-icons';
 import { useRef } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
@@ -6,6 +6,7 @@ import { boundariesProblem, boundaryLabels, formatStateLabel } from '../../../co
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { IconButton } from '../../kit/controls/IconButton';
+import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { typeInNewField } from '../../kit/controls/typeInNewField';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { NODE_TYPES } from '../../model/document/nodeTypes';
@@ -40,17 +41,22 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
   const [listFits, setListFits] = useTypedText(true, stored);
   const last = boundaries.length - 1;
 
-  const commit = (next: string[]) => {
+  /** Another list that could not be stored yet stays one while its fields are put right. */
+  const isOtherList = useRef(false);
+  const commit = (next: string[], typedOver = false) => {
+    isOtherList.current ||= !typedOver;
     setBoundaries(next);
     const numbers = boundaryNumbers(next);
     const found = boundariesProblem(numbers, false);
     setProblem(found);
     setListFits(!found);
     if (found) return;
+    const isTypedOver = !isOtherList.current;
+    isOtherList.current = false;
     const labels = boundaryLabels(numbers, false);
     // "0.0 - 1.0" and "0 - 1" are the same state: a field that was only passed changes nothing.
     if (states.length && storedBoundaries(labels).join('\n') === stored.join('\n')) return;
-    useModelStore.getState().setNodeStates(node.id, labels, networkId);
+    useModelStore.getState().setNodeStates(node.id, labels, networkId, { typedOver: isTypedOver });
   };
   /** Answers whether there was something to go on with. */
   const commitEdited = (edited: EditedBoundaries) => {
@@ -75,10 +81,7 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
           what="boundaries"
           resetTip="Clear all and reset to the default bins"
           text={() => boundariesText(boundaries)}
-          onPaste={(text) => {
-            const pasted = pastedBoundaries(text);
-            if (pasted.length > 1) commit(pasted);
-          }}
+          onPaste={(text) => commitEdited(pastedBoundaries(text))}
           onReset={() => commit(storedBoundaries(NODE_TYPES.ContinuousInterval.defaultStates()))}
         />
       }
@@ -103,15 +106,13 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
               <span className={styles.position} aria-hidden>
                 {i === 0 ? '⌜' : i === last ? '⌞' : '·'}
               </span>
-              <Input
-                size="small"
-                type={infinite ? 'text' : 'number'}
+              <NumberTextInput
                 className={styles.field}
                 aria-label={`Boundary ${i + 1}`}
                 disabled={infinite}
                 value={infinite ? text.replace('-', '−').replace('Infinity', '∞') : text}
-                onChange={(_, { value }) => setBoundaries(boundaries.with(i, value))}
-                onBlur={() => commit(boundaries)}
+                onText={(typed) => setBoundaries(boundaries.with(i, typed))}
+                onBlur={() => commit(boundaries, true)}
                 onKeyDown={commitOnEnter}
               />
               <IconButton

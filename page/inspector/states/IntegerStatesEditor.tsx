@@ -36,14 +36,19 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
   const [rows, setRows] = useTypedText(stored);
   const [problem, setProblem] = useTypedText('', stored);
 
-  const commit = (next: string[]) => {
+  /** Another list that could not be stored yet stays one while its fields are put right. */
+  const isOtherList = useRef(false);
+  const commit = (next: string[], typedOver = false) => {
+    isOtherList.current ||= !typedOver;
     setRows(next);
     const checked = integerStateLabels(next);
     setProblem('problem' in checked ? checked.problem : '');
     if (!('labels' in checked)) return;
+    const isTypedOver = !isOtherList.current;
+    isOtherList.current = false;
     // "0" and "0 - 0" are the same state: a field that was only passed changes nothing.
     if (states.length && shownIntegerStates(checked.labels).join('\n') === stored.join('\n')) return;
-    useModelStore.getState().setNodeStates(node.id, checked.labels, networkId);
+    useModelStore.getState().setNodeStates(node.id, checked.labels, networkId, { typedOver: isTypedOver });
   };
   /** Answers whether there was something to go on with. */
   const commitEdited = (edited: EditedRows) => {
@@ -99,7 +104,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
               placeholder="e.g. 3  or  5 - 9"
               value={text}
               onChange={(_, { value }) => setRows(rows.with(i, value))}
-              onBlur={() => commit(rows)}
+              onBlur={() => commit(rows, true)}
               onKeyDown={commitOnEnter}
             />
             <IconButton

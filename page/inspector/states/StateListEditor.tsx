@@ -5,6 +5,7 @@ import type { Node } from '../../../common/document/documentTypes';
 import { IconButton } from '../../kit/controls/IconButton';
 import { typeInNewField } from '../../kit/controls/typeInNewField';
 import { useTypedText } from '../../kit/controls/useTypedText';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { STATE_PRESETS } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -22,13 +23,15 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
   const ranked = node.configuration.type === 'Ranked';
   const numbers = node.configuration.type === 'DiscreteReal';
   const word = numbers ? 'value' : 'state';
-  const problem = stateNamesProblem(states);
+  const problem = stateNamesProblem(states, node.configuration.type);
   const rows = useRef<HTMLDivElement>(null);
   const fieldOf = (position: number) => rows.current?.querySelectorAll('input')[position];
 
-  const commit = (list: string[]) => {
+  const commit = (typed: string[], typedOver = false) => {
+    const list = numbers ? typed.map(plainNumber) : typed;
     setStates(list);
-    if (!sameList(list, stored)) useModelStore.getState().setNodeStates(node.id, list, networkId);
+    if (!sameList(list, stored) && !stateNamesProblem(list, node.configuration.type))
+      useModelStore.getState().setNodeStates(node.id, list, networkId, { typedOver });
   };
   const remove = async (position: number) => {
     if (await confirmStateRemoval(node, networkId, word)) commit(states.toSpliced(position, 1));
@@ -49,11 +52,11 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
             <Input
               size="small"
               className={styles.field}
-              type={numbers ? 'number' : 'text'}
+              inputMode={numbers ? 'decimal' : undefined}
               aria-label={`${numbers ? 'Value' : 'State'} ${i + 1}`}
               value={label}
               onChange={(_, { value }) => setStates(states.with(i, value))}
-              onBlur={() => commit(states)}
+              onBlur={() => commit(states, true)}
               onKeyDown={({ key, currentTarget }) => {
                 if (key !== 'Enter') return;
                 currentTarget.blur();
@@ -112,6 +115,11 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
       </div>
     </StatesBlock>
   );
+}
+
+/** "5%" as "0.05", and any other text as it is. */
+function plainNumber(text: string): string {
+  return Number.isNaN(Number(text)) ? String(typedNumber(text) ?? text) : text;
 }
 
 function sameList<T>(one: readonly T[], other: readonly T[]): boolean {

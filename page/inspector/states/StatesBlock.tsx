@@ -1,5 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
+import type { NodeType } from '../../../common/document/documentTypes';
+import { noNumberText, typedNumber } from '../../kit/text/typedNumber';
+import { stateKey } from '../../model/document/stateNames';
 
 export const useStateStyles = makeStyles({
   block: { display: 'flex', flexDirection: 'column', gap: '8px' },
@@ -36,10 +39,13 @@ export const useStateStyles = makeStyles({
 });
 
 /** Why a list of labels can't be stored, or "". */
-export function stateNamesProblem(labels: readonly string[]): string {
-  const names = new Set(labels.map((label) => label.trim()));
-  if (names.has('')) return 'Not stored yet: a state has no name.';
-  return names.size < labels.length ? 'Not stored yet: two states have the same name.' : '';
+export function stateNamesProblem(labels: readonly string[], type: NodeType): string {
+  const names = new Set(labels.map((label) => stateKey(label, type)));
+  const word = type === 'DiscreteReal' ? 'value' : 'name';
+  const misfit = type === 'DiscreteReal' && labels.find((label) => typedNumber(label) === undefined);
+  if (misfit) return `Not stored yet: ${noNumberText(misfit).title}.`;
+  if (names.has('')) return `Not stored yet: a state has no ${word}.`;
+  return names.size < labels.length ? `Not stored yet: two states have the same ${word}.` : '';
 }
 
 interface StatesBlockProps {

@@ -1,9 +1,5 @@
-import {
-  formatBound,
-  formatSignificant,
-  intervalBoundaries,
-  parseBound,
-} from '../../../common/document/stateIntervals';
+import { formatBound, formatSignificant, intervalBoundaries } from '../../../common/document/stateIntervals';
+import { noNumberText } from '../../kit/text/typedNumber';
 import { MOST_INTERVALS, numberIn, TOO_MANY_INTERVALS, textLines } from './integerStateList';
 
 // The states of a continuous node as the boundaries between them, in text. A repeated boundary is a point.
@@ -86,11 +82,13 @@ export function boundariesText(boundaries: readonly string[]): string {
     .join('\n');
 }
 
-export function pastedBoundaries(text: string): string[] {
-  return textLines(text)
-    .map(parseBound)
-    .filter((value) => !Number.isNaN(value))
-    .map(boundText);
+/** All lines of the text or none: without one of them the states would be others. */
+export function pastedBoundaries(text: string): EditedBoundaries {
+  const lines = textLines(text);
+  const misfit = lines.find((line) => Number.isNaN(numberIn(line)));
+  if (misfit) return { problem: `Nothing pasted. ${noNumberText(misfit).title}.` };
+  if (lines.length < 2) return { problem: 'Nothing pasted. Need at least two boundaries (one bin).' };
+  return { boundaries: lines.map(numberIn).map(boundText) };
 }
 
 function boundText(value: number) {

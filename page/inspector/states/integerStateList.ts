@@ -1,4 +1,5 @@
 import { formatBound, formatIntervalState, parseBound } from '../../../common/document/stateIntervals';
+import { typedNumber } from '../../kit/text/typedNumber';
 
 // The states of an integer node as rows of text: "5", "5 - 9" or, with an open end, "10 - ∞".
 
@@ -120,9 +121,10 @@ export function textLines(text: string): string[] {
     .filter(Boolean);
 }
 
-/** The number in a field; an empty one has none. */
+/** The number in a field, which may be infinite; an empty one has none. */
 export function numberIn(text: string): number {
-  return text.trim() ? parseBound(text) : Number.NaN;
+  const bound = parseBound(text);
+  return Math.abs(bound) === Infinity ? bound : (typedNumber(text) ?? Number.NaN);
 }
 
 function readRow(text: string): IntegerRange {

@@ -3,6 +3,7 @@ import { boundaryLabels } from '../../../common/document/stateIntervals';
 import {
   boundaryNumbers,
   equalBins,
+  pastedBoundaries,
   storedBoundaries,
   withBinAdded,
   withBinSplit,
@@ -77,6 +78,14 @@ test('bins are split, added and opened', () => {
   expect(withBinSplit(BINS, 1)).toEqual(['-Infinity', '-1', '0', '1', 'Infinity']);
   expect(withBinAdded(BINS)).toEqual(['-Infinity', '-1', '1', '2', 'Infinity']);
   expect(withOpenFirst(BINS, false)[0]).toBe('-2');
+});
+
+test.each([
+  ['0\r\n 2.5\nplus infinity\n', { boundaries: ['0', '2.5', 'Infinity'] }],
+  ['0\n2,5\n5', { problem: 'Nothing pasted. Numbers need a decimal point.' }],
+  ['5', { problem: expect.stringContaining('at least two') }],
+])('of the pasted text %j all boundaries are taken or none', (text, result) => {
+  expect(pastedBoundaries(text)).toEqual(result);
 });
 
 test.each([

@@ -11,6 +11,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { elicitationBlocker } from '../../model/elicitation/elicitationRecord';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { lostInputs } from '../../model/tables/booleanFunctions';
 import {
   isCompiledRankedTable,
   isHandRankedTable,
@@ -56,8 +57,11 @@ const FORMS: readonly FormRow[] = [
     label: 'Manual grid',
     description: 'Enter each probability directly; every column must sum to 1.',
     editor: ManualTable,
+    // A grid that another form wrote stays when the table goes back to this one.
     holds: (table, _info, keepsGrid) =>
-      keepsGrid || (isAuthored(table, 'manual') && !!table.probabilities?.length && !table.exprGenerated),
+      table.type === 'Expression' || table.type === 'Partitioned'
+        ? keepsGrid
+        : isAuthored(table, 'manual') && !table.exprGenerated,
   },
   {
     form: 'expression',
@@ -240,7 +244,8 @@ function unshownExpression(network: Network, node: Node, { form, liveRulesStash 
   if (type === 'Partitioned') return form === 'partitioned' ? undefined : 'partitioned expressions';
   if (type !== 'Expression' || !expressions[0]?.trim() || form === 'expression') return undefined;
   const isShown =
-    (form === 'boolean' && booleanFunctionOf(network, node).parentIds.length > 0) ||
+    (form === 'boolean' &&
+      (booleanFunctionOf(network, node).parentIds.length > 0 || lostInputs(network, node).length > 0)) ||
     (form === 'rules' && !!(liveRulesStash ?? readDecisionRules(network, node, expressions[0])));
   return isShown ? undefined : 'expression';
 }

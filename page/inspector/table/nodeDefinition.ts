@@ -121,5 +121,5 @@ export function booleanFunctionSummary(node: Node, network: Network): string {
   if (fn === 'mfromn') return `At least ${m ?? '?'} of ${parentIds.length}: ${parents}`;
   const isNoisy = fn === 'noisyor' || fn === 'noisyand';
   const leakWords = isNoisy && leak && Number(leak) !== 0 ? ` (leak ${leak})` : '';
-  return `${FUNCTION_WORDS[fn] ?? 'Boolean function of'} ${parents}${leakWords}`;
+  return `${FUNCTION_WORDS[fn] ?? 'Boolean function of'} ${parents || 'no parent'}${leakWords}`;
 }

@@ -55,13 +55,21 @@ test('networks pasted into their own model are fed as the originals are, and rea
 
 test('networks pasted into another model bring their findings and tables, and no link to a namesake', () => {
   const full = mapModel();
+  full.dataTables!.push({ id: 'tides', name: 'Tides', columns: ['high'], rows: [['3']] });
   const { table } = full.networks[2].nodes[0].configuration;
-  table!.expressions = ['AggregateCount("Levels", "full", full, "Yes")'];
+  table!.expressions = [
+    'AggregateCount("Levels", "full", full, "Yes") + AggregateCount("Tides", "high", full)',
+  ];
   const source = storeWith(full);
   source.getState().setObservation('slip', 'Yes', 'Case 1', 'road');
   const text = source.getState().copyNetworks(['road', 'tank'])!;
 
-  const other = mapModel({ id: 'model-2' });
+  // A copy of the same file, which has gone on by itself.
+  const other = mapModel();
+  other.dataTables = [
+    { ...other.dataTables![0], rows: [['No']] },
+    { ...full.dataTables![1], id: 'own', name: 'Sea' },
+  ];
   other.networks = other.networks.slice(0, 1);
   other.links = [];
   other.dataSets = other.dataSets.map((each) => ({ ...each, observations: [], results: [] }));
@@ -70,12 +78,13 @@ test('networks pasted into another model bring their findings and tables, and no
   const { model } = store.getState();
   expect(model.links).toEqual([]);
   expect(model.dataSets[0].observations).toMatchObject([{ network: 'road', node: 'slip' }]);
-  const [, brought] = model.dataTables!;
+  const [, , brought, ...more] = model.dataTables!;
+  expect(more).toEqual([]);
   expect(brought).toMatchObject({ name: 'Levels 2', rows: [['Yes']] });
   expect(brought.id).not.toBe('steps');
   expect(model.networks[2].dbn!.tableId).toBe(brought.id);
   expect(model.networks[2].nodes[0].configuration.table!.expressions).toEqual([
-    'AggregateCount("Levels 2", "full", full, "Yes")',
+    'AggregateCount("Levels 2", "full", full, "Yes") + AggregateCount("Sea", "high", full)',
   ]);
 });
 

@@ -1,23 +1,7 @@
-import type {
-  Model,
-  Network,
-  NetworkGroup,
-  NetworkLink,
-  Position,
-} from '../../../common/document/documentTypes';
+import type { Network, Position } from '../../../common/document/documentTypes';
 import type { NetworkClipboard } from '../clipboard/clipboardTypes';
-import { withNeededPictures } from '../clipboard/copiedPictures';
-import { withNeededTables } from '../clipboard/copiedTables';
-import {
-  addNetworkExtras,
-  type MapPositions,
-  networkClipboardPayload,
-  placeNetworkCopies,
-} from '../clipboard/networkCopies';
-import { ensureNodePositions } from '../layout/nodePositions';
-import { validateNetworkLink } from '../links/networkLinkRules';
-import { releaseOrphanGeneratedNetworks } from '../networks/generatedMigrations';
-import { nextNetworkGroupId } from '../networks/groups';
+import { type MapPositions, networkClipboardPayload } from '../clipboard/networkCopies';
+import { withPastedNetworks } from '../clipboard/pastedNetworks';
 import { readStoredNetworkClipboard, storeNetworkClipboard } from '../storage/keyValueStore';
 import type { StoreTools } from '../store/storeActions';
 import { movedBy } from './movedItems';
@@ -55,7 +39,7 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
     positions: MapPositions | undefined,
     cut: boolean,
   ): string | null {
-    const { model } = get();
+    const { model, opening } = get();
     const groups = (model.groups ?? []).filter(({ id }) => groupIds.includes(id));
     const members = [...networkIds, ...groups.flatMap((group) => group.members)];
     const payload = networkClipboardPayload(model, members, positions, cut);
@@ -63,6 +47,7 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
     const copied = new Set(payload.networks.map(({ id }) => id));
     const networkClipboard: NetworkClipboard = {
       at: Date.now(),
+      opening: opening.id,
       ...payload,
       ...(groups.length && {
         groups: groups.map(({ label, color, collapsed, members }) => ({
@@ -91,9 +76,12 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
     for (const id of groupIds) get().deleteGroup(id);
   };
   const pasteNetwork: NetworkClipboardActions['pasteNetwork'] = (at) => {
-    const { model, networkClipboard, activeNetworkId } = get();
+    const { model, networkClipboard, activeNetworkId, opening } = get();
     if (!networkClipboard?.networks.length) return [];
-    const { model: pasted, newIds } = withPastedNetworks(model, networkClipboard, at);
+    const { model: pasted, newIds } = withPastedNetworks(model, networkClipboard, {
+      isHere: networkClipboard.opening === opening.id,
+      dropPoint: at,
+    });
     const added = guardedUpdate({
       model: pasted,
       activeNetworkId: newIds.at(-1) ?? activeNetworkId,
@@ -149,74 +137,4 @@ function clipboardOfText(text: string): NetworkClipboard | null {
   } catch {
     return null;
   }
-}
-
-function withPastedNetworks(
-  model: Model,
-  copied: NetworkClipboard,
-  dropPoint: Position | undefined,
-): { model: Model; newIds: string[] } {
-  const { clipboard, dataTables } = withNeededTables(model, copied);
-  const { items, images } = withNeededPictures(model, clipboard.networks, clipboard.images);
-  const { networks, links, newIds, idMap } = placeNetworkCopies(
-    model,
-    items,
-    linksForModel(model, clipboard),
-    { dropPoint },
-  );
-  const placed: Model = {
-    ...model,
-    networks: [...model.networks, ...networks],
-    ...(dataTables.length && { dataTables: [...(model.dataTables ?? []), ...dataTables] }),
-    ...(images && { images }),
-  };
-  const linked = withFittingLinks(placed, links, new Set(newIds));
-  const extended = addNetworkExtras(linked, clipboard, idMap);
-  const complete = releaseOrphanGeneratedNetworks(extended).model;
-  const groups = withCopiedGroups(complete, clipboard, idMap);
-  const settled = newIds.reduce(ensureNodePositions, groups.length ? { ...complete, groups } : complete);
-  return { model: settled, newIds };
-}
-
-/** In another model, what has the id of an outer network is another network. */
-function linksForModel(model: Model, { model: from, networks, links }: NetworkClipboard): NetworkLink[] {
-  if (!from || from === model.id) return links;
-  const copied = new Set(networks.map(({ id }) => id));
-  return links.filter(
-    ({ sourceNetwork, targetNetwork }) => copied.has(sourceNetwork) && copied.has(targetNetwork),
-  );
-}
-
-/** Adds the links. The ends that are not copies may have changed since, or have got another link. */
-function withFittingLinks(model: Model, links: NetworkLink[], copies: ReadonlySet<string>): Model {
-  const isInner = ({ sourceNetwork, targetNetwork }: NetworkLink) =>
-    copies.has(sourceNetwork) && copies.has(targetNetwork);
-  let linked: Model = { ...model, links: [...(model.links ?? []), ...links.filter(isInner)] };
-  for (const link of links.filter((each) => !isInner(each))) {
-    const { sourceNetwork, sourceNode, targetNetwork, targetNode, step } = link;
-    if (validateNetworkLink(linked, sourceNetwork, sourceNode, targetNetwork, targetNode, step).ok)
-      linked = { ...linked, links: [...linked.links!, link] };
-  }
-  return linked;
-}
-
-function withCopiedGroups(
-  { groups = [] }: Model,
-  { groups: copied, group: ofAll, networks }: NetworkClipboard,
-  idMap: ReadonlyMap<string, string>,
-): NetworkGroup[] {
-  const known = [...groups];
-  const older = ofAll ? [{ ...ofAll, members: networks.map(({ id }) => id) }] : [];
-  for (const { label, color, collapsed, members } of copied ?? older) {
-    const newMembers = members.flatMap((id) => idMap.get(id) ?? []);
-    if (!newMembers.length) continue;
-    known.push({
-      id: nextNetworkGroupId(known),
-      label: label || 'Group',
-      ...(color && { color }),
-      ...(collapsed !== undefined && { collapsed }),
-      members: newMembers,
-    });
-  }
-  return known;
 }

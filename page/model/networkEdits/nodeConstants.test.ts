@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Node } from '../../../common/document/documentTypes';
+import { findModelProblems } from '../../rules/problems/modelProblems';
 import { linkedModel, storeWith } from '../store/testing/storeFixture';
 
 function storeWithWet(change: (wet: Node) => void) {
@@ -53,6 +54,61 @@ test('what shows or reads a constant follows its new name and value', () => {
     ],
   });
   expect(store.getState().model.dataSets[0].observations).toHaveLength(2);
+});
+
+test('what was typed beside a constant is there again when its value is, in grids and in rules', () => {
+  const typed = [0.5, 0.2, 0.3];
+  const { store, tableNow } = storeWithWet((wet) => {
+    wet.configuration.states = ['Low', 'Medium', 'High'];
+    wet.configuration.variables = [{ name: 'p', value: 0.3 }];
+    Object.assign(wet.configuration.table!, {
+      mode: 'manual',
+      probabilities: typed.map((share) => [share, share]),
+      cellRefs: { '2,0': 'p' },
+      asymmetric: {
+        fragments: [{ id: 'f', name: 'F', probs: typed, probRefs: [null, null, 'p'] }],
+        rules: [],
+      },
+    });
+  });
+  const setTo = (value: number) => store.getState().setNodeVariables('wet', [{ name: 'p', value }]);
+  const shares = () => [
+    tableNow().probabilities!.map(([share]) => share),
+    tableNow().asymmetric!.fragments[0].probs,
+  ];
+  setTo(1);
+  expect(shares()).toEqual(Array(2).fill([0, 0, 1]));
+  setTo(0.65);
+  expect(shares()).toEqual(Array(2).fill([expect.closeTo(0.25), expect.closeTo(0.1), 0.65]));
+  setTo(0.3);
+  expect(shares()).toEqual([typed, typed]);
+  expect(tableNow()).not.toHaveProperty('typed');
+
+  // A number that is typed meanwhile is typed beside the constant as it is then.
+  setTo(1);
+  store.getState().setNptProbability('wet', 0, 0, 0.1);
+  setTo(0.9);
+  expect(shares()[0]).toEqual([expect.closeTo(0.1), 0, 0.9]);
+});
+
+test('constants that leave no room for each other are told, whatever was typed before', () => {
+  const { store } = storeWithWet(({ configuration: { table } }) => {
+    Object.assign(table!, {
+      mode: 'manual',
+      probabilities: [
+        [0.75, 1],
+        [0.25, 0],
+      ],
+    });
+    table!.cellRefs = { '0,0': 'p', '1,0': 'q' };
+  });
+  const told = () => findModelProblems(store.getState().model).map(({ code }) => code);
+  expect(told()).not.toContain('npt.uneven-column');
+  store.getState().setNodeVariables('wet', [
+    { name: 'p', value: 0.75 },
+    { name: 'q', value: 0.9 },
+  ]);
+  expect(told()).toContain('npt.uneven-column');
 });
 
 test.each([

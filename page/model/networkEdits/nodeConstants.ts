@@ -1,15 +1,18 @@
 import type { Model, Network, Node, NodeConstant, NodeGroup } from '../../../common/document/documentTypes';
 import { isValidIdentifier } from '../../../common/document/identifiers';
-import type { AsymmetricSpec, CellRefs, NodeTable } from '../../../common/document/tableTypes';
+import type { AsymmetricFragment, NodeTable } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
 import { variableKey } from '../networks/groups';
 import type { StoreTools } from '../store/storeActions';
 import { caseById, networkById } from '../store/storeModelHelpers';
 import { buildBooleanTable } from '../tables/booleanFunctions';
+import { fragmentNow, gridNow } from '../tables/boundShares';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
+import { EXPRESSION_PLACES } from '../tables/expressionPlaces';
+import type { Grid } from '../tables/gridFrames';
 import { renameIdentifiers } from '../tables/identifierRenames';
-import { normalisedColumn, sumsToOne } from '../tables/normalisedShares';
 import { recordedForm, tableFromRecord } from '../tables/recordedTables';
+import { isNumberText } from '../tables/tableConstants';
 import { nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
 
 export interface NodeConstantActions {
@@ -25,6 +28,8 @@ export interface NodeConstantActions {
 }
 
 type Renames = ReadonlyMap<string, string>;
+/** One that is no number leaves cells as they are. */
+type Values = ReadonlyMap<string, number | undefined>;
 
 export function nodeConstantActions({ get, guardedUpdate }: StoreTools): NodeConstantActions {
   return {
@@ -76,10 +81,8 @@ function renamedConstants(before: NodeConstant[], after: NodeConstant[]): Rename
 }
 
 /** Texts of a table that may read a constant by its name. */
-const EXPRESSION_PLACES = [
-  'expressions.*',
-  'initialExpressions.*',
-  'partitionStash.expressions.*',
+const TEXT_PLACES = [
+  ...EXPRESSION_PLACES,
   'rules.rules.*.condition.**.lhs',
   'rules.rules.*.condition.**.rhs',
 ];
@@ -88,16 +91,26 @@ function withConstants(network: Network, node: Node, variables: NodeConstant[], 
   const changed = withConfiguration(node, { variables });
   const { table } = node.configuration;
   if (!table) return changed;
-  const values = new Map(variables.map(({ name, value }) => [name, Number(value)]));
+  const written = withTable(changed, withConstantsInTable(table, variables, renames));
+  return clearCompiledTable(withRebuiltGrid(network, node, written));
+}
+
+function withConstantsInTable(table: NodeTable, variables: NodeConstant[], renames: Renames): NodeTable {
+  const values = new Map(
+    variables.map(({ name, value }) => [name, isNumberText(value) ? Number(value) : undefined]),
+  );
   const renamed = (name: string) => renames.get(name) ?? name;
   const followed = changeInSteps(table, [
-    [EXPRESSION_PLACES, (text) => (typeof text === 'string' ? renameIdentifiers(text, renames) : text)],
-    [['manualStash'], (grid) => withCellValues(grid as NodeTable, values, renamed)],
-    [['asymmetric'], (spec) => withFragmentValues(spec as AsymmetricSpec, values, renamed)],
+    [TEXT_PLACES, (text) => (typeof text === 'string' ? renameIdentifiers(text, renames) : text)],
+    [['manualStash'], (grid) => withCellConstants(grid as Grid, values, renamed)],
+    [
+      ['asymmetric.fragments.*'],
+      (fragment) => withFragmentConstants(fragment as AsymmetricFragment, values, renamed),
+    ],
     [['boolean.probs.*', 'boolean.leak'], (name) => (typeof name === 'string' ? renamed(name) : name)],
+    [['formerTypes.*.table'], (former) => withConstantsInTable(former as NodeTable, variables, renames)],
   ]);
-  const written = withTable(changed, withCellValues(followed, values, renamed));
-  return clearCompiledTable(withRebuiltGrid(network, node, written));
+  return withCellConstants(followed, values, renamed);
 }
 
 /** A grid that a record writes may read constants; an expression reads them itself. */
@@ -113,61 +126,33 @@ function withRebuiltGrid(network: Network, before: Node, node: Node): Node {
   return withTable(node, { ...table, ...written });
 }
 
-/**
- * Cells show their constants' values, and the others share what these leave, as in a case that sets them. A cell whose
- * constant is gone keeps its number.
- */
-function withCellValues<G extends { probabilities?: number[][]; cellRefs?: CellRefs }>(
-  grid: G,
-  values: ReadonlyMap<string, number>,
-  renamed: (name: string) => string,
-): G {
-  if (!grid?.cellRefs) return grid;
-  const kept = Object.entries(grid.cellRefs)
-    .map(([cell, name]) => [cell, renamed(name)] as const)
-    .filter(([, name]) => values.has(name));
-  const probabilities = grid.probabilities?.map((row) => [...row]);
-  const changed = new Set<number>();
-  for (const [cell, name] of kept) {
-    const [row, column] = cell.split(',').map(Number);
-    const value = values.get(name)!;
-    if (!probabilities?.[row] || column >= probabilities[row].length || !Number.isFinite(value)) continue;
-    if (probabilities[row][column] !== value) changed.add(column);
-    probabilities[row][column] = value;
-  }
-  const cellRefs = kept.length ? Object.fromEntries(kept) : undefined;
-  for (const column of changed) {
-    const isWhole = sumsToOne(grid.probabilities!.reduce((sum, row) => sum + row[column], 0));
-    const shares = isWhole
-      ? normalisedColumn(
-          probabilities!.map((row) => row[column]),
-          probabilities!.map((_, row) => cellRefs?.[`${row},${column}`]),
-        )
-      : undefined;
-    shares?.forEach((share, row) => {
-      probabilities![row][column] = share;
-    });
-  }
-  return withMembers(grid, { probabilities, cellRefs } as Partial<G>);
+/** A cell whose constant is gone keeps its number, beside which the others of its column count as typed. */
+function withCellConstants<G extends Grid>(grid: G, values: Values, renamed: (name: string) => string): G {
+  const { probabilities = [], cellRefs, typed } = grid ?? {};
+  if (!cellRefs) return grid;
+  const cells = Object.entries(cellRefs).map(([cell, name]) => [cell, renamed(name)] as const);
+  const kept = cells.filter(([, name]) => values.has(name));
+  const freed = new Set(
+    cells.filter((cell) => !kept.includes(cell)).map(([cell]) => Number(cell.split(',')[1])),
+  );
+  const changes: Grid = {
+    cellRefs: kept.length ? Object.fromEntries(kept) : undefined,
+    typed: typed?.map((row, i) =>
+      row.map((share, column) => (freed.has(column) ? probabilities[i][column] : share)),
+    ),
+  };
+  return gridNow(withMembers<Grid>(grid, changes) as G, values);
 }
 
-function withFragmentValues(
-  spec: AsymmetricSpec,
-  values: ReadonlyMap<string, number>,
+function withFragmentConstants(
+  { probRefs, typed, ...fragment }: AsymmetricFragment,
+  values: Values,
   renamed: (name: string) => string,
-): AsymmetricSpec {
-  const fragments = spec.fragments.map((fragment) => {
-    if (!fragment.probRefs?.some(Boolean)) return fragment;
-    const probRefs = fragment.probRefs.map((name) =>
-      name && values.has(renamed(name)) ? renamed(name) : null,
-    );
-    const probs = fragment.probs.map((number, i) => {
-      const value = values.get(probRefs[i] ?? '');
-      return value !== undefined && Number.isFinite(value) ? value : number;
-    });
-    return { ...fragment, probs, probRefs };
-  });
-  return { ...spec, fragments };
+): AsymmetricFragment {
+  if (!probRefs?.some(Boolean)) return { ...fragment, ...(probRefs && { probRefs }) };
+  const names = probRefs.map((name) => (name && values.has(renamed(name)) ? renamed(name) : null));
+  const isFreed = probRefs.some((name, i) => name && !names[i]);
+  return fragmentNow({ ...fragment, probRefs: names, ...(typed && !isFreed && { typed }) }, values);
 }
 
 /** Cases and node groups name constants too; what names one that is gone goes with it. */

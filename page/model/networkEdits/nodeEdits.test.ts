@@ -60,15 +60,18 @@ test('another type starts the node anew, but a simulated node keeps an expressio
   expect(weatherOf(store).nodes[0].configuration.table).toMatchObject({ type: 'Manual' });
 
   changeNodeType('rain', 'Ranked');
-  expect(weatherOf(store).nodes[0].configuration).toEqual({
+  expect(weatherOf(store).nodes[0].configuration).toMatchObject({
     type: 'Ranked',
     states: ['Low', 'Medium', 'High'],
     table: { type: 'Manual', probabilities: Array(3).fill([1 / 3]) },
   });
+  expect(weatherOf(store).nodes[0].configuration).not.toHaveProperty('simulated');
+  changeNodeType('rain', 'IntegerInterval');
+  expect(weatherOf(store).nodes[0].configuration).toMatchObject({ simulated: true, table });
 });
 
 test.each([
-  { labels: ['Rain', 'Dry'], type: 'Labelled', rows: [[0.1], [0.9]], columns: [0.2, 0.6], finding: 'Dry' },
+  { labels: ['No', 'Dry'], type: 'Labelled', rows: [[0.1], [0.9]], columns: [0.2, 0.6], finding: 'Dry' },
   { labels: ['Yes', 'No'], type: 'Labelled', rows: [[0.9], [0.1]], columns: [0.6, 0.2], finding: 'Yes' },
   { labels: ['True', 'False'], type: 'Boolean', rows: [[0.1], [0.9]], columns: [0.2, 0.6], finding: 'True' },
   { labels: ['No', ' No'], type: 'Labelled', rows: [[0.1], [0.9]], columns: [0.2, 0.6], finding: 'Yes' },
@@ -105,31 +108,40 @@ test('a Boolean node’s true state keeps its chance when its label and place ch
   expect(store.getState().model.dataSets[0].observations[0].entries[0].value).toBe('True');
 });
 
-test('a renamed state is followed in the time table, unless another network reads it too', () => {
+test('a renamed state is followed in every data table that names the node, but for cells that others read too', () => {
   const model = linkedModel({ links: [] });
   const rows = [
-    ['1', 'Yes'],
+    ['1', 'yes'],
     ['2', ''],
     ['3', 'No'],
   ];
+  const columns = ['step', 'rain'];
   model.dataTables = [
-    { id: 't', name: 'T', columns: ['step', 'rain'], rows, levels: { rain: ['No', 'Yes'] } },
+    { id: 't', name: 'T', columns, rows, levels: { rain: ['No', 'Yes'] } },
+    { id: 'u', name: 'Houses', columns, rows },
+    { id: 'v', name: 'Others', columns, rows },
   ];
-  Object.assign(model.networks[0], {
-    kind: 'dynamic',
-    dbn: { tableId: 't', futureInputs: { rain: ['Yes'] } },
-  });
-  const store = storeWith(model);
-  const cells = () => store.getState().model.dataTables![0].rows.map(([, cell]) => cell);
-  store.getState().setNodeStates('rain', ['No', 'Pouring']);
-  expect(cells()).toEqual(['Pouring', '', 'No']);
-  expect(store.getState().model.dataTables![0].levels).toEqual({ rain: ['No', 'Pouring'] });
-  expect(weatherOf(store).dbn!.futureInputs).toEqual({ rain: ['Pouring'] });
+  const [weather, road] = model.networks;
+  Object.assign(weather, { kind: 'dynamic', dbn: { tableId: 't', futureInputs: { rain: ['Yes'] } } });
+  weather.nodes[1].configuration.table!.expressions = ['AggregateCount("Houses", "step", rain, "Yes")'];
+  road.dbn = { tableId: 't' };
+  const renamed = () => {
+    const store = storeWith(model);
+    store.getState().setNodeStates('rain', ['No', 'Pouring']);
+    const { dataTables, networks } = store.getState().model;
+    return { cells: dataTables!.map((table) => table.rows.map(([, cell]) => cell)), dataTables, networks };
+  };
+  const { cells, dataTables, networks } = renamed();
+  expect(cells).toEqual([
+    ['Pouring', '', 'No'],
+    ['Pouring', '', 'No'],
+    ['yes', '', 'No'],
+  ]);
+  expect(dataTables![0].levels).toEqual({ rain: ['No', 'Pouring'] });
+  expect(networks[0].dbn!.futureInputs).toEqual({ rain: ['Pouring'] });
 
-  model.networks[1].dbn = { tableId: 't' };
-  const shared = storeWith(model);
-  shared.getState().setNodeStates('rain', ['No', 'Pouring']);
-  expect(shared.getState().model.dataTables![0].rows).toBe(rows);
+  road.nodes.push(structuredClone(weather.nodes[0]));
+  expect(renamed().cells[0]).toEqual(['yes', '', 'No']);
 });
 
 test('hidden nodes come back in their order, and places are no reason to calculate', () => {

@@ -14,6 +14,7 @@ import { functionsMeta } from '../bridge/functionsCatalogue';
 import { conformChildTables } from '../document/childTables';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
+import { stateKey } from '../document/stateNames';
 import { readsSameColumns, withColumnsKept } from '../document/timeTable';
 import { archiveElicitations } from '../elicitation/elicitationArchive';
 import { withPosition } from '../layout/nodePositions';
@@ -24,10 +25,10 @@ import { setsSameUnits, withUnitColumns } from '../networks/unitColumns';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { withNodeStates } from '../tables/nodeStates';
+import { withNodeOfType } from '../tables/nodeTypeChange';
 import { renamedStates, renameStatesInObservations } from '../tables/stateRenames';
-import { moveNodeStates } from '../tables/stateReorders';
 import { networkOrActive, nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
-import { tellOfKeptGrids } from './keptGridsNotice';
+import { otherGrades, otherRanges, tellOfKeptGrids } from './keptGridsNotice';
 import { renamedNodeState } from './renamedNodeState';
 
 /** Without a network id, or with one that names no network, they work on the active network. */
@@ -36,8 +37,16 @@ export interface NodeEditActions {
   changeNodeId(oldId: string, newId: string, networkId?: string): void;
   /** The node starts anew with the type's states. */
   changeNodeType(nodeId: string, type: NodeType, networkId?: string): void;
-  /** Tells renamed states from states that changed places, and carries both through the model. */
-  setNodeStates(nodeId: string, labels: string[], networkId?: string): void;
+  /**
+   * A label that was there before is the same state, and a single other one in its place its new name. `typedOver`: all
+   * that differ were typed over the old ones.
+   */
+  setNodeStates(
+    nodeId: string,
+    labels: string[],
+    networkId?: string,
+    options?: { typedOver?: boolean },
+  ): void;
   setNodeTimeRole(nodeId: string, role: TimeRole, networkId?: string): void;
   setNodeInitialExpression(nodeId: string, text: string, networkId?: string): void;
   setNodeInitialExpressions(nodeId: string, texts?: string[] | null, networkId?: string): void;
@@ -116,7 +125,7 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       const node = nodeOf(network, nodeId);
       if (!network || !node || node.configuration.type === type) return;
       if (isGeneratedOrLearningNetwork(state.model, network.id)) return;
-      const retyped = withNodeOfType(state.model, network.id, node, type);
+      const retyped = retypedModel(state.model, network.id, node, type);
       // The answers belong to the old states.
       const model = retyped.keepsTable
         ? retyped.model
@@ -124,19 +133,29 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       if (guardedUpdate({ model, why: [[network.id, `Type changed: ${node.name || nodeId}`]] }))
         tellOfKeptGrids(network, networkById(model, network.id));
     },
-    setNodeStates(nodeId, labels, networkId) {
+    setNodeStates(nodeId, labels, networkId, { typedOver = false } = {}) {
       const { model, modLog, ...state } = get();
       const network = networkOrActive({ model, ...state }, networkId);
       const node = nodeOf(network, nodeId);
       if (!network || !node) return;
       const states = node.configuration.type === 'Boolean' ? booleanStatesOrder(labels) : labels;
       const before = node.configuration.states ?? [];
-      const plain = states.map((label) => label.trim());
+      const plain = states.map((label) => stateKey(label, node.configuration.type));
       if (plain.includes('') || new Set(plain).size < plain.length) return;
       if (states.length === before.length && states.every((label, i) => label === before[i])) return;
-      const changed = withStates(model, network.id, node, states);
-      if (guardedUpdate({ model: changed, why: [[network.id, `States changed: ${node.name || nodeId}`]] }))
-        tellOfKeptGrids(network, networkById(changed, network.id));
+      const renames = renamedStates(before, states, {
+        boolean: node.configuration.type === 'Boolean',
+        typedOver,
+      });
+      const inTables = withNetwork(model, network.id, (each) =>
+        withNodeStates(each, nodeId, states, typedOver),
+      );
+      const changed = renameStatesInObservations(inTables, network.id, nodeId, renames);
+      if (!guardedUpdate({ model: changed, why: [[network.id, `States changed: ${node.name || nodeId}`]] }))
+        return;
+      const now = networkById(changed, network.id)!;
+      const others = renames.size ? [] : [...otherRanges(node, now), ...otherGrades(node, now)];
+      tellOfKeptGrids(network, now, ...others);
     },
     setNodeTimeRole(nodeId, role, networkId) {
       editNode(nodeId, networkId, 'Time role', (node) =>
@@ -182,21 +201,16 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
   };
 }
 
-function withNodeOfType(model: Model, networkId: string, node: Node, type: NodeType) {
-  const { canSimulate, defaultStates } = NODE_TYPES[type];
+function retypedModel(model: Model, networkId: string, node: Node, type: NodeType) {
   const { table = {} } = node.configuration;
-  const simulated = isSimulationNode(node) && canSimulate;
+  const staysSimulated = isSimulationNode(node) && NODE_TYPES[type].canSimulate;
   const keepsTable =
-    simulated && table.type === 'Expression' && isAllowedExpression(table.expressions?.[0], type);
-  const retyped = withConfiguration(node, {
-    type,
-    states: defaultStates(),
-    simulated: simulated || undefined,
-    table: keepsTable ? table : { type: 'Manual', probabilities: table.probabilities ?? [] },
-  });
+    staysSimulated && table.type === 'Expression' && isAllowedExpression(table.expressions?.[0], type);
   const changed = withNetwork(model, networkId, (network) => {
+    if (!keepsTable) return withNodeOfType(network, node, type);
+    const retyped = withConfiguration(node, { type, states: NODE_TYPES[type].defaultStates() });
     const nodes = network.nodes.map((each) => (each === node ? retyped : each));
-    return conformChildTables(moveNodeStates(network, { ...network, nodes }, node.id), node.id, network);
+    return conformChildTables({ ...network, nodes }, node.id, network);
   });
   return { model: changed, keepsTable };
 }
@@ -208,13 +222,6 @@ function isAllowedExpression(expression = '', type: NodeType) {
   if (!catalogue) return true;
   const names = catalogue.nodeTypes[type]?.functions ?? [];
   return names.some((name) => catalogue.functions[name]?.token === token);
-}
-
-function withStates(model: Model, networkId: string, node: Node, states: string[]): Model {
-  const { type, states: before = [] } = node.configuration;
-  const renames = renamedStates(before, states, { boolean: type === 'Boolean' });
-  const changed = withNetwork(model, networkId, (network) => withNodeStates(network, node.id, states));
-  return renameStatesInObservations(changed, networkId, node.id, renames);
 }
 
 function withShownNode(network: Network, nodeId: string, change: (node: Node) => Node): Network {

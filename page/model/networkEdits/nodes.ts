@@ -1,6 +1,7 @@
 import type { Case, Model, Network, Node, Position } from '../../../common/document/documentTypes';
 import type { NodeClipboard } from '../clipboard/clipboardTypes';
 import { picturesShownBy, withNeededPictures } from '../clipboard/copiedPictures';
+import { tablesReadBy, withNeededTables } from '../clipboard/copiedTables';
 import {
   caseDataOfNodes,
   nodeClipboardPayload,
@@ -102,20 +103,22 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: S
     return added ? id : '';
   }
   function clipboardOf(nodeIds: string[], cut: boolean): NodeClipboard | null {
-    const { model, activeNetworkId } = get();
+    const { model, activeNetworkId, opening } = get();
     const network = networkById(model, activeNetworkId);
     const payload = network && nodeClipboardPayload(network, nodeIds, cut);
     if (!payload) return null;
     const nodeGroups = nodeGroupsOfNodes(model, network.id, nodeIds);
+    const dataTables = tablesReadBy(model, [{ nodes: payload.nodes }]);
     const images = picturesShownBy(payload.nodes, model.images);
     const ids = new Set(nodeIds);
     return {
       at: Date.now(),
+      opening: opening.id,
       ...payload,
-      ...(model.id && { model: model.id }),
       data: caseDataOfNodes(model, network.id, ids),
       ...(cut && { taken: takenWithNodes(model, network, ids) }),
       ...(nodeGroups && { nodeGroups }),
+      ...(dataTables.length && { dataTables }),
       ...(Object.keys(images).length && { images }),
     };
   }
@@ -124,17 +127,21 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: S
     offset: Position,
     settle = (model: Model) => model,
   ): string[] {
-    const { model, selectedNodeId, selectRequest } = get();
+    const { model, selectedNodeId, selectRequest, opening } = get();
     const network = openNetwork();
     if (!network || !clipboard?.nodes.length) return [];
-    const { items: nodes, images } = withNeededPictures(model, clipboard.nodes, clipboard.images);
     // Another model may have a network and nodes of the same ids, which have nothing to do with these.
-    const isOwn = clipboard.network === network.id && (!clipboard.model || clipboard.model === model.id);
+    const isHere = clipboard.opening === opening.id;
+    const isOwn = isHere && clipboard.network === network.id;
+    const readers = { networks: [{ ...network, nodes: clipboard.nodes }], dataTables: clipboard.dataTables };
+    const { copies, dataTables } = withNeededTables(model, readers, isHere);
+    const { items: nodes, images } = withNeededPictures(model, copies.networks[0].nodes, clipboard.images);
     const { model: pasted, newIds } = pasteNodeClipboard(
-      images ? { ...model, images } : model,
+      { ...model, ...(dataTables && { dataTables }), ...(images && { images }) },
       network.id,
-      { ...clipboard, nodes, restoreOutgoing: clipboard.restoreOutgoing && isOwn },
+      { ...clipboard, nodes },
       offset,
+      isOwn,
     );
     const isReturn = isOwn && newIds.every((id, i) => id === clipboard.nodes[i].id);
     const added = guardedUpdate({
@@ -352,7 +359,8 @@ function wereReadByOthers(model: Model, network: Network, deleted: ReadonlySet<s
   );
 }
 
-function withoutNodes(model: Model, network: Network, deleted: ReadonlySet<string>): Model {
+/** The model without some nodes of a network, and without what names them. */
+export function withoutNodes(model: Model, network: Network, deleted: ReadonlySet<string>): Model {
   const isGone = ({ network: of, node }: { network?: string; node: string }) =>
     deleted.has(node) && (!of || of === network.id);
   const links = network.links.filter(({ parent, child }) => !deleted.has(parent) && !deleted.has(child));
@@ -385,7 +393,11 @@ function withoutMarksOf(network: Network, deleted: ReadonlySet<string>): Network
   return withMembers(network, { confounders: confounders?.length ? confounders : undefined });
 }
 
-function withoutEntries(each: Case, isGone: (entry: { network?: string; node: string }) => boolean): Case {
+/** The case without its findings, do() settings and results on some nodes. */
+export function withoutEntries(
+  each: Case,
+  isGone: (entry: { network?: string; node: string }) => boolean,
+): Case {
   const { observations, interventions, results = [] } = each;
   if (![observations, interventions ?? [], results].some((list) => list.some(isGone))) return each;
   return {

@@ -1,7 +1,6 @@
 import type { Model, Network, ParentLink } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { parentLinksOf } from '../../../common/document/parentCombinations';
-import type { NodeTable } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
 import { setLinksAndConform } from '../document/childTables';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
@@ -11,6 +10,7 @@ import { notify } from '../notices/notifications';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { clearCompiledTable } from '../tables/compiledTables';
+import type { Grid } from '../tables/gridFrames';
 import { tableColumnsReordered } from '../tables/tableShapes';
 import { networkOrActive, nodeOf, withNode, withTable } from './editedNodes';
 import { tellOfKeptGrids } from './keptGridsNotice';
@@ -187,8 +187,7 @@ function withParentOrder(model: Model, network: Network, childId: string, order:
   const reordered = withNode(model, network.id, childId, (node) => {
     const { table } = node.configuration;
     if (!table) return node;
-    const inOrder = <G extends Pick<NodeTable, 'probabilities' | 'cellRefs'>>(grid: G) =>
-      tableColumnsReordered(grid, parents, order);
+    const inOrder = <G extends Grid>(grid: G) => tableColumnsReordered(grid, parents, order);
     const { initialProbabilities, initialParents } = table;
     const inNewOrder = {
       ...inOrder(table),

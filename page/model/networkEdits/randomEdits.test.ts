@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { Model, Network, Node, NodeType } from '../../../common/document/documentTypes';
+import type { DataTable, Model, Network, Node, NodeType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/engineChoice';
 import { isReservedName, isValidIdentifier } from '../../../common/document/identifiers';
 import { isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
@@ -13,6 +13,9 @@ import { reachesWithinStep } from '../dynamic/lagRules';
 import { validateNetworkLink } from '../links/networkLinkRules';
 import { findDanglingReferences } from '../networks/danglingReferences';
 import { analysisCaseMissing, isAnalysisStale } from '../store/analysisStaleness';
+import { draftAt } from '../store/drafts';
+import { engineModeOf, inEngineMode } from '../store/engineModes';
+import type { Step } from '../store/steps';
 import type { ModelStore } from '../store/storeActions';
 import { calculated, inputsOfNetworks, outdatedResults, withTextsOfNow } from '../store/testing/resultInputs';
 import { linkedModel, storeWith, yesNoNode } from '../store/testing/storeFixture';
@@ -234,6 +237,16 @@ const EDITS: Record<string, (store: ModelStore, picks: Picks) => unknown> = {
     const id = model.analyses?.[0]?.id ?? store.addAnalysis({ kind: 'sensitivity', title: '', scope });
     store.setAnalysisResult(id, inputsOfNetworks(model, each, ids), 'dd', { from: model });
   },
+  /** Typed, pasted or discarded. */
+  editData(store, { oneOf }) {
+    const table = store.model.dataTables!.find(({ id }) => id === DATA)!;
+    const edited = { ...table, rows: [[oneOf(['1', '2'])], [oneOf(['1', '2'])]] };
+    store.setDraft({ table: DATA }, oneOf([edited, edited, undefined]), oneOf([true, false]));
+  },
+  saveData(store) {
+    const edited = draftAt(store.drafts, { table: DATA }) as DataTable | undefined;
+    if (edited) store.putDataTable(edited, { readers: [], draft: edited });
+  },
   undo: (store) => store.undo(),
   redo: (store) => store.redo(),
   calculate,
@@ -247,6 +260,8 @@ function calculate(store: ModelStore) {
   store.setModel(calculated(store.model));
   store.pruneModLog();
 }
+
+const DATA = 'data';
 
 const SEQUENCES = 60;
 /** Fewer than the undo history holds. */
@@ -267,8 +282,8 @@ test.each(seeds)(
     const done: string[] = [];
     const check = () => expect(storeFaults(store.getState()), `seed ${seed}: ${done.join(', ')}`).toEqual([]);
     calculate(store.getState());
-    let oldest = store.getState().model;
-    let first = structuredClone(oldest);
+    let oldest: Step | undefined;
+    let first = structuredClone(startOf(store.getState()));
     for (let i = 0; i < EDITS_EACH; i++) {
       const picks = picksFrom(store.getState(), next);
       const name = picks.oneOf(Object.keys(EDITS));
@@ -281,11 +296,11 @@ test.each(seeds)(
           remembered: NOTHING_REMEMBERED,
         });
       check();
-      const earliest = store.getState().past[0] ?? store.getState().model;
-      if (earliest !== oldest) [oldest, first] = [earliest, structuredClone(earliest)];
+      const [earliest] = store.getState().past;
+      if (earliest !== oldest) [oldest, first] = [earliest, structuredClone(startOf(store.getState()))];
     }
     while (store.getState().future.length) store.getState().redo();
-    const last = store.getState().model;
+    const { model: last, particle, drafts } = store.getState();
     const opened = parseModelText(serializeModel(last));
     expect(basesOf(opened), `seed ${seed}: ${done.join(', ')}, saved and opened`).toEqual(basesOf(last));
     done.push('undo all');
@@ -293,12 +308,21 @@ test.each(seeds)(
       store.getState().undo();
       check();
     }
-    expect(withoutFigures(store.getState().model), `seed ${seed}`).toEqual(withoutFigures(first));
+    // The choice of the engine is no step.
+    const expected = inEngineMode(first.model, engineModeOf(last, particle));
+    expect(withoutFigures(store.getState().model), `seed ${seed}`).toEqual(withoutFigures(expected));
+    expect(store.getState().drafts).toEqual(first.edits);
     while (store.getState().future.length) store.getState().redo();
     expect(withoutFigures(store.getState().model)).toEqual(withoutFigures(last));
+    expect(store.getState().drafts).toEqual(drafts);
     check();
   },
 );
+
+/** What the history goes back to. */
+function startOf({ past, model, drafts }: ModelStore) {
+  return { model: past.find((step) => step.model)?.model ?? model, edits: past[0]?.edits ?? drafts };
+}
 
 /** What the figures of all networks rest on, in every case. */
 function basesOf(model: Model) {
@@ -369,6 +393,7 @@ function startModel(): Model {
     ...model,
     dataSets: model.dataSets.map((each) => ({ ...each, results: [] })),
     networks: [weather, road, dynamic],
+    dataTables: [{ id: DATA, name: 'Pumps', columns: ['a'], rows: [['1'], ['1']] }],
     groups: [{ id: 'grp-1', label: 'All', members: ['weather', 'road'] }],
     nodeGroups: [{ id: 'ngrp-1', network: 'weather', label: 'Water', members: ['rain', 'wet'] }],
   };

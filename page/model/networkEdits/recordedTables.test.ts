@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { Network, NodeType } from '../../../common/document/documentTypes';
 import type { ConditionTree, NodeTable } from '../../../common/document/tableTypes';
 import { seededRandom } from '../../../common/learning/seededRandom';
+import { findModelProblems } from '../../rules/problems/modelProblems';
 import type { ModelStore } from '../store/storeActions';
 import { storeWith } from '../store/testing/storeFixture';
 import { type RecordedForm, tableFromRecord } from '../tables/recordedTables';
@@ -153,6 +154,89 @@ test('a function goes on without a parent, and takes it up again when it is back
   expect(tableNow().expressions).toEqual(['Comparative(noisyor(wind,0.2,0.05))']);
   store.getState().addLink('rain', 'flood');
   expect(tableNow().expressions).toEqual(['Comparative(noisyor(rain,0.9,wind,0.2,0.05))']);
+});
+
+test.each<[string, (store: ModelStore) => void, (store: ModelStore) => void]>([
+  ['not linked', (store) => store.deleteLink('rain', 'flood'), (store) => store.addLink('rain', 'flood')],
+  ['deleted', (store) => store.deleteNodes(['rain']), (store) => store.undo()],
+  [
+    'a number',
+    (store) => store.changeNodeType('rain', 'DiscreteReal'),
+    (store) => store.changeNodeType('rain', 'Boolean'),
+  ],
+])(
+  'a function whose last input is %s any more is an error that names it, and no certain answer',
+  (_what, lose, back) => {
+    for (const fn of ['not', 'nor', 'xnor', 'and', 'or', 'noisyor', 'noisyand', 'mfromn'] as const) {
+      const { store, tableNow } = floodStore();
+      const errors = () =>
+        findModelProblems(store.getState().model).filter(({ code }) => code === 'npt.lost-input');
+      store
+        .getState()
+        .setBooleanNpt('flood', { fn, parentIds: ['rain'], probs: { rain: '0.7' }, leak: '0.1' });
+      const { expressions } = tableNow();
+      lose(store.getState());
+      expect(tableNow(), fn).toMatchObject({ type: 'Expression', expressions, mode: 'boolean' });
+      expect(errors(), fn).toMatchObject([{ severity: 'error', message: expect.stringContaining('"rain"') }]);
+      back(store.getState());
+      expect(tableNow(), fn).toMatchObject({ type: 'Expression', expressions });
+      expect(errors(), fn).toEqual([]);
+    }
+  },
+);
+
+test('rules that come back with the type of their node read its parents as they are now', () => {
+  const { store, tableNow } = floodStore();
+  const { changeNodeType, setDecisionRules } = store.getState();
+  const outcome = (state: string) => ({ kind: 'state' as const, state });
+  const rules = [{ id: 'r', condition: is('rain', 'Yes'), outcome: outcome('Yes') }];
+  setDecisionRules('flood', { rules, otherwise: outcome('No') });
+  changeNodeType('flood', 'Ranked');
+  changeNodeType('rain', 'DiscreteReal');
+  changeNodeType('flood', 'Boolean');
+  expect(tableNow().expressions).toEqual(['Comparative(if(rain=="Yes", "Yes", "No"))']);
+});
+
+test('the lost input of a step before is offered at that step', () => {
+  const { store } = floodStore({
+    ...{ type: 'Expression', mode: 'boolean', boolean: { fn: 'or', parentIds: ['rain'] } },
+    expressions: ['Comparative(if(or(Previous(rain)), "Yes", "No"))'],
+  });
+  const { model } = store.getState();
+  const [network] = model.networks;
+  const run = { ...network, kind: 'dynamic' as const, dbn: {}, links: [] };
+  const told = findModelProblems({ ...model, networks: [run] });
+  expect(told.find(({ code }) => code === 'npt.lost-input')?.fix).toMatchObject({
+    parent: 'rain',
+    lags: [1],
+  });
+});
+
+test('a rule goes on without a test of a parent that has gone or lost the state, which is told', () => {
+  const { store, tableNow } = floodStore();
+  const told = () => findModelProblems(store.getState().model).map(({ code }) => code);
+  const given = (share: number) => ({ kind: 'dist' as const, probs: [1 - share, share] });
+  const condition = {
+    kind: 'group' as const,
+    join: 'any' as const,
+    children: [is('rain', 'Yes'), is('wind', 'Yes')],
+  };
+  const rules = { rules: [{ id: 'r', condition, outcome: given(0.9) }], otherwise: given(0.1) };
+  store.getState().setDecisionRules('flood', rules);
+  store.getState().deleteNodes(['wind', 'soil']);
+  expect(tableNow().probabilities![1]).toEqual([0.1, 0.9]);
+  expect(told()).toContain('npt.stale-tested-parent');
+
+  store.getState().changeNodeType('rain', 'Labelled');
+  store.getState().setNodeStates('rain', ['Low', 'High']);
+  store.getState().setDecisionRules('flood', {
+    rules: [{ id: 'r', condition: is('rain', 'High'), outcome: { kind: 'state', state: 'Yes' } }],
+    otherwise: { kind: 'state', state: 'No' },
+  });
+  store.getState().changeNodeType('rain', 'Boolean');
+  // Not the opposite: "not(rain)".
+  expect(tableNow().expressions).toEqual(['Comparative(if(rain=="High", "Yes", "No"))']);
+  expect(told()).toContain('expr.compare-state');
 });
 
 test('a table that has left its record is not written from it', () => {

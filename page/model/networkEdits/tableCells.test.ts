@@ -46,21 +46,17 @@ test('cells take numbers and constants; what lies outside the grid is left out',
   ]);
 });
 
-test('the first number in a column tells of the other states too, and no later one does', () => {
+test('a typed number goes into its cell alone, and its column no longer waits for numbers', () => {
   const { store, tableNow } = editedStore();
-  const { setNodeStates, pasteNpt, setNptProbability, setNptCellConstant } = store.getState();
-  setNodeStates('wet', ['No', 'Yes', 'Unknown']);
-  const alike = [1 / 3, 1 / 3];
-  pasteNpt('wet', 0, 0, [alike, alike, alike]);
-  setNptProbability('wet', 1, 0, 3e-5);
-  setNptCellConstant('wet', 1, 1, 'p');
-  expect(tableNow().probabilities).toEqual([
-    [0.499985, 0.25],
-    [3e-5, 0.5],
-    [0.499985, 0.25],
-  ]);
-  setNptProbability('wet', 0, 0, 0.4);
-  expect(tableNow().probabilities![2]).toEqual([0.499985, 0.25]);
+  const { setNodeStates, setNptProbability } = store.getState();
+  setNptProbability('wet', 0, 0, 0.5);
+  setNodeStates('rain', ['No', 'Yes', 'Snow', 'Hail']);
+  expect(tableNow().unfilled).toEqual([2, 3]);
+  setNptProbability('wet', 1, 3, 0.5);
+  expect(tableNow().unfilled).toEqual([2]);
+  setNptProbability('wet', 1, 2, 0.9);
+  expect(tableNow().probabilities!.map((row) => row[2])).toEqual([0.5, 0.9]);
+  expect(tableNow()).not.toHaveProperty('unfilled');
 });
 
 test('quick edits of one node are one undo step, and a ranked node with parents takes none', () => {

@@ -5,17 +5,14 @@ import type { StoreTools } from '../store/storeActions';
 import { clearCompiledTable } from '../tables/compiledTables';
 import { normalisedColumn } from '../tables/normalisedShares';
 import { isRankedWithParents } from '../tables/rankedTables';
-import { withAuthored } from '../tables/tableStash';
+import { isTypedGrid, withAuthored } from '../tables/tableStash';
 import { networkOrActive, nodeOf, withMembers, withNode, withTable } from './editedNodes';
 
 /** Edits of a probability grid by hand. Ranked nodes with parents refuse them: their grid is computed. */
 export interface TableCellActions {
-  /**
-   * Quick edits of one node are one undo step. In a column in which nobody has said anything yet, the other states
-   * share the rest.
-   */
+  /** Quick edits of one node are one undo step. The number that stands there counts as typed from then on. */
   setNptProbability(nodeId: string, row: number, column: number, value: number, networkId?: string): void;
-  /** Makes the column, or each of several, add up to 1 around its constants, unless one state would become certain. */
+  /** Makes the column, or each of several, add up to 1 around its constants. */
   normalizeNptColumn(nodeId: string, column: number | number[], networkId?: string): void;
   /** Writes the rows of numbers from a cell on; what lies outside the grid is ignored. */
   pasteNpt(
@@ -39,6 +36,8 @@ export interface TableCellActions {
 interface Cells {
   rows: number[][];
   cellRefs: CellRefs;
+  /** The columns that were written to. */
+  written: Set<number>;
 }
 
 export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreTools): TableCellActions {
@@ -61,15 +60,23 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
 
   return {
     setNptProbability(nodeId, row, column, value, networkId) {
-      edit(nodeId, networkId, 'NPT edited', (cells) => writeFirst(cells, row, column, value), true);
+      const { table = {} } = nodeOf(networkOrActive(get(), networkId), nodeId)?.configuration ?? {};
+      const isSaid =
+        table.probabilities?.[row]?.[column] === value &&
+        isTypedGrid(table) &&
+        !table.cellRefs?.[`${row},${column}`] &&
+        !table.unfilled?.includes(column);
+      if (isSaid) return;
+      edit(nodeId, networkId, 'NPT edited', (cells) => writeCell(cells, row, column, value), true);
     },
     normalizeNptColumn(nodeId, column, networkId) {
-      edit(nodeId, networkId, 'NPT normalized', ({ rows, cellRefs }) => {
+      edit(nodeId, networkId, 'NPT normalized', ({ rows, cellRefs, written }) => {
         for (const each of [column].flat()) {
           const shares = normalisedColumn(
             rows.map((row) => row[each] ?? 0),
             rows.map((_, i) => cellRefs[`${i},${each}`]),
           );
+          if (shares) written.add(each);
           shares?.forEach((share, i) => {
             rows[i][each] = share;
           });
@@ -91,7 +98,7 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
       const value = Number(constant?.value ?? Number.NaN);
       if (!Number.isFinite(value)) return;
       const bind = (cells: Cells) => {
-        if (writeFirst(cells, row, column, value)) cells.cellRefs[`${row},${column}`] = constantName;
+        if (writeCell(cells, row, column, value)) cells.cellRefs[`${row},${column}`] = constantName;
       };
       edit(nodeId, networkId, `NPT cell = ${constantName}`, bind, true);
     },
@@ -100,14 +107,20 @@ export function tableCellActions({ get, guardedUpdate, mergingUpdate }: StoreToo
 
 function withEditedCells(node: Node, change: (cells: Cells) => void): Node {
   const { table = {} } = node.configuration;
-  const cells: Cells = {
-    rows: (table.probabilities ?? []).map((row) => [...row]),
-    cellRefs: { ...table.cellRefs },
-  };
+  const rows = (table.probabilities ?? []).map((row) => [...row]);
+  const cells: Cells = { rows, cellRefs: { ...table.cellRefs }, written: new Set() };
   change(cells);
+  const { cellRefs, written } = cells;
+  // In a column that is written the other numbers count as typed beside the constants as they are.
+  const typed = table.typed?.map((row, i) =>
+    row.map((value, column) => (written.has(column) ? rows[i][column] : value)),
+  );
+  const unfilled = table.unfilled?.filter((column) => !written.has(column));
   const edited = withMembers(table, {
-    probabilities: cells.rows,
-    cellRefs: Object.keys(cells.cellRefs).length ? cells.cellRefs : undefined,
+    probabilities: rows,
+    cellRefs: Object.keys(cellRefs).length ? cellRefs : undefined,
+    typed,
+    unfilled: unfilled?.length ? unfilled : undefined,
     exprGenerated: false,
     manualEdited: true,
     authored: withAuthored(table, 'manual'),
@@ -115,21 +128,11 @@ function withEditedCells(node: Node, change: (cells: Cells) => void): Node {
   return clearCompiledTable(withTable(node, edited));
 }
 
-/** Writes a cell; the first number in a column tells of the other states too. */
-function writeFirst(cells: Cells, row: number, column: number, value: number) {
-  const { rows, cellRefs } = cells;
-  const isUntouched =
-    rows.length > 1 &&
-    rows.every((each, i) => each[column] === 1 / rows.length && !cellRefs[`${i},${column}`]);
-  if (isUntouched && value >= 0 && value <= 1)
-    for (const each of rows) each[column] = Number(((1 - value) / (rows.length - 1)).toPrecision(15));
-  return writeCell(cells, row, column, value);
-}
-
 /** A cell that is written no longer shows a constant. False for a cell that the grid doesn't have. */
-function writeCell({ rows, cellRefs }: Cells, row: number, column: number, value: number) {
+function writeCell({ rows, cellRefs, written }: Cells, row: number, column: number, value: number) {
   if (!(column in (rows[row] ?? []))) return false;
   rows[row][column] = value;
   delete cellRefs[`${row},${column}`];
+  written.add(column);
   return true;
 }

@@ -67,7 +67,7 @@ test('an expression written after a partition parent went stands at the states t
 test.each<[string, (store: ReturnType<typeof lossStore>['store']) => void]>([
   ['setNodeExpression', (store) => store.getState().setNodeExpression('loss', ['1'])],
   ['setTableType', (store) => store.getState().setTableType('loss', 'Expression')],
-  ['setBooleanNpt', (store) => store.getState().setBooleanNpt('loss', { fn: 'and', parentIds: [] })],
+  ['setBooleanNpt', (store) => store.getState().setBooleanNpt('loss', { fn: 'and', parentIds: ['dry'] })],
   [
     'setAsymmetricNpt',
     (store) => {

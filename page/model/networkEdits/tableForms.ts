@@ -1,4 +1,5 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { linkedParents } from '../../../common/document/parentCombinations';
 import type {
   AsymmetricSpec,
   BooleanFunctionSpec,
@@ -11,16 +12,19 @@ import { conformChildTables, fitTable } from '../document/childTables';
 import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
-import { buildBooleanTable } from '../tables/booleanFunctions';
+import { buildBooleanTable, functionOfParents } from '../tables/booleanFunctions';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
 import { builtWithinLimit } from '../tables/gridByColumns';
+import { WITHOUT_NOTES } from '../tables/gridFrames';
 import { expressionsInPlace, expressionsOverPartitions } from '../tables/partitionedExpressions';
 import { isRankedWithParents } from '../tables/rankedTables';
 import { tableFromRecord } from '../tables/recordedTables';
+import { tableFittedToParents } from '../tables/tableShapes';
 import {
   manualStashOf,
   partitionStashOf,
   restoredGrid,
+  singleExpressionOf,
   withAuthored,
   withoutAuthored,
 } from '../tables/tableStash';
@@ -64,12 +68,14 @@ export interface TableFormActions {
     options?: ExpressionSpecOptions,
     networkId?: string,
   ): void;
+  /** A function of no parent is only remembered: what is calculated stays. */
   setBooleanNpt(
     nodeId: string,
     spec: BooleanFunctionSpec | null,
     options?: ExpressionSpecOptions,
     networkId?: string,
   ): void;
+  /** As a grid, a table that was none waits for numbers. */
   setTableType(nodeId: string, type: 'Manual' | 'Expression', networkId?: string): void;
   /** Shows an expression as the grid that it gives; the expression stays the table's meaning. */
   applyGeneratedManualNpt(nodeId: string, probabilities: number[][], networkId?: string): void;
@@ -166,6 +172,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           partitions: parentIds,
           expressions: carried(expressions, first).map(wrapArithmetic),
           initialExpressions: initialExpressions && carried(initialExpressions),
+          expressionStash: singleExpressionOf(table) || undefined,
           partitionStash: undefined,
           manualStash,
           mode: 'partitioned',
@@ -207,6 +214,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           type: 'Partitioned',
           partitions: [...partitions],
           expressions: [...expressions],
+          expressionStash: singleExpressionOf(table) || undefined,
           partitionStash: undefined,
           manualStash,
           mode: 'partitioned',
@@ -220,7 +228,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         return {
           type: 'Manual',
           mode: 'manual',
-          cellRefs: undefined,
+          ...WITHOUT_NOTES,
           ...grid,
           manualStash: undefined,
           exprGenerated: false,
@@ -239,7 +247,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
           if (isRankedWithParents(network, node)) return undefined;
           return {
             ...tableFromRecord(network, node, 'asymmetric', { ...table, asymmetric: spec }),
-            cellRefs: undefined,
+            ...WITHOUT_NOTES,
             manualStash,
             asymmetric: spec,
             ...ownForm(table, 'asymmetric', options),
@@ -256,11 +264,13 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         ({ table, node, network, manualStash }) => {
           if (!spec) return { mode: formOfType(table) };
           const compiled = tableFromRecord(network, node, 'rules', { ...table, rules: spec });
-          const keeps = keepExpression && compiled.type === 'Expression' && table.expressions?.length;
+          const kept = keepExpression && compiled.type === 'Expression' && singleExpressionOf(table);
           return {
-            ...(keeps ? { type: 'Expression' } : { ...compiled, partitions: undefined }),
-            cellRefs: undefined,
+            ...(kept ? { type: 'Expression', expressions: [kept] } : compiled),
+            ...WITHOUT_NOTES,
             rules: spec,
+            expressionStash: undefined,
+            partitions: undefined,
             partitionStash: partitionStashOf(table),
             manualStash,
             ...ownForm(table, 'rules', options),
@@ -282,12 +292,16 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
             const build = () => buildBooleanTable(network, node, boolean);
             return { ...PLAIN_GRID, probabilities: builtWithinLimit(build, table.probabilities ?? []) };
           }
-          const kept = keepExpression ? table.expressions?.[0] : undefined;
+          // A function alone says nothing yet: the table stays as it is until a parent is chosen.
+          if (!functionOfParents(network, node, spec).parentIds.length)
+            return { boolean: { ...spec, parentIds: [] }, mode: 'boolean' };
+          const kept = keepExpression && singleExpressionOf(table);
           return {
-            ...(kept === undefined
-              ? tableFromRecord(network, node, 'boolean', { ...table, boolean: spec })
-              : { type: 'Expression', expressions: [kept] }),
-            cellRefs: undefined,
+            ...(kept
+              ? { type: 'Expression', expressions: [kept] }
+              : tableFromRecord(network, node, 'boolean', { ...table, boolean: spec })),
+            ...WITHOUT_NOTES,
+            expressionStash: undefined,
             partitions: undefined,
             partitionStash: partitionStashOf(table),
             manualStash,
@@ -312,10 +326,13 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         nodeId,
         networkId,
         'Table type changed',
-        ({ node, network }) =>
-          isRankedWithParents(network, node)
-            ? undefined
-            : { type: 'Manual', exprGenerated: false, mode: 'manual' },
+        ({ table, node, network }) => {
+          if (isRankedWithParents(network, node)) return undefined;
+          const plain = { type: 'Manual', exprGenerated: false, mode: 'manual' } as const;
+          if (table.probabilities?.length) return plain;
+          const even = tableFittedToParents(withTable(node, {}), linkedParents(network, node));
+          return { ...plain, probabilities: even, unfilled: even[0]?.map((_, column) => column) };
+        },
         { settle: (network) => conformChildTables(network, nodeId) },
       );
     },
@@ -365,6 +382,7 @@ function singleExpression({ table, manualStash }: Edited, expressions: string[])
   return {
     type: 'Expression',
     expressions: expressions.map(wrapArithmetic),
+    expressionStash: undefined,
     partitions: undefined,
     partitionStash: partitionStashOf(table),
     manualStash,
@@ -384,7 +402,7 @@ function ownForm(table: NodeTable, form: TableForm, { seeded }: SpecOptions): Pa
 
 /** Cells of the grid before may have shown constants; those of a grid that a form writes are its own. */
 function writtenGrid(probabilities: number[][]): Partial<NodeTable> {
-  return { type: 'Manual', probabilities, cellRefs: undefined };
+  return { type: 'Manual', probabilities, ...WITHOUT_NOTES };
 }
 
 function formOfType({ type }: NodeTable): TableForm {

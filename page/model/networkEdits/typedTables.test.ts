@@ -32,7 +32,7 @@ function delayStore(table: NodeTable = { type: 'Manual', probabilities: DELAY },
   return { store, tableOf, act: () => store.getState(), told: () => shownNotes().map(({ title }) => title) };
 }
 
-test.each<[string, (store: ModelStore) => void, Record<string, number[][]>]>([
+test.each<[string, (store: ModelStore) => void, Record<string, number[][]>, string[]]>([
   [
     'another state of a parent',
     (store) => store.setNodeStates('rain', ['Dry', 'Snow', 'Wet']),
@@ -43,6 +43,7 @@ test.each<[string, (store: ModelStore) => void, Record<string, number[][]>]>([
         [0.9, 0.5, 0.8, 0.9, 0.5, 0.6],
       ],
     },
+    ['“delay” waits for numbers'],
   ],
   [
     'another state of the node, and a new name for an old one',
@@ -51,6 +52,7 @@ test.each<[string, (store: ModelStore) => void, Record<string, number[][]>]>([
       store.setNodeStates('delay', ['None', 'Yes', 'Unknown']);
     },
     { delay: [...DELAY, [0, 0, 0, 0]] },
+    [],
   ],
   [
     'a parent without one of its states',
@@ -62,6 +64,7 @@ test.each<[string, (store: ModelStore) => void, Record<string, number[][]>]>([
         [0.9, 0.6],
       ],
     },
+    [],
   ],
   [
     'another parent',
@@ -72,12 +75,13 @@ test.each<[string, (store: ModelStore) => void, Record<string, number[][]>]>([
         [0.9, 0.9, 0.8, 0.8, 0.9, 0.9, 0.6, 0.6],
       ],
     },
+    [],
   ],
-])('typed numbers survive %s', (_what, edit, grids) => {
+])('typed numbers survive %s', (_what, edit, grids, waiting) => {
   const { act, tableOf, told } = delayStore();
   edit(act());
   for (const [id, grid] of Object.entries(grids)) expect(tableOf(id).probabilities, id).toEqual(grid);
-  expect(told()).toEqual([]);
+  expect(told()).toEqual(waiting);
 });
 
 test('what a removed state had goes to the others in proportion, around the constants', () => {
@@ -114,6 +118,43 @@ test('ranges of numbers are joined and cut with their shares', () => {
   expect(shares()).toEqual([0.5, 0.5]);
   act().setNodeStates('wind', ['0 - 5', '5 - 20', '20 - 30']);
   expect(shares()).toEqual([0.125, 0.375, 0.5]);
+});
+
+test('another list of ranges has what was typed for the same numbers, and says so', () => {
+  const { act, tableOf, told } = delayStore(undefined, ['No', 'Yes']);
+  const shares = () => tableOf('wind').probabilities!.map(([share]) => share);
+  act().changeNodeType('wind', 'ContinuousInterval');
+  act().setNodeStates('wind', ['0 - 10', '10 - 20', '20 - 30']);
+  act().pasteNpt('wind', 0, 0, [[0.3], [0.5], [0.2]]);
+  act().setNodeStates('wind', ['0 - 12', '12 - 20', '20 - 30'], undefined, { typedOver: true });
+  expect([shares(), told()]).toEqual([[0.3, 0.5, 0.2], []]);
+  act().setNodeStates('wind', ['0 - 100', '100 - 200', '200 - 300']);
+  expect([shares(), told()]).toEqual([[1, 0, 0], ['“wind” has other ranges']]);
+});
+
+test('an accepted law goes on for a new grade at the end, and one that comes between is told', () => {
+  const law = 'TNormal(0.7, 0.05, 0, 1)';
+  const elicitation = { compiled: law, parents: [], answers: [] } as unknown as NodeTable['elicitation'];
+  const { store, act, told } = delayStore();
+  const grade = nodeOf('grade', 'Ranked', ['Low', 'High'], {
+    ...{ type: 'Expression', expressions: [law], elicitation },
+  });
+  const [network] = store.getState().model.networks;
+  store.setState({ model: { ...act().model, networks: [{ ...network, nodes: [...network.nodes, grade] }] } });
+  act().setNodeStates('grade', ['Low', 'High', 'Top']);
+  expect(told()).toEqual([]);
+  act().setNodeStates('grade', ['Low', 'Top', 'High']);
+  expect(told()).toEqual(['“grade” has its states in another order']);
+});
+
+test('even numbers that somebody typed are typed numbers', () => {
+  const { act, tableOf } = delayStore();
+  act().setNptProbability('wind', 0, 0, 0.5);
+  act().changeNodeType('wind', 'Labelled');
+  act().changeNodeType('wind', 'Boolean');
+  act().changeNodeType('rain', 'Labelled');
+  act().setNodeStates('wind', ['False', 'True', 'Edge']);
+  expect(tableOf('wind').probabilities).toEqual([[0.5], [0.5], [0]]);
 });
 
 test('an even grid that nobody filled stays even over other states', () => {
@@ -154,7 +195,8 @@ test('a parent of another type leaves nothing of the grid, which waits for its s
   const { act, tableOf, told } = delayStore();
   act().changeNodeType('rain', 'Ranked');
   expect(tableOf('delay').probabilities).toEqual([Array(6).fill(0.5), Array(6).fill(0.5)]);
-  expect(told()).toEqual(['The typed tables of “rain”, “delay” no longer fit']);
+  expect(told()).toEqual(['“rain” begins anew as Ranked']);
+  expect(shownNotes()[0].body).toContain('The typed tables of “rain”, “delay” no longer fit.');
   act().setNodeStates('rain', ['Dry', 'Wet']);
   expect(tableOf('delay').probabilities).toEqual(DELAY);
 });
@@ -186,7 +228,7 @@ test.each<[string, (store: ModelStore) => void, Partial<NodeTable>]>([
     {
       probabilities: [
         [0.1, 0.3, 0.1, 0.3],
-        [0.9, 0.7, 0.9, 0.7],
+        [0.9, 0.5, 0.9, 0.5],
       ],
     },
   ],
@@ -261,6 +303,28 @@ const FORMS: Record<string, (store: ModelStore) => void> = {
   partitions: (store) => store.setPartitions('delay', ['rain'], 'Comparative("No")'),
   'an expression': (store) => store.setNodeExpression('delay', ['Comparative("No")']),
 };
+
+test.each(Object.keys(FORMS))('%s comes back with its states after the node had another type', (form) => {
+  const { act, tableOf, told } = delayStore(undefined, ['Late', 'Lost']);
+  const statesOf = (id: string) => nodeIn(act().model.networks[0], id).configuration.states;
+  FORMS[form](act());
+  const { formerTypes, ...before } = tableOf('delay');
+  act().changeNodeType('delay', 'ContinuousInterval');
+  expect(told()).toEqual(['“delay” begins anew as Continuous']);
+  act().changeNodeType('delay', 'Boolean');
+  act().changeNodeId('rain', 'shower');
+  act().setNodeStates('weekday', ['Fri', 'Mon']);
+  act().changeNodeType('delay', 'Labelled');
+  act().changeNodeId('shower', 'rain');
+  act().setNodeStates('weekday', ['Mon', 'Fri']);
+  expect(tableOf('delay')).toMatchObject(before);
+  expect(statesOf('delay')).toEqual(['Late', 'Lost']);
+
+  // The tables below keep what was said of its states.
+  act().changeNodeType('rain', 'Ranked');
+  act().changeNodeType('rain', 'Labelled');
+  expect(tableOf('delay')).toMatchObject(before);
+});
 
 test.each(Object.keys(FORMS))('a link drawn and deleted again leaves %s as it was', (form) => {
   for (const parent of ['wind', 'load']) {

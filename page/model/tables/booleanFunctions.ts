@@ -1,7 +1,11 @@
 import { TRUE_STATE_NAMES, trueStateIndex } from '../../../common/document/booleanStates';
 import type { Model, Network, Node, NodeConstant } from '../../../common/document/documentTypes';
 import { type ParentEntry, parentStates } from '../../../common/document/parentCombinations';
-import type { BooleanFunctionName, BooleanFunctionSpec } from '../../../common/document/tableTypes';
+import type {
+  BooleanFunctionName,
+  BooleanFunctionSpec,
+  NodeTable,
+} from '../../../common/document/tableTypes';
 import {
   type ExpressionCall,
   joinCall,
@@ -10,6 +14,7 @@ import {
 import { quoteState, unquoteState } from '../../../common/expressions/quotedStates';
 import { laggedParentText, latestEarlierSteps, parentReadBy } from '../dynamic/lagRules';
 import { splitTopLevel } from './conditionText';
+import type { CompiledRules } from './decisionRules';
 import { gridByColumns, tableSubject } from './gridByColumns';
 import { refreshTables } from './refreshTables';
 
@@ -32,6 +37,9 @@ const NEGATED_BOOLEAN_FUNCTIONS: Partial<Record<BooleanFunctionName, BooleanFunc
   xor: 'xnor',
   xnor: 'xor',
 };
+
+/** How strongly an input of a noisy gate acts until the user says it. */
+export const FIRST_STRENGTH = '0.5';
 
 const NOISY_FUNCTIONS: readonly BooleanFunctionName[] = ['noisyor', 'noisyand'];
 
@@ -69,6 +77,15 @@ export function functionOfParents(
   const parents = new Set(booleanParents(network, node).map(({ id }) => id));
   const parentIds = spec.parentIds.filter((id) => parents.has(id));
   return parentIds.length === spec.parentIds.length ? spec : { ...spec, parentIds };
+}
+
+/** The inputs of a function that has lost all of them, by id. Nobody knows what it gives now. */
+export function lostInputs({ nodes, links }: Network, node: Node): string[] {
+  const { boolean: spec, mode } = node.configuration.table ?? {};
+  const isInput = (id: string) =>
+    links.some(({ parent, child }) => parent === id && child === node.id) &&
+    nodes.find((each) => each.id === id)?.configuration.type === 'Boolean';
+  return !spec || mode !== 'boolean' || spec.parentIds.some(isInput) ? [] : spec.parentIds;
 }
 
 interface GateInput {
@@ -174,6 +191,21 @@ export function booleanFunctionExpression(
   if (!BOOLEAN_IF_FUNCTIONS.includes(fn)) return undefined;
   const read = isUnaryBooleanFunction(fn) ? reads.slice(0, 1) : reads;
   return joinCall('Comparative', [joinCall('if', [`${fn}(${read.join(',')})`, ...states.map(quoteState)])]);
+}
+
+/**
+ * What the function's record makes of the table. One that has lost its last input goes on naming it, which is an error:
+ * anything else would be a certain answer. May throw an NptTooLargeError.
+ */
+export function tableOfFunction(network: Network, node: Node, table: NodeTable): CompiledRules {
+  const { boolean, type, expressions } = table;
+  const spec = functionOfParents(network, node, boolean!);
+  const isLost = !spec.parentIds.length;
+  if (isLost && type === 'Expression' && expressions?.length) return { type, expressions };
+  const expression = booleanFunctionExpression(network, node, isLost ? boolean! : spec);
+  return expression === undefined
+    ? { type: 'Manual', probabilities: buildBooleanTable(network, node, spec) }
+    : { type: 'Expression', expressions: [expression] };
 }
 
 /** Reads an expression back; nothing for one that is no Boolean function of the node's Boolean parents. */
@@ -287,11 +319,9 @@ export function refreshBooleanTables(model: Model): string[] {
   return refreshTables(model, (network, node, table) => {
     const { boolean: spec, mode, manualEdited, expressions } = table;
     const isOwnForm = !manualEdited && (!mode || mode === 'boolean');
-    if (!spec || !isOwnForm || !booleanSpecMatches(network, node, spec, expressions?.[0] ?? ''))
-      return undefined;
-    const expression = booleanFunctionExpression(network, node, functionOfParents(network, node, spec));
-    if (expression === undefined) return { ...table, probabilities: buildBooleanTable(network, node, spec) };
+    if (!spec?.parentIds.length || !isOwnForm) return undefined;
+    if (!booleanSpecMatches(network, node, spec, expressions?.[0] ?? '')) return undefined;
     const { probabilities: _probabilities, ...rest } = table;
-    return { ...rest, type: 'Expression', expressions: [expression] };
+    return { ...rest, ...tableOfFunction(network, node, table) };
   });
 }

@@ -3,8 +3,8 @@ import { isTableTooLarge } from '../../../common/document/tableSize';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { isExpressionTable } from './compiledTables';
 import { elicitedGridAfter } from './elicitedGrids';
-import { fitsFrame, type Grid, gridFrame, gridInFrame } from './gridFrames';
-import { framedStash, manualStashOf } from './tableStash';
+import { fitsFrame, type Grid, gridFrame, gridInFrame, withoutNotes } from './gridFrames';
+import { framedStash, isTypedGrid, manualStashOf } from './tableStash';
 
 /**
  * The node's table with its grid over the states and parents that it has now. Where typed numbers have to make room,
@@ -19,7 +19,7 @@ export function carriedTable(before: Network, after: Network, node: Node): NodeT
   const kept = framedStash(table);
   // A grid past the limit is not built: the last one stands in its place.
   const isUntouched = kept && isSameGrid(wasTooLarge ? kept : gridInFrame(kept, kept, from).grid, table);
-  const { manualStash, cellRefs, ...rest } = table;
+  const { manualStash, ...rest } = withoutNotes(table);
   const aside = isUntouched ? manualStash : manualStashOf(before, old);
   const withAside = aside && { manualStash: aside };
   if (isTableTooLarge(after, node)) return wasTooLarge ? table : { ...table, ...withAside };
@@ -28,7 +28,7 @@ export function carriedTable(before: Network, after: Network, node: Node): NodeT
   if (again?.isWhole) return { ...rest, ...again.grid };
   if (wasTooLarge) return { ...rest, probabilities: [], ...(manualStash && { manualStash }) };
   if (!fitsFrame(table, from)) return table;
-  const { grid, isWhole } = gridInFrame(table, from, to);
+  const { grid, isWhole } = gridInFrame(table, from, to, isTypedGrid(table) || !!table.unfilled);
   if (isWhole) return { ...rest, ...(manualStash && { manualStash }), ...grid };
   const elicited = elicitedGridAfter(before, after, node);
   return elicited ? { ...rest, probabilities: elicited } : { ...rest, ...grid, ...withAside };

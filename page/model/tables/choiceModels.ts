@@ -65,20 +65,46 @@ export function fitCutpoints(spec: ProbitSpec, stateCount: number): ProbitSpec {
   return { ...spec, cutpoints: cutpoints.slice(0, wanted) };
 }
 
+/** The score of a state that is as good as impossible, beside those of any table that an expert gave. */
+const NEVER = '-30';
+
 /**
  * A logit or probit after the states of its node changed: what it says of a state stays with that state. The shares
- * of a removed ordered state go to the next one. Any other expression stays as it is.
+ * of a removed ordered state go to the next one. Any other expression stays as it is. `elicited`: it was written from
+ * an expert's answers, so a new state gets nothing of what was said of the others, also in a ranked law.
  */
-export function choiceModelAfter(expression: string, moves: StateMoves): string {
+export function choiceModelAfter(expression: string, moves: StateMoves, elicited = false): string {
   const predictors = parseMultinomialLogit(expression);
-  if (predictors) return multinomialLogitExpression(predictorsAfter(predictors, moves));
+  if (predictors)
+    return multinomialLogitExpression(predictorsAfter(predictors, moves, elicited ? NEVER : '0'));
   const probit = parseProbit(expression);
-  return probit ? probitExpression(probitAfter(probit, moves)) : expression;
+  if (probit) return probitExpression(probitAfter(probit, moves));
+  return elicited ? rankedLawAfter(expression, moves) : expression;
 }
 
-function predictorsAfter(predictors: string[], { from, before }: StateMoves) {
+/**
+ * A ranked node's law lies between 0 and 1, in equal parts for its grades. It keeps to those that it reaches, as long as
+ * they stay side by side.
+ */
+function rankedLawAfter(expression: string, { from, before }: StateMoves): string {
+  const law = parseExpressionCall(expression);
+  if (law?.token !== 'TNormal' || law.args.length !== 4) return expression;
+  const [mean, variance, ...ends] = law.args;
+  const [low, high] = ends.map((end) => Math.round(Number(end) * before));
+  const first = from.indexOf(low);
+  const reached = from.slice(first, first + high - low);
+  const isTogether =
+    first >= 0 && reached.length === high - low && reached.every((old, i) => old === low + i);
+  const [share, start] = [before / from.length, (first - low) / from.length];
+  if (!isTogether || (share === 1 && !start)) return expression;
+  const meanNow = `${start ? `${start} + ` : ''}${share} * (${mean})`;
+  const endsNow = [first, first + high - low].map((grade) => String(grade / from.length));
+  return joinCall('TNormal', [meanNow, `${share ** 2} * (${variance})`, ...endsNow]);
+}
+
+function predictorsAfter(predictors: string[], { from, before }: StateMoves, fresh: string) {
   const old = ['0', ...fitPredictors(predictors, before)];
-  const [reference, ...others] = from.map((state) => (state === undefined ? '0' : old[state]));
+  const [reference, ...others] = from.map((state) => (state === undefined ? fresh : old[state]));
   return others.map((predictor) => difference(predictor, reference ?? '0'));
 }
 

@@ -102,7 +102,8 @@ export function conditionExpression(
   const { parentId, state } = test;
   const { type, states = [], lag = 0 } = parents.get(parentId) ?? {};
   const read = laggedParentText(parentId, lag);
-  if (trueStates.has(parentId)) {
+  // A state that the parent has no more is written as such, so that it is told.
+  if (trueStates.has(parentId) && states.includes(state)) {
     const isTrue = (state === trueStates.get(parentId)) !== negate;
     if (!isTrue) return `not(${read})`;
     return top ? `not(not(${read}))` : read;
@@ -116,17 +117,15 @@ export function conditionExpression(
 
 /**
  * Whether the condition holds for the parents' states, by parent id; nothing when it compares numbers, which a
- * column of a table can't tell, or tests a node that is no parent any more. A condition without tests always holds.
+ * column of a table can't tell. No state is that of a node that is no parent any more. A condition without tests
+ * always holds.
  */
 export function evaluateCondition(
   tree: ConditionTree,
   states: ReadonlyMap<string, string>,
 ): boolean | undefined {
   if (tree.kind === 'numeric') return undefined;
-  if (tree.kind === 'discrete') {
-    const state = states.get(tree.parentId);
-    return state === undefined ? undefined : (state === tree.state) !== !!tree.negate;
-  }
+  if (tree.kind === 'discrete') return (states.get(tree.parentId) === tree.state) !== !!tree.negate;
   const children = filledChildren(tree);
   if (!children.length) return true;
   const truths = children.map((child) => evaluateCondition(child, states));

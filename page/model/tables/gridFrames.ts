@@ -1,13 +1,17 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { parentLinksOf } from '../../../common/document/parentCombinations';
 import { formatIntervalState, intervalBoundaries } from '../../../common/document/stateIntervals';
-import type { CellRefs, FramedStates, GridFrame } from '../../../common/document/tableTypes';
+import type { CellRefs, FramedStates, GridFrame, NodeTable } from '../../../common/document/tableTypes';
 import { placesOf } from './stateMoves';
 
-/** Probabilities with the constants that their cells show. */
-export interface Grid {
-  probabilities?: number[][];
-  cellRefs?: CellRefs;
+/** Probabilities with what is noted of their cells and columns. */
+export type Grid = Pick<NodeTable, 'probabilities' | 'cellRefs' | 'typed' | 'unfilled'>;
+
+/** For changes of a table that write another grid. */
+export const WITHOUT_NOTES = { cellRefs: undefined, typed: undefined, unfilled: undefined } satisfies Grid;
+
+export function withoutNotes({ cellRefs, typed, unfilled, ...table }: NodeTable): NodeTable {
+  return table;
 }
 
 /** What a state takes over from one of the states before it. */
@@ -54,20 +58,20 @@ export function fitsFrame({ probabilities = [] }: Grid, { states, parents }: Gri
 
 /**
  * The grid over other states and parents, where all that stays keeps its numbers. A new state gets 0, and as a
- * parent's state a column in which all are alike; what a state had that went is shared out in proportion. Without a
- * parent the columns stay where it made no difference. A grid that nobody has filled stays even. `isWhole` says that
- * no numbers had to make room.
+ * parent's state a column that waits for numbers, with all states alike; what a state had that went is shared out in
+ * proportion. Without a parent the columns stay where it made no difference. `isTyped`: somebody gave the numbers;
+ * a grid that nobody has filled stays even. `isWhole` says that no numbers had to make room.
  */
 export function gridInFrame(
-  { probabilities = [], cellRefs }: Grid,
+  { probabilities = [], cellRefs, typed, unfilled }: Grid,
   from: GridFrame,
   to: GridFrame,
+  isTyped = true,
 ): { grid: Grid; isWhole: boolean } {
   const rows = originsOf(from, to);
-  const isUnfilled = isEven(probabilities) && !Object.keys(cellRefs ?? {}).length;
   const isClosedGrid = from.states.every((label) => isClosed(rangeOf(label, from.integer)));
   // Even shares of closed ranges can be divided by their widths.
-  if (isUnfilled && !(isClosedGrid && rows.every((origins) => origins.length))) {
+  if (!isTyped && isEven(probabilities) && !(isClosedGrid && rows.every((origins) => origins.length))) {
     const columns = to.parents.reduce((count, parent) => count * countOf(parent), 1);
     const row = () => new Array<number>(columns).fill(1 / to.states.length);
     return { grid: { probabilities: to.states.map(row) }, isWhole: true };
@@ -78,32 +82,42 @@ export function gridInFrame(
       (row, i) => Math.abs(row[column] - row[other]) < ROUNDING && refAt(i, column) === refAt(i, other),
     );
   const columns = columnOrigins(from.parents, to.parents);
-  // Where nothing is known all states are alike, but for those that are new.
-  const old = rows.filter((origins) => origins.length).length;
-  const carried = rows.map((origins) =>
-    new Array<number>(columns.length).fill(old && !origins.length ? 0 : 1 / (old || rows.length)),
-  );
+  const carried = rows.map(() => new Array<number>(columns.length).fill(1 / rows.length));
   const names: CellRefs = {};
+  const waiting = new Set(unfilled);
+  const open: number[] = [];
   // A parent with other states altogether leaves nothing.
   let isWhole = columns.some((places) => places.length);
   columns.forEach((places, column) => {
-    const [place] = places;
-    if (place === undefined) return;
-    const shares = places.every((each) => each === place || isAlike(each, place))
-      ? sharesInStates(
-          probabilities.map((row) => row[place]),
-          rows,
-          cellRefs && probabilities.map((_, row) => refAt(row, place)),
-        )
-      : undefined;
-    if (!shares) isWhole = false;
-    shares?.shares.forEach((share, row) => {
+    const [place, ...others] = waiting.size ? places.filter((each) => !waiting.has(each)) : places;
+    const shares =
+      place !== undefined && others.every((each) => isAlike(each, place))
+        ? sharesInStates(
+            probabilities.map((row) => row[place]),
+            rows,
+            cellRefs && probabilities.map((_, row) => refAt(row, place)),
+          )
+        : undefined;
+    if (!shares) {
+      open.push(column);
+      if (place !== undefined) isWhole = false;
+      return;
+    }
+    shares.shares.forEach((share, row) => {
       carried[row][column] = share;
       const name = shares.names[row];
       if (name) names[`${row},${column}`] = name;
     });
   });
-  return { grid: { probabilities: carried, ...(Object.keys(names).length && { cellRefs: names }) }, isWhole };
+  const grid: Grid = {
+    probabilities: carried,
+    ...(Object.keys(names).length && { cellRefs: names }),
+    ...(typed && {
+      typed: gridInFrame({ probabilities: typed, cellRefs, unfilled }, from, to).grid.probabilities,
+    }),
+    ...(isTyped && open.length && { unfilled: open }),
+  };
+  return { grid, isWhole };
 }
 
 function isEven(probabilities: readonly number[][]) {

@@ -1,6 +1,7 @@
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
 import { renameKey } from '../networks/idRenames';
+import { EXPRESSION_PLACES } from './expressionPlaces';
 import { renameIdentifiers } from './identifierRenames';
 
 /** Where a table names the node's parents. */
@@ -9,6 +10,7 @@ const PARENT_PLACES = [
   'partitionStash.partitions.*',
   'initialParents.*',
   'manualStash.parents.*.id',
+  'formerTypes.*.frame.parents.*.id',
   'boolean.parentIds.*',
   'asymmetric.rules.*.conditions.*.parentId',
   'rules.rules.*.condition.**.parentId',
@@ -21,10 +23,8 @@ const PARENT_PLACES = [
   'elicitation.model.nParent',
 ];
 
-const EXPRESSION_PLACES = [
-  'expressions.*',
-  'initialExpressions.*',
-  'partitionStash.expressions.*',
+const TEXT_PLACES = [
+  ...EXPRESSION_PLACES,
   'rules.rules.*.condition.**.lhs',
   'rules.rules.*.condition.**.rhs',
   'elicitation.signOff.fingerprint.compiled',
@@ -46,10 +46,11 @@ export function renameNodeInTable(table: NodeTable, from: string, to: string): N
     typeof text === 'string' ? renameIdentifiers(text, new Map([[from, to]])) : text;
   return changeInSteps(table, [
     [PARENT_PLACES, (id) => (id === from ? to : id)],
-    [EXPRESSION_PLACES, inExpression],
+    [TEXT_PLACES, inExpression],
     [PARENT_MAPS, (map) => renameKey(map, from, to)],
     [ANSWER_FINGERPRINTS, (text) => renameInAnswers(text, from, to)],
     [['elicitation.compiled'], (mark) => renameInCompiledMark(mark, from, to, inExpression)],
+    [['formerTypes.*.table'], (former) => renameNodeInTable(former as NodeTable, from, to)],
   ]);
 }
 

@@ -4,9 +4,14 @@ import { renamedStates, renameStatesInExpressions } from './stateRenames';
 import { moveNodeStates } from './stateReorders';
 
 /** The network with other states of a node: what its tables say of the states that stay is the same. */
-export function withNodeStates(network: Network, nodeId: string, states: string[]): Network {
+export function withNodeStates(
+  network: Network,
+  nodeId: string,
+  states: string[],
+  typedOver = false,
+): Network {
   const { type, states: before = [] } = network.nodes.find(({ id }) => id === nodeId)!.configuration;
-  const renames = renamedStates(before, states, { boolean: type === 'Boolean' });
+  const renames = renamedStates(before, states, { boolean: type === 'Boolean', typedOver });
   const withOwn = (each: Network, labels: string[]): Network => ({
     ...each,
     nodes: each.nodes.map((node) =>

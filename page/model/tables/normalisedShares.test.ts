@@ -14,6 +14,12 @@ test.each([
   expect(normalisedShares(shares)).toEqual(normalised);
 });
 
+test('a column is divided by its sum', () => {
+  expect(normalisedColumn([5, 0])).toEqual([1, 0]);
+  expect(normalisedColumn([0.25, 0, 0.25])).toEqual([0.5, 0, 0.5]);
+  expect(normalisedColumn([0, 0])).toBeUndefined();
+});
+
 test.each([
   ['others share the rest', [0.4, 0.3, 0.3], ['c', null, null], [0.4, 0.3, 0.3]],
   ['in proportion', [0.4, 0.1, 0.2], ['c'], [0.4, 0.2, 0.4]],

@@ -1,6 +1,6 @@
 /**
- * The shares of some states made to add up to 1, in proportion. One that is missing takes the rest. Nothing where more
- * are missing: what was said of one state would become certain. Zeros beside a single share count as missing.
+ * What an expert said of some states made to add up to 1, in proportion. One that is missing takes the rest. Nothing
+ * where more are missing: what was said of one state would become certain. Zeros beside a single share count as missing.
  */
 export function normalisedShares(shares: readonly (number | undefined)[]): number[] | undefined {
   const isAlone = shares.length > 1 && shares.filter((share) => share).length === 1;
@@ -11,13 +11,19 @@ export function normalisedShares(shares: readonly (number | undefined)[]): numbe
   return given.map((share) => (missing ? (share ?? 1 - sum) : share! / sum));
 }
 
-/** The same for a column of a table whose `bound` cells show constants: they keep their values, the others share the rest. */
+/**
+ * A column of a table divided by its sum; nothing where that is 0. `bound` cells show constants: they keep their
+ * values, and the others share the rest.
+ */
 export function normalisedColumn(
   shares: readonly number[],
-  bound: readonly (string | null | undefined)[],
+  bound: readonly (string | null | undefined)[] = [],
 ): number[] | undefined {
   const free = shares.filter((_, i) => !bound[i]);
-  if (free.length === shares.length) return normalisedShares(shares);
+  if (free.length === shares.length) {
+    const sum = sumOf(shares);
+    return sum > 0 ? shares.map((share) => share / sum) : undefined;
+  }
   const rest = 1 - sumOf(shares.filter((_, i) => bound[i]));
   const total = sumOf(free);
   // Rounding may leave a little less than nothing.

@@ -3,7 +3,7 @@ import { stateCount } from '../../../common/document/nodePredicates';
 import { parentStates } from '../../../common/document/parentCombinations';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { buildAsymmetricTable } from './asymmetricTables';
-import { booleanFunctionExpression, buildBooleanTable, functionOfParents } from './booleanFunctions';
+import { tableOfFunction } from './booleanFunctions';
 import { type CompiledRules, compileDecisionRules } from './decisionRules';
 import { builtWithinLimit } from './gridByColumns';
 import { classifyTableForm } from './tableForm';
@@ -14,12 +14,7 @@ export type RecordedForm = keyof typeof WRITERS;
 
 /** What a record writes into the table of its node. May throw an NptTooLargeError. */
 const WRITERS = {
-  boolean(network: Network, node: Node, { boolean }: NodeTable): CompiledRules {
-    const expression = booleanFunctionExpression(network, node, functionOfParents(network, node, boolean!));
-    return expression === undefined
-      ? { type: 'Manual', probabilities: buildBooleanTable(network, node, boolean!) }
-      : { type: 'Expression', expressions: [expression] };
-  },
+  boolean: tableOfFunction,
   asymmetric: (network: Network, node: Node, { asymmetric }: NodeTable): CompiledRules => ({
     type: 'Manual',
     probabilities: buildAsymmetricTable(parentStates(network, node), stateCount(node), asymmetric!),
@@ -29,14 +24,15 @@ const WRITERS = {
 };
 
 /**
- * The form whose record says what the node's table is; nothing for a table that was written or edited otherwise.
- * Without a network the record is believed.
+ * The form whose record says what the node's table is; nothing for a table that was written or edited otherwise, as it
+ * is while a function has been chosen but no parent for it. Without a network the record is believed.
  */
 export function recordedForm(network: Network | undefined, node: Node): RecordedForm | undefined {
   const { table } = node.configuration;
   if (!table || table.manualEdited || !(table.boolean || table.asymmetric || table.rules)) return undefined;
   const { storedForm } = classifyTableForm(network, node);
-  return isRecordedForm(storedForm) && table[storedForm] ? storedForm : undefined;
+  if (!isRecordedForm(storedForm) || !table[storedForm]) return undefined;
+  return storedForm === 'boolean' && !table.boolean!.parentIds.length ? undefined : storedForm;
 }
 
 /** The table that the form's record gives; the stored grid where one would be too large. */

@@ -24,6 +24,9 @@ describe('renamed states', () => {
     ['by position', ['Low', 'Med'], ['Low', 'Medium'], false, [['Med', 'Medium']]],
     ['none in a reorder', ['a', 'b'], ['b', 'a'], false, []],
     ['none when states came or went', ['a', 'b'], ['a', 'x', 'b'], false, []],
+    ['none where a label is in both lists', ['a', 'b', 'c'], ['a', 'c', 'x'], false, []],
+    ['none in another list', ['a', 'b', 'c'], ['x', 'y', 'c'], false, []],
+    ['none where a new label moves the others', ['a', 'b', 'c'], ['x', 'a', 'b'], false, []],
     [
       'the true state stays true',
       ['No', 'Yes'],
@@ -36,6 +39,11 @@ describe('renamed states', () => {
     ],
   ])('%s', (_what, before, after, boolean, renames) => {
     expect([...renamedStates(before, after, { boolean })]).toEqual(renames);
+  });
+
+  test('labels that were typed over one by one are all renamed, also by one that stood elsewhere', () => {
+    const typed = renamedStates(['1', '2', '3'], ['2', '3', '4'], { typedOver: true });
+    expect([...typed].map(String)).toEqual(['1,2', '2,3', '3,4']);
   });
 
   const renames = new Map([
@@ -124,7 +132,7 @@ describe('renamed states', () => {
       ['N', ['b', 'a', 'x']],
     ] as const) {
       const old = nodeIn(before, id).configuration.states!;
-      const renamed = renamedStates(old, [...states], { boolean: id === 'B' });
+      const renamed = new Map(old.map((state, i) => [state, states[i]]));
       const after = renameStatesInExpressions(withStates(before, id, [...states]), id, renamed);
       const node = nodeIn(after, 'N');
       const { expressions, rules } = node.configuration.table!;

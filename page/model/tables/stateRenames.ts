@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import { trueStateIndex } from '../../../common/document/booleanStates';
-import type { DataTable, Model, Network, Node } from '../../../common/document/documentTypes';
+import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { dynamicLinkNames, isValueLink } from '../../../common/document/linkedValueNames';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type {
@@ -10,13 +10,13 @@ import type {
   FactorValue,
   NodeTable,
 } from '../../../common/document/tableTypes';
-import { tableReaders } from '../dataTables/tableReaders';
-import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/changePlaces';
-import { timeTableColumns, timeTableOf } from '../document/timeTable';
+import { changeInSteps, changePlaces, isRecord } from '../document/changePlaces';
 import { renameStateInElicitation } from '../elicitation/elicitationRecord';
 import { withMarksKept } from '../elicitation/elicitedTableMark';
 import { renameStatesInAnalysis } from '../networks/stateRenamesInAnalyses';
+import { renameStatesInData } from '../networks/stateRenamesInData';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
+import { EXPRESSION_PLACES } from './expressionPlaces';
 import {
   renameQuotedStates,
   renameStateInComparisons,
@@ -26,24 +26,31 @@ import {
 } from './stateLabelRewriters';
 
 const NO_RENAMES: StateRenames = new Map();
-const EXPRESSIONS = ['expressions.*', 'initialExpressions.*', 'partitionStash.expressions.*'];
+interface ListEdit {
+  boolean?: boolean;
+  /** The labels were typed over in their places. */
+  typedOver?: boolean;
+}
 
-/** Which labels an edited list of states renames: none when the states only changed places. */
+/**
+ * Which labels an edited list of states renames. One that is in both lists is the same state, wherever it stands, and
+ * a list with several new ones is another list, unless it is known that they were typed over.
+ */
 export function renamedStates(
   before: string[],
   after: string[],
-  { boolean = false } = {},
+  { boolean = false, typedOver = false }: ListEdit = {},
 ): Map<string, string> {
   const isReorder = [...before].sort().join('\0') === [...after].sort().join('\0');
   if (before.length !== after.length || isReorder) return new Map();
   // The true state of a Boolean node stays the true one.
-  const crossed = boolean && before.length === 2 && trueStateIndex(before) !== trueStateIndex(after);
+  const isPair = boolean && before.length === 2;
+  const crossed = isPair && trueStateIndex(before) !== trueStateIndex(after);
   const partners = crossed ? [...after].reverse() : after;
-  return new Map(
-    before
-      .map((label, i) => [label, partners[i]] as const)
-      .filter(([old, renamed]) => old && renamed && old !== renamed),
-  );
+  const renames = before
+    .map((label, i) => [label, partners[i]] as const)
+    .filter(([old, renamed]) => old && renamed && old !== renamed);
+  return new Map(isPair || typedOver || renames.length === 1 ? renames : []);
 }
 
 /** The network with a node's renamed states in its own table and in those that read the node. */
@@ -62,7 +69,7 @@ export function renameStatesInExpressions(network: Network, nodeId: string, rena
 function renameInOwnTable(table: NodeTable, renames: StateRenames) {
   return changeInSteps(table, [
     [['manualStash.states.*'], (label) => renames.get(label as string) ?? label],
-    [EXPRESSIONS, (text) => renameQuotedStates(text as string, renames)],
+    [EXPRESSION_PLACES, (text) => renameQuotedStates(text as string, renames)],
     [
       ['rules'],
       (rules) => renameStatesInDecisionRules(rules as DecisionRulesSpec, undefined, renames, NO_RENAMES),
@@ -76,21 +83,25 @@ function renameInReadingTable(
   parentId: string,
   parent: Node | undefined,
   renames: StateRenames,
-) {
+): NodeTable {
   const type = parent?.configuration.type;
   return changeInSteps(table, [
-    [EXPRESSIONS, (text) => renameStateInComparisons(text as string, parentId, renames, type)],
+    [EXPRESSION_PLACES, (text) => renameStateInComparisons(text as string, parentId, renames, type)],
     [
       ['rules'],
       (rules) => renameStatesInDecisionRules(rules as DecisionRulesSpec, parentId, NO_RENAMES, renames),
     ],
     [['asymmetric'], (rules) => renameStatesInAsymmetricRules(rules as AsymmetricSpec, parentId, renames)],
     [
-      ['manualStash.parents.*'],
+      ['manualStash.parents.*', 'formerTypes.*.frame.parents.*'],
       (framed) =>
         (framed as { id: string }).id === parentId
           ? changePlaces(framed, ['states.*'], (label) => renames.get(label as string) ?? label)
           : framed,
+    ],
+    [
+      ['formerTypes.*.table'],
+      (former) => renameInReadingTable(former as NodeTable, parentId, parent, renames),
     ],
     [
       ['elicitation'],
@@ -124,7 +135,7 @@ export function renameStatesInObservations(
     return (record.network ?? networkId) === networkId ? changePlaces(record, places, renamed) : record;
   };
   const read = node ? renamedWhereLinked(model, networkId, node, renames) : model;
-  return changeInSteps(renamedOverTime(read, networkId, nodeId, renames), [
+  return changeInSteps(node ? renameStatesInData(read, networkId, node, renames) : read, [
     // What was observed of a number stays true, wherever the boundaries of its states went.
     [['dataSets.*.observations.*'], inRecord(node && isContinuousNode(node) ? [] : ['entries.*.value'])],
     [['dataSets.*.interventions.*'], inRecord(['state', 'value'])],
@@ -139,32 +150,6 @@ export function renameStatesInObservations(
   ]);
 }
 
-/**
- * What was measured of the node step by step, and what its network is given for the steps ahead. A table that others
- * read too, or that a file gives, says the same to all.
- */
-function renamedOverTime(model: Model, networkId: string, nodeId: string, renames: StateRenames): Model {
-  const network = networkById(model, networkId);
-  if (!network?.dbn) return model;
-  const renamed = (cell: unknown) => renames.get(String(cell ?? '').trim()) ?? cell;
-  const given = withNetwork(model, networkId, (each) =>
-    changePlaces(each, ['dbn.futureInputs'], (inputs) =>
-      mapEntries(inputs, (values, id) => (id === nodeId ? mapEntries(values, renamed) : values)),
-    ),
-  );
-  const table = timeTableOf(model, network);
-  const column = timeTableColumns(network, table).get(nodeId);
-  if (!table || column === undefined || table.link || tableReaders(model, table.id).length > 1) return given;
-  const place = table.columns.indexOf(column);
-  const levels = table.levels?.[column];
-  const relabelled: DataTable = {
-    ...table,
-    rows: table.rows.map((row) => row.map((cell, i) => (i === place ? (renamed(cell) as string) : cell))),
-    ...(levels && { levels: { ...table.levels, [column]: levels.map((level) => renamed(level) as string) } }),
-  };
-  return { ...given, dataTables: given.dataTables!.map((each) => (each === table ? relabelled : each)) };
-}
-
 /** Expressions of other networks read the node under the names of the links that pass its value. */
 function renamedWhereLinked(
   model: Model,
@@ -172,7 +157,7 @@ function renamedWhereLinked(
   { id, configuration }: Node,
   renames: StateRenames,
 ): Model {
-  const places = EXPRESSIONS.map((place) => `configuration.table.${place}`);
+  const places = EXPRESSION_PLACES.map((place) => `configuration.table.${place}`);
   const links = (model.links ?? []).filter(
     (link) => isValueLink(link) && link.sourceNetwork === networkId && link.sourceNode === id,
   );

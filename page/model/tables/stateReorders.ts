@@ -2,9 +2,10 @@ import { isTrueFirstBoolean } from '../../../common/document/booleanStates';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { AsymmetricFragment, NodeTable } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
-import { withMarksKept } from '../elicitation/elicitedTableMark';
+import { tableMatchesElicitation, withMarksKept } from '../elicitation/elicitedTableMark';
 import { carriedTable } from './carriedGrids';
 import { choiceModelAfter } from './choiceModels';
+import { EXPRESSION_PLACES } from './expressionPlaces';
 import { fitsFrame, gridFrame, gridInFrame, originsOf, sharesInStates } from './gridFrames';
 import { isReorder, movedCombinations, movedEntries, type StateMoves, stateMoves } from './stateMoves';
 
@@ -22,8 +23,7 @@ interface StateChange {
 export function moveNodeStates(before: Network, after: Network, nodeId: string): Network {
   const [old, states] = [before, after].map((network) => statesIn(network, nodeId));
   const moves = stateMoves(old, states);
-  // Without a common state each takes the place of an old one.
-  if (!moves && old.length === states.length) return after;
+  if (!moves && old.join('\0') === states.join('\0')) return after;
   const children = new Set(after.links.filter(({ parent }) => parent === nodeId).map(({ child }) => child));
   return changePlaces(after, ['nodes.*'], (value) => {
     const node = value as Node;
@@ -46,12 +46,12 @@ function movedLists(node: Node, table: NodeTable, change: StateChange): NodeTabl
   const own = node.id === change.nodeId ? movedOwnLists(table, change) : table;
   const inPartitions = (value: unknown) => movedPartitions(value, change);
   return changeInSteps(inPartitions(own) as NodeTable, [
-    [['partitionStash'], inPartitions],
+    [['partitionStash', 'formerTypes.*.table', 'formerTypes.*.table.partitionStash'], inPartitions],
     [['initialProbabilities'], (grid) => movedFirstStep(grid as number[][], node, change)],
   ]);
 }
 
-const EXPRESSIONS = ['expressions.*', 'initialExpressions.*', 'partitionStash.expressions.*'];
+const [CURRENT, ...OTHERS] = EXPRESSION_PLACES;
 
 function movedOwnLists(table: NodeTable, { before, after, nodeId, moves }: StateChange): NodeTable {
   const [old, states] = [before, after].map((network) => statesIn(network, nodeId));
@@ -59,8 +59,11 @@ function movedOwnLists(table: NodeTable, { before, after, nodeId, moves }: State
   const inStates = (shares: number[], names?: AsymmetricFragment['probRefs']) =>
     sharesInStates(shares, origins, names) ?? { shares: states.map(() => 1 / states.length), names: [] };
   const fits = (list: unknown): list is number[] => Array.isArray(list) && list.length === old.length;
+  const node = after.nodes.find(({ id }) => id === nodeId)!;
+  const elicited = tableMatchesElicitation(withTable(node, table));
   return changeInSteps(table, [
-    [EXPRESSIONS, (text) => (typeof text === 'string' ? choiceModelAfter(text, moves) : text)],
+    [[CURRENT], (text) => (typeof text === 'string' ? choiceModelAfter(text, moves, elicited) : text)],
+    [OTHERS, (text) => (typeof text === 'string' ? choiceModelAfter(text, moves) : text)],
     [
       ['rules.rules.*.outcome.probs', 'rules.otherwise.probs'],
       (probs) => (fits(probs) ? inStates(probs).shares : probs),
@@ -70,9 +73,14 @@ function movedOwnLists(table: NodeTable, { before, after, nodeId, moves }: State
       (value) => {
         const fragment = value as AsymmetricFragment;
         if (!fits(fragment.probs)) return fragment;
-        const { shares, names } = inStates(fragment.probs, fragment.probRefs);
-        const probRefs = fragment.probRefs && { probRefs: states.map((_, i) => names[i] ?? null) };
-        return { ...fragment, probs: shares, ...probRefs };
+        const { probs, probRefs, typed } = fragment;
+        const { shares, names } = inStates(probs, probRefs);
+        return {
+          ...fragment,
+          probs: shares,
+          ...(probRefs && { probRefs: states.map((_, i) => names[i] ?? null) }),
+          ...(typed && { typed: inStates(typed, probRefs).shares }),
+        };
       },
     ],
     [

@@ -15,9 +15,10 @@ export function tableConstantRefs({ configuration: { table = {}, variables = [] 
   return references.map((each) => String(each ?? '')).filter((each) => names.has(each));
 }
 
-/** The function that wrote the grid. An expression reads its constants itself. */
+/** The function that wrote the grid, which one without inputs has not. An expression reads its constants itself. */
 export function booleanOf(table: NodeTable): NodeTable['boolean'] {
-  return table.type !== 'Expression' && isOwnForm(table, 'boolean') ? table.boolean : undefined;
+  const isWriter = !!table.boolean?.parentIds.length && isOwnForm(table, 'boolean');
+  return table.type !== 'Expression' && isWriter ? table.boolean : undefined;
 }
 
 export function asymmetricOf(table: NodeTable): NodeTable['asymmetric'] {

@@ -7,12 +7,18 @@ import type {
   NodeTable,
   TableForm,
 } from '../../../common/document/tableTypes';
-import { booleanSpecMatches, parseBooleanFunction, withNumbersOf } from './booleanFunctions';
+import {
+  booleanSpecMatches,
+  functionOfParents,
+  parseBooleanFunction,
+  withNumbersOf,
+} from './booleanFunctions';
 import { readDecisionClauses } from './clauseRules';
 import { isExpressionTable } from './compiledTables';
 import { rulesNeedTree } from './conditionTreeEdits';
 import { rulesMatchExpression } from './decisionRules';
 import { readDecisionRules } from './readDecisionRules';
+import { singleExpressionOf } from './tableStash';
 
 export interface TableFormInfo {
   /** The form that editors show. */
@@ -65,10 +71,13 @@ function liveRecords(network: Network | undefined, node: Node, table: NodeTable)
   const { boolean, rules, mode } = table;
   // A grid that a form wrote may have an expression of earlier days beside it, which says nothing about it.
   const isGrid = table.type === 'Manual';
-  const expressionFor = (form: TableForm) => (isGrid && mode === form ? '' : (table.expressions?.[0] ?? ''));
+  const expressionFor = (form: TableForm) => (isGrid && mode === form ? '' : singleExpressionOf(table));
   const liveFunction = (within: Network) => {
+    if (!boolean) return undefined;
+    // Without an input a function has written nothing that could be at odds with it.
+    if (mode === 'boolean' && !functionOfParents(within, node, boolean).parentIds.length) return boolean;
     const written = expressionFor('boolean');
-    const isLive = boolean && booleanSpecMatches(within, node, boolean, written);
+    const isLive = booleanSpecMatches(within, node, boolean, written);
     return isLive ? withNumbersOf(within, node, boolean, written) : undefined;
   };
   const rulesLive = rules && (!network || rulesMatchExpression(network, node, rules, expressionFor('rules')));

@@ -100,9 +100,12 @@ export function tableColumnsReordered<G extends Grid>(grid: G, parents: Node[], 
       0,
     ),
   );
-  const { probabilities, cellRefs } = grid;
-  const moved = { ...grid, probabilities: probabilities.map((row) => columns.map((column) => row[column])) };
+  const { probabilities, cellRefs, typed, unfilled } = grid;
+  const inOrder = (rows: number[][]) => rows.map((row) => columns.map((column) => row[column]));
+  const moved = { ...grid, probabilities: inOrder(probabilities) };
   if (cellRefs) moved.cellRefs = cellRefsOfColumns(cellRefs, columns, probabilities.length);
+  if (typed) moved.typed = inOrder(typed);
+  if (unfilled) moved.unfilled = columns.flatMap((old, column) => (unfilled.includes(old) ? column : []));
   return moved;
 }
 

@@ -12,18 +12,19 @@ type FramedGrid = Grid & GridFrame;
 /** The grid to keep when the node's table leaves the manual form: the user's own, else the one kept before. */
 export function manualStashOf(network: Network, node: Node): NodeTable['manualStash'] {
   const { table } = node.configuration;
-  if (!table || !holdsGrid(table) || table.exprGenerated || !isUsersGrid(table) || !isTyped(table))
+  if (!table || !holdsGrid(table) || table.exprGenerated || !isUsersGrid(table) || !isTypedGrid(table))
     return table?.manualStash;
-  const { probabilities = [], cellRefs } = table;
+  const { probabilities = [], cellRefs, typed, unfilled } = table;
   const frame = gridFrame(network, node);
   if (!fitsFrame(table, frame)) return table.manualStash;
-  return { probabilities, ...(cellRefs && { cellRefs }), ...frame };
+  const notes = { ...(cellRefs && { cellRefs }), ...(typed && { typed }), ...(unfilled && { unfilled }) };
+  return { probabilities, ...notes, ...frame };
 }
 
 /** The kept grid that the user typed, as long as the node has the states and parents that it was typed for. */
 export function keptGrid(network: Network | undefined, node: Node): FramedGrid | undefined {
   const kept = framedStash(node.configuration.table);
-  if (!network || !kept || !isTyped(kept) || isRankedWithParents(network, node)) return undefined;
+  if (!network || !kept || isRankedWithParents(network, node)) return undefined;
   return isSameFrame(kept, gridFrame(network, node)) ? kept : undefined;
 }
 
@@ -39,16 +40,27 @@ export function framedStash(table: MaybeTable): FramedGrid | undefined {
   return states && parents && { ...grid, states, parents };
 }
 
-/** Nobody typed a grid that is the same everywhere: every node starts with one. */
-function isTyped({ probabilities = [], cellRefs }: Pick<NodeTable, 'probabilities' | 'cellRefs'>) {
-  const [[first] = []] = probabilities;
-  return !!cellRefs || probabilities.some((row) => row.some((value) => value !== first));
+/**
+ * Whether somebody gave the grid's numbers. Every node starts with a grid that is the same everywhere; one that was
+ * typed bears a mark, whatever its numbers are.
+ */
+export function isTypedGrid(table: NodeTable): boolean {
+  const { probabilities = [], cellRefs, manualEdited, unfilled } = table;
+  const [[first, ...others] = []] = probabilities;
+  if (unfilled && unfilled.length > others.length) return false;
+  if (manualEdited || cellRefs || isAuthored(table, 'manual')) return true;
+  return probabilities.some((row) => row.some((value) => value !== first));
 }
 
 /** The partitions to keep when the table leaves the partitioned form. */
 export function partitionStashOf(table: MaybeTable): NodeTable['partitionStash'] {
   if (!table?.partitions?.length) return table?.partitionStash;
   return { partitions: [...table.partitions], expressions: [...(table.expressions ?? [])] };
+}
+
+/** The one expression that the table has, or had before it was partitioned. */
+export function singleExpressionOf({ type, expressions = [], expressionStash = '' }: NodeTable): string {
+  return type === 'Partitioned' ? expressionStash : (expressions[0] ?? '');
 }
 
 export function hasManualTable(node: Node): boolean {

@@ -70,6 +70,7 @@ test.each([
   ['foo(x)', 'unknown-fn: foo'],
   ['Arithmetic(far + 2e5)', 'unlinked-parent: far'],
   ['CompoundSum(far, x)'],
+  ['max(0, CompoundSum(far, x) - 20)', 'dist-nested: CompoundSum'],
   ['CompoundSum(far, x)', 'drawn-function: CompoundSum', { dd: true }],
   ['Arithmetic(lost + k + pi)', 'dangling-parent: lost'],
   ['Arithmetic(x + level)', 'partition-parent: x', { partitionParentIds: new Set(['x']) }],

@@ -172,7 +172,8 @@ function checkCall(
   isLeading: boolean,
 ): ExpressionDiagnostic[] {
   const { allTokens, allowedTokens, dynamic } = context;
-  if ((lawOf(name) || DISTRIBUTION_NAMES.includes(name)) && !isLeading)
+  const isWhole = lawOf(name) || DISTRIBUTION_NAMES.includes(name) || DRAWN_FUNCTIONS.includes(name);
+  if (isWhole && !isLeading)
     return [expressionError('expr.dist-nested', EXPRESSION_TEXTS.nestedLaw(name), span)];
   const isKnown =
     BASE_FUNCTIONS.has(name) || allTokens.has(name) || (dynamic && ['Previous', 't', 'dt'].includes(name));

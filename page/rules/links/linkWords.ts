@@ -11,7 +11,13 @@ import {
   type StepLinkBundle,
   stepLinkBundleText,
 } from '../../model/links/stepLinkBundles';
-import { isStepLink, stepLabel, stepUnitWord, timeWithUnit } from '../../model/links/stepLinks';
+import {
+  isLostStepLink,
+  isStepLink,
+  stepLabel,
+  stepUnitWord,
+  timeWithUnit,
+} from '../../model/links/stepLinks';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { isBetweenParticles, LINK_MECHANISM_LABELS, linkMechanisms } from './linkMechanism';
 
@@ -107,6 +113,7 @@ export function linkStepText(model: Model, link: NetworkLink): string {
   if (!network) return '';
   if (link.step === 0) return 'at the first step';
   const unit = stepUnitWord(network);
+  if (isLostStepLink(link)) return `at a ${unit} that was deleted`;
   if (isStepLink(link)) return `at ${timeWithUnit(unit, stepLabel(model, network, link.step!))}`;
   return network === target ? 'for the whole run' : `at the last ${unit}`;
 }

@@ -8,6 +8,7 @@ import {
 } from '../../../common/document/linkedValueNames';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
+import { isLostStepLink, stepUnitWord } from '../../model/links/stepLinks';
 import { isExpressionTable } from '../../model/tables/compiledTables';
 import { linkPassingText } from '../links/linkWords';
 import { networkIndex } from './networkIndex';
@@ -126,7 +127,7 @@ function danglingLink(link: NetworkLink, networkById: ReadonlyMap<string, Networ
 }
 
 /**
- * Links that pass the probability of a state that is gone, or whose value takes the place of their target's table but is
+ * Links at a step that was deleted, or that pass the probability of a state that is gone, or whose value takes the place of their target's table but is
  * none of its states; one for each target.
  */
 function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>): ModelProblem[] {
@@ -139,6 +140,7 @@ function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>
     if (!from || !to || told.has(to)) return [];
     const origin = `"${from.name || from.id}" in "${source.name || source.id}"`;
     const misfit =
+      lostStep(link, to, origin, [target, source].find(isDynamicNetwork)) ??
       lostState(link, from, to, origin) ??
       (readsPassedValue(model, link, to) ? null : misfitOf(link, from, to, origin));
     if (!misfit) return [];
@@ -152,6 +154,15 @@ function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>
       target: { kind: 'link' },
     };
   });
+}
+
+function lostStep(link: NetworkLink, to: Node, source: string, run: Network | undefined) {
+  if (!run || !isLostStepLink(link)) return null;
+  return {
+    code: 'link.lost-step',
+    severity: 'error' as const,
+    message: PROBLEM_TEXTS.lostStep(to.name || to.id, source, stepUnitWord(run)),
+  };
 }
 
 function lostState({ type, passState }: NetworkLink, from: Node, to: Node, source: string) {

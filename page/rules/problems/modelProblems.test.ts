@@ -128,16 +128,20 @@ test('a parent that is linked but never used', () => {
       formula('x', 'Normal(0, 1)'),
       formula('y', 'Normal(2, 1)'),
       ranked('z', table),
+      formula('fresh', 'Normal(0, 1000000)'),
     ],
     'flag>y',
     'x>y',
     'skill>z',
+    'flag>fresh',
   );
   const found = findModelProblems(model([given]));
   expect(found.map(({ code, fix }) => [code, fix?.label])).toEqual([
-    ['expr.unused-discrete-parent', 'Partition on The flag'],
+    ['expr.unused-discrete-parent', 'Remove link The flag → The y'],
     ['expr.unused-parent', 'Remove link The x → The y'],
     ['expr.unused-ranked-parent', 'Remove link The skill → The z'],
+    // Here nobody has written a formula yet.
+    ['expr.unused-discrete-parent', 'Partition on The flag'],
   ]);
   expect(found[0].message).toContain('test it in the expression (e.g. `flag == "False"` inside if(...))');
 });
@@ -154,16 +158,10 @@ test('a grid counts until an expression takes its place', () => {
   expect(problemsOf({ type: 'Expression', mode: 'expression' })).toContain('b: npt.no-expression');
 });
 
-test('a formula that somebody has written is never changed, and a name in it is told its id', () => {
+test('a name in a formula is told its id', () => {
   const costs = ['a', 'b', 'c'].map((id) => formula(id, 'Normal(1, 1)'));
   const found = (expression: string) =>
     findModelProblems(model([network('N', [...costs, formula('t', expression)], 'a>t', 'b>t', 'c>t')]));
-  const fix = { kind: 'set-formula', label: 'Add all to the formula', expression: 'a + b + c' };
-  for (const unwritten of ['Normal(0, 1000000)', '']) expect(found(unwritten).at(-1)!.fix).toMatchObject(fix);
-  expect(found('Arithmetic(a)').map((problem) => problem.fix?.label)).toEqual([
-    'Remove link The b → The t',
-    'Remove link The c → The t',
-  ]);
   expect(found('Arithmetic(The a + b + c)')[0].message).toBe(
     '"The a" is the name of a node. In a formula its id stands: a.',
   );

@@ -13,8 +13,8 @@ import { isPartitionedTable } from '../../model/tables/tableForm';
 import { checkExpression } from '../expressions/expressionChecks';
 import type { ExpressionCheckContext, ExpressionDiagnostic } from '../expressions/expressionDiagnostic';
 import { isDecisionUniform, PARENT_AGGREGATES, scanExpressionNames } from '../expressions/expressionScan';
-import { readSteps } from '../expressions/lagChecks';
 import { type EngineFunctionIndex, isLockedFor } from './engineFunctionIndex';
+import { checkLostInputs, linkFix, unusedInput } from './functionInputs';
 import { networkIndex } from './networkIndex';
 import type { CheckedNode, NodeCheckContext } from './nodeCheckContext';
 import { PROBLEM_TEXTS } from './problemTexts';
@@ -28,8 +28,9 @@ export function checkNodeExpressions(context: NodeCheckContext, checked: Checked
   const checks = expressionContext(context, checked);
   const trueFirst = trueFirstBooleanParents(localNetwork(context, checked), node);
   const kind = isPartitionedTable(node) ? 'partition' : 'expression';
+  const lost = checkLostInputs(context.network, localNetwork(context, checked), node);
   const found = texts.flatMap((text, index) => {
-    if (!text) return [];
+    if (!text || lost.length) return [];
     const target = { kind, index } as const;
     const compared = parentsComparedToBoolean(text, trueFirst);
     const problems: NetworkProblem[] = checkExpression(text, checks).map((diagnostic) => ({
@@ -72,12 +73,11 @@ export function checkNodeExpressions(context: NodeCheckContext, checked: Checked
   const used = usedParents(checked, texts, firstSteps);
   return [
     ...(texts.some(Boolean) ? [] : [noExpression]),
+    ...lost,
     ...found,
-    ...unusedParents(
-      context,
-      node,
-      checked.parents.filter(({ id }) => !used.has(id)),
-    ),
+    ...checked.parents
+      .filter(({ id }) => !used.has(id))
+      .map((parent) => unusedParent(context, checked, parent)),
     ...checkPartitions(context, checked, texts),
   ];
 }
@@ -127,14 +127,7 @@ function fixOf(
   expression: string,
 ): { fix?: ProblemFix } {
   const networkId = network.id;
-  if (code === 'expr.unlinked-parent' && token) {
-    const parent = networkIndex(network).nodeById.get(token)?.name || token;
-    const label = `Add link ${parent} → ${node.name || node.id}`;
-    const read = network.kind === 'dynamic' && readSteps(network, node.id, expression).get(token);
-    const lags = read && !read.has(0) ? [...read] : undefined;
-    const fix = { kind: 'add-link', label, networkId, parent: token, child: node.id } as const;
-    return { fix: { ...fix, ...(lags && { lags }) } };
-  }
+  if (code === 'expr.unlinked-parent' && token) return { fix: linkFix(network, node, token, expression) };
   if (code === 'expr.drawn-function')
     return { fix: { kind: 'use-particles', label: 'Calculate with TRAVEX', networkId } };
   const repair = token?.startsWith('dynamic_') && dynamicNameRepairFor(model, networkId, node.id);
@@ -179,57 +172,50 @@ function usedParents(
   return new Set([...[...names, ...first].map(({ name }) => name), ...(isPartitioned ? partitions : [])]);
 }
 
-function unusedParents(context: NodeCheckContext, node: Node, unused: Node[]): NetworkProblem[] {
-  const numeric = unused.filter((parent) => !isDiscreteNode(parent));
-  const expression = isUnwritten(node) && numeric.map(({ id }) => id).join(' + ');
-  const label = numeric.length > 1 ? 'Add all to the formula' : `Add ${numeric[0]?.name} to the formula`;
-  return unused.map((parent) => {
-    const problem = unusedParent(context, node, parent);
-    if (problem.code !== 'expr.unused-parent' || !expression) return problem;
-    const { id: networkId } = context.network;
-    return { ...problem, fix: { kind: 'set-formula', label, networkId, nodeId: node.id, expression } };
-  });
-}
-
-/** Whether the node has no formula of the user's yet: none at all, or the law that a new node begins with. */
+/** Whether nobody has written the node's formula yet: there is none, or the law that a new node begins with. */
 function isUnwritten(node: Node): boolean {
   const { expressions = [], initialExpressions = [] } = node.configuration.table ?? {};
   const isBlank = (text: string) => !text?.trim() || text === SIMULATION_NODE_EXPRESSION;
-  return (
-    isContinuousNode(node) &&
-    !isPartitionedTable(node) &&
-    expressions.every(isBlank) &&
-    !initialExpressions.some(Boolean)
-  );
+  return expressions.every(isBlank) && !initialExpressions.some(Boolean);
 }
 
-function unusedParent({ network }: NodeCheckContext, node: Node, parent: Node): NetworkProblem {
-  const ends = { networkId: network.id, parent: parent.id, child: node.id };
+function unusedParent(context: NodeCheckContext, checked: CheckedNode, parent: Node): NetworkProblem {
+  const { network } = context;
+  const { node } = checked;
   const name = parent.name || parent.id;
+  const ends = { networkId: network.id, parent: parent.id, child: node.id };
+  const removal = {
+    kind: 'remove-link',
+    label: `Remove link ${name} → ${node.name || node.id}`,
+    ...ends,
+  } as const;
   const bothRanked = [node, parent].every(({ configuration }) => configuration.type === 'Ranked');
   // Whoever goes to the problem must not find the table in another form.
   const kind = isPartitionedTable(node) ? 'partition' : 'expression';
   const common = { severity: 'error', ...onNode(node), target: { kind } } as const;
-  if (!bothRanked && isDiscreteNode(parent)) {
-    const partitions = [...(node.configuration.table?.partitions ?? []), parent.id];
+  if (bothRanked || !isDiscreteNode(parent))
     return {
-      code: 'expr.unused-discrete-parent',
-      message: PROBLEM_TEXTS.unusedDiscreteParent(parent),
+      code: bothRanked ? 'expr.unused-ranked-parent' : 'expr.unused-parent',
+      message: bothRanked ? PROBLEM_TEXTS.unusedRankedParent(name) : PROBLEM_TEXTS.unusedParent(name),
       ...common,
-      fix: {
-        kind: 'rebuild-partitions',
-        label: `Partition on ${name}`,
-        networkId: network.id,
-        nodeId: node.id,
-        partitions,
-      },
+      fix: removal,
     };
-  }
+  const code = 'expr.unused-discrete-parent';
+  const input = unusedInput(localNetwork(context, checked), node, parent);
+  if (input) return { code, ...common, ...input, ...(input.fix ? { otherFix: removal } : { fix: removal }) };
+  // Partitions would copy a formula that somebody has written.
+  const partition = isUnwritten(node) && {
+    kind: 'rebuild-partitions' as const,
+    label: `Partition on ${name}`,
+    networkId: network.id,
+    nodeId: node.id,
+    partitions: [...(node.configuration.table?.partitions ?? []), parent.id],
+  };
   return {
-    code: bothRanked ? 'expr.unused-ranked-parent' : 'expr.unused-parent',
-    message: bothRanked ? PROBLEM_TEXTS.unusedRankedParent(name) : PROBLEM_TEXTS.unusedParent(name),
+    code,
+    message: PROBLEM_TEXTS.unusedDiscreteParent(parent),
     ...common,
-    fix: { kind: 'remove-link', label: `Remove link ${name} → ${node.name || node.id}`, ...ends },
+    fix: partition || removal,
   };
 }
 

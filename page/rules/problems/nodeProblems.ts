@@ -8,6 +8,7 @@ import {
 import { nodeParents, parentStates, statePositions } from '../../../common/document/parentCombinations';
 import { bigNumberWords, isTableTooLarge, nodeTableCellCount } from '../../../common/document/tableSize';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { unaskedStates } from '../../model/elicitation/unaskedStates';
 import { normalisedColumn, unevenColumns } from '../../model/tables/normalisedShares';
 import { isRankedWithParents } from '../../model/tables/rankedTables';
 import { recordedForm } from '../../model/tables/recordedTables';
@@ -18,6 +19,7 @@ import type { CheckedNode, NodeCheckContext } from './nodeCheckContext';
 import { checkNodeExpressions } from './nodeExpressionProblems';
 import { PROBLEM_TEXTS } from './problemTexts';
 import { type NetworkProblem, onNode } from './problemTypes';
+import { checkStaleTests } from './staleTests';
 
 interface NodeProblems {
   /** Labelled parents read as numbers. */
@@ -109,7 +111,7 @@ function checkTable(context: NodeCheckContext, checked: CheckedNode): NetworkPro
     ...(isGiven
       ? []
       : isComputedNode(node)
-        ? checkNodeExpressions(context, checked)
+        ? [...checkNodeExpressions(context, checked), ...checkUnasked(context, checked)]
         : checkGrid(context, checked)),
   ];
 }
@@ -117,7 +119,8 @@ function checkTable(context: NodeCheckContext, checked: CheckedNode): NetworkPro
 function checkGrid({ network }: NodeCheckContext, { node, parents, links }: CheckedNode): NetworkProblem[] {
   const over: Network = { ...network, nodes: [...parents, node], links: [...links] };
   const misplaced = checkGridPlace(over, node);
-  return misplaced.length ? misplaced : checkColumns(over, node);
+  if (misplaced.length) return misplaced;
+  return [...checkStaleTests(over, node), ...checkUnfilled(over, node), ...checkColumns(over, node)];
 }
 
 /** Why the node cannot keep a grid. `network`: the node with its parents. */
@@ -143,10 +146,44 @@ function checkGridPlace(network: Network, node: Node): NetworkProblem[] {
   }));
 }
 
+/** Columns that came with a parent's new state, or had to make room, and wait for numbers. */
+function checkUnfilled(network: Network, node: Node): NetworkProblem[] {
+  const { table, input } = node.configuration;
+  const [first, ...others] = table?.unfilled ?? [];
+  if (first === undefined || input) return [];
+  return [
+    {
+      code: 'npt.unfilled-column',
+      severity: 'warning',
+      message: PROBLEM_TEXTS.unfilledColumn(columnWords(network, node, first), others.length),
+      ...onNode(node),
+      target: { kind: 'npt' },
+    },
+  ];
+}
+
+/** States of parents that nobody told the expert of whose answers made the formula. */
+function checkUnasked({ network }: NodeCheckContext, { node }: CheckedNode): NetworkProblem[] {
+  const [first, ...others] = unaskedStates(network, node);
+  if (!first) return [];
+  const { parent, state } = first;
+  return [
+    {
+      code: 'npt.unasked-state',
+      severity: 'warning',
+      message: PROBLEM_TEXTS.unaskedState(parent.name || parent.id, state, others.length),
+      ...onNode(node),
+      target: { kind: 'npt' },
+    },
+  ];
+}
+
 /** Columns of typed probabilities that the calculation scales, or can't use. */
 function checkColumns(network: Network, node: Node): NetworkProblem[] {
   const { table = {}, input } = node.configuration;
-  const { probabilities: rows = [], cellRefs = {} } = table;
+  const { probabilities = [], typed = [], cellRefs = {} } = table;
+  // Constants that changed may hide that a column was never filled in, or leave no room for each other.
+  const rows = unevenColumns(probabilities).length ? probabilities : typed;
   const uneven = input ? [] : unevenColumns(rows);
   if (!uneven.length) return [];
   const sums = uneven.map((column) => rows.reduce((sum, row) => sum + row[column], 0));
@@ -177,7 +214,7 @@ function checkColumns(network: Network, node: Node): NetworkProblem[] {
 }
 
 /** " where Rain = Wet and Wind = Low", or nothing without parents. */
-function columnWords(network: Network, node: Node, column: number): string {
+export function columnWords(network: Network, node: Node, column: number): string {
   const parents = parentStates(network, node);
   const words = statePositions(column, parents).map(
     (state, i) => `${parents[i].name || parents[i].id} = ${parents[i].states[state]}`,

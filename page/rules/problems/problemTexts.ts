@@ -16,6 +16,18 @@ export const PROBLEM_TEXTS = {
 
   emptyColumn: (where: string) => `The probabilities${where} are all 0. At least one state must be possible.`,
 
+  unfilledColumn: (where: string, others: number) =>
+    `No numbers yet${where}${others ? `, nor in ${counted(others, 'other column')}` : ''}: all states count as alike there.`,
+
+  unaskedState: (parent: string, state: string, others: number) =>
+    `The expert was not asked about ${parent} = ${state}${others ? `, nor about ${counted(others, 'other new state')}` : ''}: the table takes it for the usual case. Ask, and accept the table again.`,
+
+  staleTestedParent: (parent: string, state: string) =>
+    `A rule tests "${parent}" for "${state}", but that is no parent any more: it counts as being in another state.`,
+
+  unknownTestedState: (parent: string, state: string) =>
+    `A rule tests "${parent}" for "${state}", which is not one of its states: it counts as being in another one.`,
+
   tooLarge: (cells: string) =>
     `This node’s grid would need ${cells} cells — too large to build. Define it with an expression instead; the engine factorises expressions into small tables, and a grid can’t be factorised.`,
 
@@ -43,6 +55,12 @@ export const PROBLEM_TEXTS = {
   unusedParent: (parent: string) =>
     `Parent "${parent}" is linked but never used — reference it in the expression or remove the link.`,
 
+  lostInput: (names: readonly string[]) =>
+    `This function has lost ${names.length > 1 ? 'all its inputs' : 'its last input'}, ${names.map((name) => `"${name}"`).join(', ')}, so nobody knows what it gives now. Choose a parent for it.`,
+
+  unusedInput: (parent: string, isFull: boolean) =>
+    `Parent "${parent}" is linked, but the function does not read it${isFull ? ': it takes a single parent. Choose another function' : '. Choose it among the function’s parents'}, or remove the link.`,
+
   unusedDiscreteParent: (parent: Node) => {
     const { type, states = [] } = parent.configuration;
     const name = parent.name || parent.id;
@@ -64,6 +82,9 @@ export const PROBLEM_TEXTS = {
 
   lostPassedState: (node: string, source: string, state: string | undefined) =>
     `"${node}" takes the probability of a state of ${source}, which has ${state ? `no state "${state}"` : 'not been chosen'}. Choose the state in the link.`,
+
+  lostStep: (node: string, source: string, unit: string) =>
+    `"${node}" is linked with ${source} at a ${unit} whose row was deleted. Choose another ${unit} in the link, or delete it.`,
 
   missingPassedState: (node: string, source: string, state: string, counts: boolean) =>
     `"${node}" takes the value of ${source}, but has no state "${state}"${counts ? ', which then counts as another one' : ''}. Give both nodes the same states.`,

@@ -117,7 +117,9 @@ function LoadedEditor({
   const chosen = ownersMode ?? ownMode;
   const mode = chosen === 'elicit' && !elicit ? 'guided' : chosen;
 
-  const startsEmpty = mode === 'guided' && !value.trim() && !hasManualTable(node);
+  // A table that the user had as another type leaves its place open: what stands in for it would count as known.
+  const isKeptOpen = hasManualTable(node) || !!node.configuration.table?.formerTypes;
+  const startsEmpty = mode === 'guided' && !value.trim() && !isKeptOpen;
   useStartingExpression(
     [network.id, node.id, node.configuration.type, firstStep, partitioned, position].join(' '),
     startsEmpty ? startingExpression(place) : undefined,

@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { type KeyboardEvent, useState } from 'react';
 import { isOneArgument, joinCall } from '../../../common/expressions/expressionCall';
+import { NODE_ARGUMENT_POSITIONS } from '../../../common/expressions/nodeReferences';
 import { MATH_FUNCTIONS } from '../../../common/functions/mathFunctions';
 import { lawMassBetween } from '../../../common/laws/lawBins';
 import { distributionSupport } from '../../../common/laws/lawCdf';
@@ -170,10 +171,14 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
   const isDynamic = !!scope.lagged && !firstStep;
   /** Two stand in a row where both have room for more than their menus. */
   const least = isDynamic ? 170 : 120;
-  // In brackets, as a distribution cannot stand inside another one.
-  const errorIn = (text: string) =>
+  // In brackets, as a distribution cannot stand inside another one. A node that is read as a whole needs no link.
+  const errorIn = (text: string, i: number) =>
     text.trim()
-      ? checkExpression(`(${text})`, context).find(({ severity }) => severity === 'error')?.message
+      ? checkExpression(`(${text})`, context).find(
+          ({ severity, code }) =>
+            severity === 'error' &&
+            !(code === 'expr.unlinked-parent' && NODE_ARGUMENT_POSITIONS[token]?.includes(i)),
+        )?.message
       : undefined;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the fields inside have the focus
@@ -189,7 +194,7 @@ function ParameterFields({ place, functionKey, firstStep, call, onArgs }: Parame
           key={`${token} ${i}`}
           label={token === 'Arithmetic' ? 'Expression' : names[i]}
           value={isRefused(i) ? refused!.text : args[i]}
-          error={isRefused(i) ? NOT_ONE_ARGUMENT : errorIn(args[i])}
+          error={isRefused(i) ? NOT_ONE_ARGUMENT : errorIn(args[i], i)}
           parents={scope.parents}
           variables={scope.variables}
           mathFunctions={scope.mathFunctions}

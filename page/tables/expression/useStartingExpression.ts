@@ -1,5 +1,6 @@
 import { useEffect } from 'react';
 import { useModelStore } from '../../model/store/modelStore';
+import { useModelLocked } from '../../widgets/useModelLocked';
 
 /** The places that were filled. Who takes the expression away again, or undoes it, doesn't want it back. */
 const filled = new Set<string>();
@@ -23,7 +24,7 @@ export function useStartingExpression(
  * past the expression that comes back each time.
  */
 export function useOwnExpression(expression: string | undefined, write: (expression: string) => void): void {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   // biome-ignore lint/correctness/useExhaustiveDependencies: the writer is made anew with each drawing
   useEffect(() => {
     if (expression === undefined || calculating || useModelStore.getState().future.length) return;

@@ -1,7 +1,9 @@
 import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { RANKED_AGGREGATIONS } from '../../../common/functions/rankedMeans';
+import { CommitNumberField } from '../../kit/controls/CommitNumberField';
 import { MutedText } from '../../kit/text/MutedText';
+import { typedNumber } from '../../kit/text/typedNumber';
 import { numberIn } from '../../model/tables/choiceModels';
 import { Chooser } from '../forms/Chooser';
 import { useFormStyles } from '../forms/useFormStyles';
@@ -10,7 +12,6 @@ import {
   parseRankedWeights,
   type RankedWeights,
   rankedWeightsExpression,
-  WEIGHT_BOUNDS,
   writtenWeight,
 } from './rankedWeights';
 
@@ -60,30 +61,34 @@ export function RankedWeightsForm({ parents, current, onApply }: RankedWeightsFo
   }, [form, touched]);
 
   if (!parents.length) return <MutedText>Add ranked parent nodes to build a weighted mean.</MutedText>;
-  const [least, most] = WEIGHT_BOUNDS[agg];
   const weightField = (
     name: string,
     value: string,
     readText: string | undefined,
     onType: (text: string) => void,
-  ) => (
-    <Input
-      size="small"
-      // A formula that was read can't be shown by a field for numbers.
-      {...(readText && numberIn(readText) === undefined
-        ? {}
-        : { type: 'number', min: least, max: most, step: 0.5 })}
-      className={styles.field}
-      style={{ width: 64 }}
-      aria-label={name}
-      value={value}
-      onChange={(_, data) => onType(data.value)}
-      onBlur={() => {
-        const written = writtenWeight(agg, value, readText);
-        if (touched && written !== value) onType(written);
-      }}
-    />
-  );
+  ) =>
+    // A formula that was read can't be shown by a field for numbers.
+    readText && numberIn(readText) === undefined ? (
+      <Input
+        size="small"
+        className={styles.field}
+        style={{ width: 64 }}
+        aria-label={name}
+        value={value}
+        onChange={(_, data) => onType(data.value)}
+        onBlur={() => {
+          const written = writtenWeight(agg, value, readText);
+          if (touched && written !== value) onType(written);
+        }}
+      />
+    ) : (
+      <CommitNumberField
+        ariaLabel={name}
+        value={Number(writtenWeight(agg, value))}
+        read={typedNumber}
+        onCommit={(number) => onType(writtenWeight(agg, String(number)))}
+      />
+    );
   return (
     // Whoever goes on at once, to another node or to save, has no wait.
     // biome-ignore lint/a11y/noStaticElementInteractions: the fields inside have the focus

@@ -21,7 +21,7 @@ interface MixWeights {
 type Bounds = readonly [least: number, most: number];
 
 /** What the weights of the engine's means may be. */
-export const WEIGHT_BOUNDS: Readonly<Record<RankedAggregation, Bounds>> = {
+const WEIGHT_BOUNDS: Readonly<Record<RankedAggregation, Bounds>> = {
   wmean: [0.5, 5],
   wmin: [1, 5],
   wmax: [1, 5],

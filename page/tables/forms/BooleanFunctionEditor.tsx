@@ -3,6 +3,7 @@ import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import type { ParentEntry } from '../../../common/document/parentCombinations';
 import type { BooleanFunctionSpec } from '../../../common/document/tableTypes';
+import { Banner } from '../../kit/blocks/Banner';
 import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -11,7 +12,9 @@ import {
   booleanParents,
   functionOfParents,
   gateInputName,
+  lostInputs,
 } from '../../model/tables/booleanFunctions';
+import { PROBLEM_TEXTS } from '../../rules/problems/problemTexts';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { GeneratedExpression } from '../expression/GeneratedExpression';
 import { BOOLEAN_FUNCTIONS } from '../tableVocabularies';
@@ -29,10 +32,14 @@ export function BooleanFunctionEditor({ node }: { node: Node }) {
   const spec = booleanFunctionOf(network, node);
   const parents = namedWithStep(network, node.id, distinct(booleanParents(network, node)));
   const selected = parents.filter(({ id }) => spec.parentIds.includes(id));
+  const lost = lostInputs(network, node).map(
+    (id) => network.nodes.find((each) => each.id === id)?.name || id,
+  );
   const commit = (next: BooleanFunctionSpec) =>
     useModelStore.getState().setBooleanNpt(node.id, next, undefined, networkId);
   return (
     <div className={styles.form}>
+      {lost.length > 0 && <Banner intent="error">{PROBLEM_TEXTS.lostInput(lost)}</Banner>}
       <div className={styles.line}>
         <span className={styles.word}>Function</span>
         <Chooser

@@ -2,7 +2,7 @@ import { Button } from '@fluentui/react-components';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { RuleOutcome } from '../../../common/document/tableTypes';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { normalisedShares } from '../../model/tables/normalisedShares';
+import { normalisedColumn } from '../../model/tables/normalisedShares';
 import { Chooser } from './Chooser';
 import { filledShares, outcomeOfKind } from './decisionRuleEdits';
 import { InlineTextField } from './InlineTextField';
@@ -58,7 +58,7 @@ interface SharesProps {
 function Shares({ probs, states, onChange }: SharesProps) {
   const styles = useFormStyles();
   const sum = probs.reduce((total, value) => total + value, 0);
-  const normalised = normalisedShares(probs);
+  const normalised = normalisedColumn(probs);
   const write = (next: number[]) => onChange({ kind: 'dist', probs: next });
   return (
     <div className={styles.line} style={{ flexBasis: '100%' }}>

@@ -35,10 +35,10 @@ export function fragmentSum({ probs }: AsymmetricFragment): number {
 }
 
 export function withFragmentsNormalised(spec: AsymmetricSpec): AsymmetricSpec {
-  const fragments = spec.fragments.map((fragment) => ({
-    ...fragment,
-    probs: normalisedFragment(fragment) ?? fragment.probs,
-  }));
+  const fragments = spec.fragments.map((fragment) => {
+    const probs = normalisedFragment(fragment);
+    return probs ? withNumbers(fragment, { probs }) : fragment;
+  });
   return { ...spec, fragments };
 }
 
@@ -64,7 +64,7 @@ export function withFragmentCells(
       probs[state] = value;
       probRefs[state] = null;
     }
-    return { ...fragment, probs, ...(fragment.probRefs && { probRefs }) };
+    return withNumbers(fragment, { probs, ...(fragment.probRefs && { probRefs }) });
   });
   return { ...spec, fragments };
 }
@@ -80,9 +80,18 @@ export function withFragmentConstant(
   const fragments = spec.fragments.map((fragment, position) => {
     if (position !== column) return fragment;
     const { probs, probRefs } = filledFragment(fragment, stateCount);
-    return { ...fragment, probs: probs.with(row, Number(value)), probRefs: probRefs.with(row, name) };
+    const bound = { probs: probs.with(row, Number(value)), probRefs: probRefs.with(row, name) };
+    return withNumbers(fragment, bound);
   });
   return { ...spec, fragments };
+}
+
+/** What was typed before, for other values of its constants, is over then. */
+function withNumbers(
+  { typed, ...fragment }: AsymmetricFragment,
+  numbers: Partial<AsymmetricFragment>,
+): AsymmetricFragment {
+  return { ...fragment, ...numbers };
 }
 
 /** Copies of the fragment's lists with a place for each state. */

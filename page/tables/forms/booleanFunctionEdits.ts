@@ -1,21 +1,20 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { BooleanFunctionName, BooleanFunctionSpec } from '../../../common/document/tableTypes';
-import { isUnaryBooleanFunction, parseBooleanFunction } from '../../model/tables/booleanFunctions';
+import {
+  booleanParents,
+  FIRST_STRENGTH,
+  functionOfParents,
+  isUnaryBooleanFunction,
+  parseBooleanFunction,
+} from '../../model/tables/booleanFunctions';
 import { classifyTableForm } from '../../model/tables/tableForm';
 
-const FIRST_STRENGTH = '0.5';
-
-/**
- * The function that the node's table is. Its expression may have been edited since the record was written, which
- * also keeps what the expression doesn't say, such as strengths of parents that are not selected now.
- */
+/** The function that the node's table is, or was chosen to be, of the parents that the node has. */
 export function booleanFunctionOf(network: Network, node: Node): BooleanFunctionSpec {
-  const { type, expressions = [] } = node.configuration.table ?? {};
   const stored = classifyTableForm(network, node).liveBooleanStash;
-  const read =
-    stored && type === 'Manual' ? undefined : parseBooleanFunction(network, node, expressions[0] ?? '');
-  if (!stored || !read) return stored ?? read ?? { fn: 'or', parentIds: [] };
-  return { ...stored, ...read, ...(read.probs && { probs: { ...stored.probs, ...read.probs } }) };
+  if (stored) return functionOfParents(network, node, stored);
+  const [expression = ''] = node.configuration.table?.expressions ?? [];
+  return parseBooleanFunction(network, node, expression) ?? { fn: 'or', parentIds: [] };
 }
 
 export function isNoisy(fn: BooleanFunctionName): boolean {
@@ -28,6 +27,12 @@ export function withFunction(spec: BooleanFunctionSpec, fn: BooleanFunctionName)
   if (fn === 'mfromn') return { ...next, m: spec.m ?? withinParents(2, parentIds.length) };
   if (!isNoisy(fn)) return next;
   return { ...next, leak: spec.leak ?? '0', probs: withStrengths(spec.probs, parentIds) };
+}
+
+/** The node's function with one more of its parents. */
+export function functionWithInput(network: Network, node: Node, parentId: string): BooleanFunctionSpec {
+  const order = booleanParents(network, node).map(({ id }) => id);
+  return withParent(booleanFunctionOf(network, node), parentId, true, [...new Set(order)]);
 }
 
 /** `order`: the ids of all parents that may be selected; the function reads them in this order. */

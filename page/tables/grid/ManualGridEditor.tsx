@@ -18,6 +18,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { normalisedColumn, unevenColumns } from '../../model/tables/normalisedShares';
 import { type TableHeaderLayout, tableHeaders } from '../../model/tables/tableShapes';
+import { columnWords } from '../../rules/problems/nodeProblems';
 import { PROBLEM_TEXTS } from '../../rules/problems/problemTexts';
 import { ExpressionText } from '../../widgets/ExpressionText';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
@@ -161,6 +162,14 @@ function GridEditor({ network, node }: { network: Network; node: Node }) {
         )}
       </div>
       <NegativeCells layout={layout} cellRefs={cellRefs} />
+      {table?.unfilled && (
+        <Banner intent="warning">
+          {PROBLEM_TEXTS.unfilledColumn(
+            columnWords(network, node, table.unfilled[0]),
+            table.unfilled.length - 1,
+          )}
+        </Banner>
+      )}
       {columns > GRID_MAX_COLUMNS && (
         <Banner intent="warning">
           This table has {columns} columns ({parents.length} parents) — too many to fill in cell by cell. You

@@ -356,7 +356,7 @@ function writeTyped(text: string, { row, column }: Edit, options: GridOptions) {
   }
   const value = typedNumber(text);
   if (value === undefined) return text ? tellOfNoNumber(text) : undefined;
-  if (value === getCell(row, column) && !cellRef?.(row, column)) return;
-  if (setCell) setCell(row, column, value);
-  else writeBlock(row, column, [[value]]);
+  // What nobody had typed may be right all the same.
+  if (setCell) return setCell(row, column, value);
+  if (value !== getCell(row, column) || cellRef?.(row, column)) writeBlock(row, column, [[value]]);
 }

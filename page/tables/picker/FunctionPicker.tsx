@@ -13,6 +13,7 @@ import { flushSync } from 'react-dom';
 import type { LawCurveSeries } from '../../../common/laws/lawCurve';
 import { isEditableTarget } from '../../kit/blocks/editableTarget';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { functionHelp } from '../functions/functionHelp';
 import { engineCategoryLabel } from '../functions/functionSearch';
 import {
@@ -144,12 +145,12 @@ export function FunctionPicker({
 }
 
 /**
- * Acts as soon as no text field has the focus: a new node is named first. Who presses or goes elsewhere meanwhile
- * is not called away. Answers what calls it off.
+ * Acts as soon as no text field has the focus, and no question is asked: a new node is named first. Who presses or
+ * goes elsewhere meanwhile is not called away. Answers what calls it off.
  */
 function onceNobodyTypes(act: () => void): () => void {
   const look = () => {
-    if (isEditableTarget(document.activeElement)) return;
+    if (isEditableTarget(document.activeElement) || isWorkCovered()) return;
     stop();
     act();
   };
