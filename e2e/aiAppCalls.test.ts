@@ -6,6 +6,7 @@ import { afterAll, expect, test } from 'vitest';
 import { startAiApp, textsOf } from '../host/mcp/testing/aiApp';
 import { clickInDialog, dialogTexts } from '../host/platform/clickInDialog';
 import { isRunning, startApplication, until } from './application';
+import { card, press, section } from './workbenchPage';
 
 const clients: Client[] = [];
 afterAll(() => Promise.all(clients.map((client) => client.close())));
@@ -59,6 +60,21 @@ test('an AI app works in the window that the user has, and without one in a mode
   await page.getByRole('button', { name: 'Allow', exact: true }).click();
   expect(await started).toMatchObject({ failed: false });
   await expect.poll(() => page.getByText('Rain').count()).toBeGreaterThan(0);
+
+  const add = (name: string) =>
+    call('vedodive_edit_model', { operations: [{ op: 'add_node', name, type: 'Boolean' }] });
+  const added = add('Drizzle');
+  await press(application, 'Allow while this model is open');
+  expect(await added).toMatchObject({ failed: false });
+  await card(application, 'Drizzle').click({ position: { x: 30, y: 12 } });
+  await (await section(application, 'Node')).getByLabel('Name', { exact: true }).fill('Light ');
+  // He goes on typing where he was, whatever the app does meanwhile.
+  expect(await add('Storm')).toMatchObject({ failed: false });
+  expect((await call('vedodive_navigate', { node: 'Storm' })).texts.join()).toContain('The user is typing');
+  await page.keyboard.type('rain');
+  await page.keyboard.press('Tab');
+  await card(application, 'Light rain').waitFor();
+  await card(application, 'Storm').waitFor();
   await application.close();
 
   const window = async () => JSON.parse((await call('list_windows')).texts[0])[0];

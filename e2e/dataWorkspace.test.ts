@@ -132,8 +132,11 @@ test('what is typed into a data set is saved with the model, and one step with w
   await press(application, 'Cancel');
   await press(application, 'Discard');
   await page.getByText('Used by:').click();
-  await page.keyboard.press('Control+z');
-  await expect.poll(() => successes.inputValue()).toBe('12');
+  // Discard, the 4, the 1. A save is no step.
+  for (const text of ['14', '1', '12']) {
+    await page.keyboard.press('Control+z');
+    await expect.poll(() => successes.inputValue()).toBe(text);
+  }
   await page.keyboard.press('Control+s');
   await expect.poll(saved).toEqual(['12', false]);
 });

@@ -56,6 +56,8 @@ test('a diagnosis with a test is built by hand, and compared in three cases', as
   await press(application, 'Cases: Case 1');
   await press(application, 'Add case');
   await press(application, 'Add case');
+  // The first ends the naming of the case.
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   await page.getByRole('treeitem', { name: /^Test/ }).click();
   const observation = await section(application, 'Observation');

@@ -2,7 +2,16 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from './application';
-import { card, dropFile, networksAre, press, section, titleShows } from './workbenchPage';
+import {
+  asks,
+  card,
+  dropFile,
+  engineIsReady,
+  networksAre,
+  press,
+  section,
+  titleShows,
+} from './workbenchPage';
 
 const node = (id: string, name: string, x: number, columns = 1) => ({
   id,
@@ -31,10 +40,10 @@ const model = {
   dataSets: [{ id: 'Case 1', observations: [], results: [] }],
 };
 
-async function openModel() {
+async function openModel(opened: object = model) {
   const application = await startApplication();
   const path = join(application.documents, 'Keys.cmpx');
-  writeFileSync(path, JSON.stringify(model));
+  writeFileSync(path, JSON.stringify(opened));
   await dropFile(application, path);
   await titleShows(application, 'Keys.cmpx');
   await press(application, 'Network');
@@ -194,4 +203,55 @@ test('a number typed after Enter takes the place of the one before', async () =>
     await page.keyboard.press('Enter');
     expect(await field.inputValue()).toBe('13');
   }
+});
+
+test('values typed one after the other all arrive while the model calculates by itself, and undone ones stay so', async () => {
+  const variables = ['a', 'b', 'c'].map((name) => ({ name, value: 1 }));
+  const table = { type: 'Expression', expressions: ['Poisson(a + b + c)'], probabilities: [] };
+  const configuration = { type: 'IntegerInterval', simulated: true, states: [], variables, table };
+  const rain = { ...node('rain', 'Rain', 0), configuration };
+  const networks = [{ id: 'weather', name: 'Weather', nodes: [rain], links: [] }];
+  const { application, page, key } = await openModel({ ...model, networks });
+  await engineIsReady(application);
+  await press(application, 'Auto-calc');
+  await page
+    .locator('footer')
+    .getByText(/Calc \(/)
+    .waitFor();
+  await press(application, 'Data');
+  const field = (name: string) => page.getByLabel(`${name} of Rain in Case 1`);
+  const values = () => Promise.all(variables.map(({ name }) => field(name).inputValue()));
+  await field('a').click();
+  for (const value of ['25', '35', '45']) {
+    await page.keyboard.type(value, { delay: 50 });
+    await key('Tab');
+    // The calculation begins after a pause.
+    await page.waitForTimeout(400);
+  }
+  expect(await values()).toEqual(['25', '35', '45']);
+
+  await key('Control+z');
+  await expect.poll(values).toEqual(['25', '35', '']);
+  await field('c').click();
+  await key('Tab');
+  expect(await values()).toEqual(['25', '35', '']);
+
+  // What is refused is told, and the keys answer that.
+  await page.locator('[data-cell="0,0"]').click();
+  await page.keyboard.type('2.5');
+  await key('Enter');
+  await asks(application, 'is a count');
+  await page.waitForTimeout(600);
+  await key('Enter');
+  await expect.poll(() => page.getByText('is a count').count()).toBe(0);
+});
+
+test('a new case takes the name that is typed next', async () => {
+  const { page, key, nodesAre } = await openModel();
+  await page.getByRole('button', { name: /^Cases: / }).click();
+  await page.getByRole('button', { name: 'Add case' }).click();
+  await page.keyboard.type('Autumn');
+  await key('Enter');
+  await page.getByRole('list', { name: 'Cases' }).getByText('Autumn').waitFor();
+  await nodesAre(ALL);
 });

@@ -64,13 +64,33 @@ export function safeIdentifier(text: string): string {
   return /^[A-Za-z]/.test(id) ? id : `c_${id || 'x'}`;
 }
 
-/** An identifier for each of some columns; names that would give the same one are numbered in their order. */
-export function safeIdentifiers(names: readonly string[]): string[] {
-  const taken = new Set<string>();
-  return names.map((name) => {
-    const base = safeIdentifier(name).replace(/_{2,}/g, '_');
+/** Label → its part of node ids. */
+export type LabelIds = Readonly<Record<string, string>>;
+
+/**
+ * An identifier for each of some columns or labels: the one that it is known by, else one made of it. Those that would
+ * give the same one are numbered in their order.
+ */
+export function safeIdentifiers(labels: readonly string[], known?: LabelIds): string[] {
+  return numberedIds(labels, known, (label) => safeIdentifier(label).replace(/_{2,}/g, '_'), '_');
+}
+
+/** For each label what it is known by, else what `baseOf` makes of it, numbered where another has that already. */
+export function numberedIds(
+  labels: readonly string[],
+  known: LabelIds = {},
+  baseOf: (label: string) => string,
+  separator: string,
+): string[] {
+  const own = new Map(Object.entries(known));
+  const taken = new Set([...own.values()].map((id) => id.toLowerCase()));
+  return labels.map((label) => {
+    const kept = own.get(label);
+    // A label that stands there twice has it once.
+    if (kept !== undefined && own.delete(label)) return kept;
+    const base = baseOf(label);
     let id = base;
-    for (let n = 2; taken.has(id.toLowerCase()); n++) id = `${base}_${n}`;
+    for (let n = 2; taken.has(id.toLowerCase()); n++) id = `${base}${separator}${n}`;
     taken.add(id.toLowerCase());
     return id;
   });

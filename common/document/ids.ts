@@ -42,6 +42,8 @@ export function nodeOfKey(key: string): string {
 export function networkLinkKey(link: NetworkLink): string {
   const ends = [link.sourceNetwork, link.sourceNode, link.targetNetwork, link.targetNode];
   const step =
-    link.step !== undefined && Number.isFinite(link.step) && link.step >= 1 ? [`s${link.step}`] : [];
+    link.step !== undefined && Number.isFinite(link.step) && Math.abs(link.step) >= 1
+      ? [`s${link.step}`]
+      : [];
   return ['mpl', ...ends, ...step].join('|');
 }

@@ -120,7 +120,7 @@ interface SpecOfAnyKind {
   compact?: boolean;
   output?: true;
   preset?: string;
-  /** The parts that labels have in node ids since the network was first built: by column role, then by label. */
+  /** What groups, levels and columns have in node ids, by what they are and their name; also those that have gone. */
   labelIds?: Record<string, Record<string, string>>;
   dataSource?: DataSourceInfo;
 }
@@ -142,6 +142,8 @@ export interface CasePrediction {
   /** "" for a group that is not in the data. */
   group?: string;
   levelProbabilities?: Record<string, number[]>;
+  /** The labels that these shares belong to, in their order; absent in older files. */
+  levelLabels?: Record<string, string[]>;
 }
 
 /** A spread given by its typical size and what that is worth. */
@@ -301,6 +303,10 @@ export interface GlmSpec extends SpecOfAnyKind {
   leftOutFactors?: { factor: GlmFactor; levels: (string | null)[] }[];
   /** Levels of the outcome, lowest first where they have an order. */
   categories?: string[];
+  /** Their order was chosen, and not taken from the data: it holds also against that of a ranked column. */
+  orderChosen?: true;
+  /** Levels that came into the data later; they stand last until somebody says where they belong. */
+  unplaced?: string[];
   predict?: GlmPrediction;
   /** Outcome label → the state of the engine's yes/no nodes. */
   outcomeStates?: Record<string, 'False' | 'True'>;
@@ -336,6 +342,7 @@ export interface GlmPrediction {
   /** "": the reference level, or a new level of a random factor. */
   levels?: string[];
   levelProbabilities?: Record<string, number[]>;
+  levelLabels?: Record<string, string[]>;
   trials?: number;
   exposure?: number;
 }

@@ -55,6 +55,8 @@ export interface SummaryStatistics {
   /** Percentile ("97.5") → value. */
   percentiles?: Record<string, number>;
   percentileSamplingErrors?: Record<string, number>;
+  /** The part of them that comes from what the node's network has read of other draws. */
+  percentileReadErrors?: Record<string, number>;
   particleSamplingError?: number;
   stateSamplingErrors?: number[];
   particleRelativeError?: number;

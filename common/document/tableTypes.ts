@@ -1,3 +1,5 @@
+import type { NodeType } from './documentTypes';
+
 /** What counts for the engine is `type`; the other members are records of the editors. */
 export interface NodeTable {
   type?: 'Manual' | 'Expression' | 'Partitioned';
@@ -17,8 +19,11 @@ export interface NodeTable {
   /** Forms that the user has edited by hand. */
   authored?: TableForm[];
   partitionStash?: { partitions: string[]; expressions: string[] };
+  /** The one expression that the user had before the table was partitioned. */
+  expressionStash?: string;
   /** The last grid that the user typed, with what it was typed for. */
-  manualStash?: { probabilities: number[][]; cellRefs?: CellRefs } & Partial<GridFrame>;
+  manualStash?: { probabilities: number[][] } & Pick<NodeTable, 'cellRefs' | 'typed' | 'unfilled'> &
+    Partial<GridFrame>;
   /** The grid was edited by hand after a form wrote it. */
   manualEdited?: boolean;
   /** The grid was computed from the node's expression, which stays its meaning. */
@@ -27,10 +32,25 @@ export interface NodeTable {
   nptCompiled?: boolean;
   /** Cells bound to constants of the node. */
   cellRefs?: CellRefs;
+  /** The grid as it was typed, where constants that it shows have other values since. */
+  typed?: number[][];
+  /** Columns that came in without numbers and wait for them; until then all states are alike there. */
+  unfilled?: number[];
+  /** What the node was when it last had another type. */
+  formerTypes?: Partial<Record<NodeType, FormerType>>;
   boolean?: BooleanFunctionSpec;
   asymmetric?: AsymmetricSpec;
   rules?: DecisionRulesSpec;
   elicitation?: ElicitationRecord;
+}
+
+export interface FormerType {
+  simulated?: boolean;
+  /** Its states, and the parents that its table was over. */
+  frame: GridFrame;
+  /** What these parents were. */
+  parentTypes: NodeType[];
+  table: NodeTable;
 }
 
 /** What the rows and columns of a grid stand for. */
@@ -77,6 +97,8 @@ export interface AsymmetricFragment {
   /** One number per state of the node. */
   probs: number[];
   probRefs?: (string | null | undefined)[];
+  /** As they were typed, where constants among them have other values since. */
+  typed?: number[];
 }
 
 export interface AsymmetricRule {

@@ -4,19 +4,31 @@ import type { Model, NetworkLink } from './documentTypes';
 import { isDynamicNetwork } from './engineChoice';
 import type { DbnResult } from './resultTypes';
 
-const known = new WeakMap<Model, ReadonlySet<NetworkLink>>();
+const known = new WeakMap<Model, { groups: NetworkLink[][]; links: ReadonlySet<NetworkLink> }>();
 
 /**
  * The links that pass values which have to come from the same draws: several of one dynamic network that others may
  * bring together again, and several that a dynamic network reads for its whole run.
  */
 export function linksReadTogether(model: Model): ReadonlySet<NetworkLink> {
+  return readTogether(model).links;
+}
+
+/** The same links, those whose values belong together in one group. */
+export function groupsReadTogether(model: Model): readonly NetworkLink[][] {
+  return readTogether(model).groups;
+}
+
+function readTogether(model: Model) {
   let found = known.get(model);
-  if (!found) known.set(model, (found = findLinks(model)));
+  if (!found) {
+    const groups = findGroups(model);
+    known.set(model, (found = { groups, links: new Set(groups.flat()) }));
+  }
   return found;
 }
 
-function findLinks({ networks, links = [] }: Model): ReadonlySet<NetworkLink> {
+function findGroups({ networks, links = [] }: Model): NetworkLink[][] {
   const dynamic = new Set(networks.filter(isDynamicNetwork).map(({ id }) => id));
   const isOfRun = ({ sourceNetwork }: NetworkLink) => dynamic.has(sourceNetwork);
   const isIntoRun = ({ targetNetwork }: NetworkLink) => dynamic.has(targetNetwork);
@@ -40,7 +52,7 @@ function findLinks({ networks, links = [] }: Model): ReadonlySet<NetworkLink> {
   const isSeveral = (group: NetworkLink[]) =>
     // Each node of a dynamic network would draw its own value of one and the same source.
     isIntoRun(group[0]) ? group.length > 1 : new Set(group.map(valueRead)).size > 1;
-  return new Set([...groups.values()].filter(isSeveral).flat());
+  return [...groups.values()].filter(isSeveral);
 }
 
 /** Which value of which run the link reads. */

@@ -1,4 +1,4 @@
-import { safeIdentifier, termIdentifier } from '../document/identifiers';
+import { type LabelIds, safeIdentifier, termIdentifier } from '../document/identifiers';
 import type { GlmFactor, GlmSpec } from '../document/learningTypes';
 import { crossedLevel, mainFactors, type RegressionRows, regressionRows } from './regressionRows';
 
@@ -50,19 +50,23 @@ export interface RegressionTerms {
 
 /**
  * All terms of a regression with their nodes. Names that give the same identifier, such as "a b" and "a-b" or any
- * two in another script, are numbered in the order of the specification: never make such an id elsewhere.
+ * two in another script, are numbered in the order of the specification, unless that says what they had before: never
+ * make such an id elsewhere.
  */
 export function regressionTerms(
   spec: Partial<GlmSpec>,
   data: RegressionRows = regressionRows(spec),
 ): RegressionTerms {
-  const { covariates = [], factors = [], intercept } = spec;
+  const { covariates = [], factors = [], intercept, labelIds = {} } = spec;
   const family = (spec.family ?? 'gaussian').toLowerCase();
-  const nameTerm = namer();
-  const nameNode = namer();
-  const numbered = (term: RegressionTerm) => ({ ...term, id: nameTerm(term.id) });
+  const nameTerm = namer(labelIds.term);
+  const nameNode = namer(labelIds.node);
+  const numbered = (term: RegressionTerm) => ({
+    ...term,
+    id: nameTerm(term.id, term.kind === 'intercept' ? '' : term.name),
+  });
 
-  const spreads = spreadsOf(spec).map((spread) => ({ ...spread, id: nameNode(spread.id) }));
+  const spreads = spreadsOf(spec).map((spread) => ({ ...spread, id: nameNode(spread.id, spread.name) }));
   const shared = spreads.find(({ factor }) => factor === undefined)?.id;
   const slopes = covariates.map((name, covariate): RegressionTerm => {
     const term = { id: `b_${safeIdentifier(name)}`, name, kind: 'slope' as const, covariate };
@@ -88,9 +92,9 @@ export function regressionTerms(
     family === 'categorical'
       ? data.categories
           .slice(1)
-          .map((category) => ({ category, suffix: nameNode(`_${safeIdentifier(category)}`, ids) }))
-      : [{ suffix: nameNode('', ids) }];
-  const inputOf = (name: string) => nameNode(`${safeIdentifier(name)}_pred`);
+          .map((category) => ({ category, suffix: nameNode(`_${safeIdentifier(category)}`, category, ids) }))
+      : [{ suffix: nameNode('', '', ids) }];
+  const inputOf = (name: string) => nameNode(`${safeIdentifier(name)}_pred`, newRowLabel(name));
   return {
     terms,
     // Numbered last, so that the levels with nodes keep the ids they have without them.
@@ -109,6 +113,11 @@ export function regressionTerms(
       exposure: inputOf('exposure'),
     },
   };
+}
+
+/** By which the node of a predicted row's covariate or factor is known. */
+export function newRowLabel(name: string): string {
+  return `${name} (new case)`;
 }
 
 /** The node that holds a term's coefficient in one of the equations. */
@@ -179,17 +188,27 @@ function crossedTerms(
   );
 }
 
-/** Numbers a text that was given before; with stems, until it is new behind every one of them. */
-function namer() {
+/**
+ * Gives a label the id that it is known by, else a text, numbered when that was given before; with stems, until it is
+ * new behind every one of them.
+ */
+function namer(known: LabelIds = {}) {
+  const own = new Map(Object.entries(known));
+  const kept = new Set([...own.values()].map((id) => id.toLowerCase()));
   const taken = new Set<string>();
   const numbers = new Map<string, number>();
-  return (text: string, stems: readonly string[] = ['']) => {
-    const base = text.replace(/_{2,}/g, '_');
-    let number = numbers.get(base) ?? 1;
-    const idAt = (n: number) => (n > 1 ? `${base}_${n}` : base);
-    while (stems.some((stem) => taken.has(`${stem}${idAt(number)}`.toLowerCase()))) number++;
-    numbers.set(base, number);
-    for (const stem of stems) taken.add(`${stem}${idAt(number)}`.toLowerCase());
-    return idAt(number);
+  return (text: string, label: string, stems: readonly string[] = ['']) => {
+    const isTaken = (id: string) => stems.some((stem) => taken.has(`${stem}${id}`.toLowerCase()));
+    let id = own.get(label);
+    if (id === undefined || isTaken(id)) {
+      const base = text.replace(/_{2,}/g, '_');
+      let number = numbers.get(base) ?? 1;
+      const idAt = (n: number) => (n > 1 ? `${base}_${n}` : base);
+      while (isTaken(idAt(number)) || kept.has(idAt(number).toLowerCase())) number++;
+      numbers.set(base, number);
+      id = idAt(number);
+    }
+    for (const stem of stems) taken.add(`${stem}${id}`.toLowerCase());
+    return id;
   };
 }

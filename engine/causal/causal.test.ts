@@ -279,6 +279,36 @@ describe('counterfactuals', () => {
     expect(found.counterfactualOutcome.summaryStatistics.percentiles).toHaveProperty('99');
   });
 
+  test('the effect on an outcome whose states are numbers is one of its differences', async () => {
+    const damage: Node = {
+      ...{ id: 'd', name: 'd' },
+      configuration: {
+        type: 'DiscreteReal',
+        states: ['1', '2.5', '7'],
+        table: {
+          type: 'Manual',
+          probabilities: [
+            [0.8, 0.2],
+            [0.15, 0.3],
+            [0.05, 0.5],
+          ],
+        },
+      },
+    };
+    const config = {
+      ...{ network: 'harm', outcome: { node: 'd', event: '7' } },
+      interventions: [{ node: 'x', state: 'False' }],
+      ...given({ x: 'True' }),
+    };
+    const { results } = await engine.ask('causal/counterfactual', {
+      model: { ...model, networks: [network('harm', [truth('x', 0.5), damage], 'xd')] },
+      ...{ config, particle: true },
+    });
+    // 4.45 with the cause, 1.525 without.
+    expect(results.ite.mean).toBeCloseTo(-2.925, 1);
+    for (const value of Object.values(results.ite.quantiles)) expect([0, -1.5, -4.5, -6]).toContain(value);
+  });
+
   test('forcing what happened anyway changes nothing', async () => {
     const found = await ask('counterfactual', {
       ...{ network: 'numbers', outcome: { node: 'c' }, interventions: [set('a', 1)] },

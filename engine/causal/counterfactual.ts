@@ -53,6 +53,7 @@ async function otherWorld(
     ite: effectOf(
       after.map((value, i) => number(value) - number(before[i])),
       draws,
+      !!node.states,
     ),
   };
 }
@@ -92,6 +93,7 @@ async function necessity(
     ite: effectOf(
       yes.map((value, i) => value - no[i]),
       draws,
+      !!node.states,
     ),
   };
   // A number is no event, so it has no probabilities of causation.
@@ -144,8 +146,8 @@ async function necessity(
 }
 
 /**
- * A value of a node as a number: of named states, or of any when an event is asked for, 1 for it and 0 for others. `drawn`: the
- * variable as its draws are, which may be numbers where the node has states.
+ * A value of a node as a number: of named states, or `always`, 1 for the event and 0 for others. `drawn`: the variable as its
+ * draws are, which may be numbers where the node has states.
  */
 function numberIn(
   { name, type, states }: ModelNode,
@@ -154,8 +156,7 @@ function numberIn(
 ) {
   if (!states) return (value: number) => value;
   const numbers = type === 'Ranked' || always ? undefined : stateNumbers({ type, states });
-  if (numbers && event === undefined)
-    return drawn.states ? (state: number) => numbers[state] : (value: number) => value;
+  if (numbers) return drawn.states ? (state: number) => numbers[state] : (value: number) => value;
   const wanted =
     event === undefined
       ? (states.trueState ?? states.labels.length - 1)
@@ -168,8 +169,9 @@ function numberIn(
 
 const QUANTILES = [5, 25, 50, 75, 95];
 
-function effectOf(column: Float64Array, { weights }: JointDraws): IndividualEffect {
-  const { mean, variance, quantile } = drawsDistribution(sortDraws(column, weights));
+/** `single`: there is nothing between the values that were drawn. */
+function effectOf(column: Float64Array, { weights }: JointDraws, single: boolean): IndividualEffect {
+  const { mean, variance, quantile } = drawsDistribution(sortDraws(column, weights), single);
   return {
     mean,
     sd: Math.sqrt(variance),

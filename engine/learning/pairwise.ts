@@ -1,4 +1,5 @@
 import type { GlmSpec } from '../../common/document/learningTypes';
+import { yesOf } from '../../common/learning/outcomeLabels';
 import type {
   ClassicalRows,
   ConstructRequest,
@@ -11,7 +12,7 @@ import { deviationOf, meanOf } from '../numeric/moments';
 import { Refusal } from '../work/refusal';
 import { kindRules, specOf } from './kinds/kindTable';
 import { correlation } from './regression/checks';
-import { designOf, yesOf } from './regression/design';
+import { designOf } from './regression/design';
 import { classicalRows } from './regression/rowDiagnostics';
 
 /** From here on two regressors say nearly the same. */

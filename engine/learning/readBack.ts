@@ -32,8 +32,9 @@ export function readNetwork({
       .filter((each) => !each.network || each.network === network?.id)
       .map(({ node, entries }) => [node, entries[0]]),
   );
+  const ids = dataIdsOf(own);
   const rows = (own.rows ?? []).map((row, i) => {
-    const id = dataIdsOf(own)[i];
+    const id = ids[i];
     const trials = countOf(`n_${id}`, { expressions, found });
     const successes = countOf(`x_${id}`, { expressions, found });
     if (!trials && !successes) {

@@ -7,7 +7,6 @@ import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import { builtNetwork, learnedNetwork } from '../testing/learnedNetwork';
 import { regressionAlternatives } from './regression/alternatives';
-import { yesOf } from './regression/design';
 
 let engine: TestEngine;
 beforeAll(async () => {
@@ -152,16 +151,6 @@ test('a prediction may be made for an uncertain input', async () => {
   const fixed = (await learn('glm', { ...line, predict: { x: [10] } }, { count: 16_000 })).figures('y_pred');
   const spread = figures('y_pred').variance! - fixed.variance!;
   expect(Math.abs(spread - (0.5 ** 2 * 4 ** 2) / 12)).toBeLessThan(0.2);
-});
-
-test('a label that was the yes stays it when other rows come first', () => {
-  const labels = ['dead', 'alive'];
-  expect([yesOf(labels), yesOf(labels.toReversed())]).toEqual(['alive', 'dead']);
-  const before = { dead: 'False', alive: 'True' } as const;
-  expect(yesOf(labels.toReversed(), before)).toBe('alive');
-  // One of them was renamed.
-  expect(yesOf(['living', 'dead'], before)).toBe('living');
-  expect(yesOf(['no', 'yes'], before)).toBe('yes');
 });
 
 test('the chance of a yes/no outcome is as near as the coefficients are, however few the draws', async () => {

@@ -17,6 +17,8 @@ export class TimeLimitReached extends Error {}
 const PROVIDER = 'https://openrouter.ai';
 const LOOPBACK = ['localhost', '127.0.0.1', '[::1]'];
 const REQUEST_TIMEOUT_MS = 120_000;
+/** No answer and no list of models is so long. */
+const MOST_CHARACTERS = 8_000_000;
 
 /** `ZORVIK_MODEL_PROVIDER` puts a server on this computer in the provider's place; the key goes to no other. */
 export function providerAddress(path: string): string {
@@ -43,13 +45,23 @@ export async function fetchBounded(
     const response = await fetch(address, { ...init, signal: request.signal });
     if (turn) clearTimeout(timer);
     const { ok, status, statusText } = response;
-    return { ok, status, statusText, body: await response.text() };
+    return { ok, status, statusText, body: await textOf(response) };
   } catch (error) {
     throw request.signal.aborted ? request.signal.reason : connectionFailure(error as Error);
   } finally {
     clearTimeout(timer);
     turn?.inFlight.delete(request);
   }
+}
+
+/** An answer without an end would fill the memory. */
+async function textOf({ body }: Response): Promise<string> {
+  let text = '';
+  for await (const part of (body ?? new ReadableStream()).pipeThrough(new TextDecoderStream())) {
+    text += part;
+    if (text.length > MOST_CHARACTERS) throw new Error('The answer has no end, so it was cut off');
+  }
+  return text;
 }
 
 /** The runtime says no more than "fetch failed" and keeps the reason apart. */

@@ -8,6 +8,7 @@ import {
   rmSync,
   statSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs';
 import { tmpdir } from 'node:os';
@@ -49,6 +50,18 @@ test('a file that is removed while it is written stays away', async () => {
   const file = join(folder, 'gone.txt');
   await Promise.all([writeFileWhole(file, 'text'), removeFile(file)]);
   expect(existsSync(file)).toBe(false);
+});
+
+test('what a crash during a write has left goes with the next one', async () => {
+  const own = join(folder, 'crashes');
+  mkdirSync(own);
+  const left = ['a.txt.1-1.tmp', 'a.txt.22-3.tmp', 'b.txt.1-1.tmp', 'a.txt.old.tmp'];
+  for (const name of left) writeFileSync(join(own, name), 'half');
+  const longAgo = new Date(Date.now() - 3_600_000);
+  // Another computer may just be writing the second one.
+  for (const name of left.toSpliced(1, 1)) utimesSync(join(own, name), longAgo, longAgo);
+  await writeFileWhole(join(own, 'a.txt'), 'text');
+  expect(readdirSync(own).sort()).toEqual(['a.txt', ...left.slice(1)].sort());
 });
 
 test('a failed write is told and leaves no temporary file', async () => {

@@ -1,6 +1,6 @@
 import { constants } from 'node:fs';
-import { access, open, readlink, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { dirname, resolve } from 'node:path';
+import { access, open, readdir, readlink, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join, resolve } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 
 /** What a folder answers that takes no new file, or no other file in this one's place. */
@@ -10,6 +10,8 @@ const MAX_LINKS = 40;
 const HELD = ['EPERM', 'EACCES', 'EBUSY'];
 const PATIENCE_MS = 1000;
 const PAUSE_MS = 20;
+/** Nobody writes any more into a temporary file that has been still for so long. */
+const ABANDONED_MS = 600_000;
 
 /** The last change of each file, so that of two changes the later one stands in the end. */
 const writing = new Map<string, Promise<void>>();
@@ -68,6 +70,19 @@ async function replace(file: string, data: string | Uint8Array, mode?: number): 
     await writeFile(target, data, { mode });
   } finally {
     await rm(temporary, { force: true }).catch(() => {});
+  }
+  await removeRemains(target);
+}
+
+/** A crash during a write leaves the temporary file. */
+async function removeRemains(target: string): Promise<void> {
+  const start = `${basename(target)}.`;
+  const isTemporary = (name: string) =>
+    name.startsWith(start) && /^\d+-\d+\.tmp$/.test(name.slice(start.length));
+  for (const name of (await readdir(dirname(target)).catch(() => [])).filter(isTemporary)) {
+    const file = join(dirname(target), name);
+    const found = await stat(file).catch(() => null);
+    if (found && found.mtimeMs < Date.now() - ABANDONED_MS) await rm(file, { force: true }).catch(() => {});
   }
 }
 

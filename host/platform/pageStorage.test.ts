@@ -12,7 +12,7 @@ vi.mock('../files/writeFileWhole', async (original) => {
   return { writeFileWhole: late };
 });
 
-it('loses no setting that was changed while the last was still being written', async () => {
+it('loses no setting that was changed while the last was still being written, or the disk was full', async () => {
   const folder = testUserFolder();
   const listeners: Record<string, (message: object, from: string) => void> = {};
   const pipe = {
@@ -36,8 +36,14 @@ it('loses no setting that was changed while the last was still being written', a
   const secondWrite = storage.finish();
   goOn();
   await Promise.all([firstWrite, secondWrite]);
+  slowDisk.ready = Promise.reject(new Error('ENOSPC'));
+  change('third');
+  await storage.finish();
+  slowDisk.ready = Promise.resolve();
+  await storage.finish();
   expect(JSON.parse(readFileSync(join(folder, 'page-storage.json'), 'utf8'))).toEqual({
     first: 'x',
     second: 'x',
+    third: 'x',
   });
 });

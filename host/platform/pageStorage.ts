@@ -10,7 +10,8 @@ type Texts = Record<string, string>;
 
 /**
  * Keeps the page's local storage in one file, since every copy of the application that runs has a browser
- * folder of its own. A new window starts with what the file holds.
+ * folder of its own. A new window starts with what the file holds. Of a key that two windows change, the later text
+ * stands: what is changed by itself has a key of its own.
  */
 export async function sharePageStorage(pipe: BrowserPipe, session: string, origin: string) {
   const file = join(appPaths().userData, 'page-storage.json');
@@ -29,9 +30,16 @@ export async function sharePageStorage(pipe: BrowserPipe, session: string, origi
   };
   // Read again before each write, and after the last: another copy may have changed other keys.
   const writeChanges = async () => {
-    const all = Object.entries({ ...readTexts(file), ...changes }).filter(([, value]) => value !== null);
+    const taken = changes;
     changes = {};
-    await writeFileWhole(file, JSON.stringify(Object.fromEntries(all)), { mode: 0o600 });
+    const all = Object.entries({ ...readTexts(file), ...taken }).filter(([, value]) => value !== null);
+    try {
+      await writeFileWhole(file, JSON.stringify(Object.fromEntries(all)), { mode: 0o600 });
+    } catch (error) {
+      // They go with the next change, or when the window closes.
+      changes = { ...taken, ...changes };
+      throw error;
+    }
   };
 
   const listen = (event: string, take: (message: { key: string; newValue: string }) => void) =>
@@ -53,10 +61,8 @@ export async function sharePageStorage(pipe: BrowserPipe, session: string, origi
     start: kept ? `if (window === top) (${fillStorage})(${JSON.stringify(kept)});` : '',
     /** Settles when all changes are in the file. */
     async finish() {
-      if (timer) {
-        clearTimeout(timer);
-        write();
-      }
+      clearTimeout(timer);
+      if (Object.keys(changes).length) write();
       await written;
     },
   };

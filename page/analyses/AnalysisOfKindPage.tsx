@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { MutedText } from '../kit/text/MutedText';
 import { useModelStore } from '../model/store/modelStore';
 import { openOrCreateAnalysis } from '../model/views/analysisOpeners';
+import { useModelLocked } from '../widgets/useModelLocked';
 import { AnalysisPage } from './AnalysisPage';
 import type { AnalysisDefinition } from './catalogue/analysisDefinition';
 
@@ -22,11 +23,11 @@ export function AnalysisOfKindPage({ definition, networkId }: AnalysisOfKindPage
         (scope.dataSetId ?? '') === caseId,
     ),
   );
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const isMissing = !analysis && !calculating;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another case has an analysis of its own
   useEffect(() => {
-    if (isMissing) openOrCreateAnalysis(definition, networkId);
+    if (isMissing) openOrCreateAnalysis(definition, networkId, true);
   }, [isMissing, definition, networkId, caseId]);
   if (analysis) return <AnalysisPage analysis={analysis} />;
   return calculating ? <MutedText>Shown once the calculation has ended.</MutedText> : null;

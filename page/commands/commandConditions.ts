@@ -27,6 +27,7 @@ import { caseById, networkById, usageModeOf } from '../model/store/storeModelHel
 import { classifyTableForm } from '../model/tables/tableForm';
 import { type AssistantPanelState, useAssistantPanelStore } from '../model/views/assistantPanelStore';
 import { chosenNetworks } from '../model/views/mapCards';
+import { isModelLocked } from '../widgets/useModelLocked';
 import { ringedNodes, shownNodeGroup } from './actions/groupActions';
 import { analysisMenuText } from './analysisMenuFacts';
 import { elicitationConditions } from './elicitationConditions';
@@ -72,22 +73,20 @@ const assistantConditions = ({ open, entries, busy }: AssistantPanelState) => ({
 });
 
 export function conditionsOf(state: ModelStore) {
-  const { model, activeNetworkId, selectedNodeId, calculating, calcIsAuto, usageMode } = state;
+  const { model, activeNetworkId, selectedNodeId, usageMode } = state;
   const network = networkById(model, activeNetworkId);
   const node = selectedNodeId ? nodeOf(network, selectedNodeId) : undefined;
   const ringed = ringedNodes(state);
   const nodeGroup = shownNodeGroup(state);
   // It may have been deleted since.
   const group = model.groups?.find(({ id }) => id === state.selectedGroupId);
-  // One that began by itself is over before a button could tell of it.
-  const idle = !calculating || calcIsAuto;
   const building = isBuildMode(usageMode);
   const mode = usageModeOf(usageMode, model);
   const shown = caseById(model, state.activeCaseId);
   const nodesWith = (role: 'input' | 'output') =>
     network?.nodes.filter(({ configuration }) => configuration[role]).length ?? 0;
   return {
-    idle,
+    idle: !isModelLocked(state),
     calculationBusy: isCalculationBusy(state),
     building,
     mode,

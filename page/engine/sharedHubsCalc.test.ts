@@ -6,6 +6,7 @@ import { useModelStore } from '../model/store/modelStore';
 import { answeringEngine, realEngine } from './client/testing/realEngine';
 import type { SharedHubsRequest } from './commonSources/sharedHubsRequest';
 import { planNow } from './planNow';
+import { engineCaps } from './routes/engineCaps';
 import { calculateSharedGroup } from './sharedHubsCalc';
 
 const GROUP = { hubs: ['weather'], chains: ['a__1', 'b'] };
@@ -63,7 +64,7 @@ function weatherModel(): Model {
       })),
     ),
     dataTables: [{ id: 'rows', name: 'Rows', columns: ['x'], rows: [['1'], ['']] }],
-    dataSets: [{ id: 'Case 1', observations: [], results }],
+    dataSets: [{ id: 'Case 1', observations: [], results: [...results] }],
     settings: { engine: 'particle', particle: { count: 40, seed: 3 } },
   } as Model;
 }
@@ -182,5 +183,54 @@ test('a likelihood for the common source counts beside the data of the networks 
   expect(await calculateSharedGroup(GROUP)).toBe(true);
   await engine.stop();
   const [dry, wet] = [0.7 * 0.3 ** 2, 0.3 * 3 * 0.6 ** 2];
-  expect(Math.abs(wetIn('rain_1') - wet / (dry + wet))).toBeLessThan(0.03);
+  const [, error] = store().nodeResultFor('weather', 'rain_1', 'Case 1')!.summaryStatistics!
+    .stateSamplingErrors!;
+  expect(error).toBeLessThan(0.01);
+  expect(Math.abs(wetIn('rain_1') - wet / (dry + wet))).toBeLessThan(3 * error);
 });
+
+test.each(['Marginals', 'MarginalForward'] as const)(
+  'what is fixed for a run learns with the common source of its steps: %s',
+  async (type) => {
+    const engine = await realEngine();
+    await engineCaps();
+    const model = weatherModel();
+    const [weather, ...chains] = model.networks;
+    const likeYear = [
+      [0.9, 0.1],
+      [0.1, 0.9],
+    ];
+    weather.nodes = [
+      states('year', [[0.7], [0.3]]),
+      ...[1, 2].map((year) => states(`rain_${year}`, likeYear)),
+    ];
+    weather.links = [1, 2].map((year) => ({ parent: 'year', child: `rain_${year}` }));
+    for (const network of chains) {
+      network.nodes[1] = states('x', likeYear);
+      network.links = [{ parent: 'rain', child: 'x' }];
+    }
+    chains[0].nodes.push(states('year', [[0.5], [0.5]], { timeRole: 'static' }));
+    const ofYear = {
+      sourceNetwork: 'weather',
+      sourceNode: 'year',
+      targetNetwork: 'a__1',
+      targetNode: 'year',
+    };
+    model.links = [...model.links!, ofYear].map((link) => ({ ...link, type }));
+    model.dataSets[0].results.push({ ...results[0], node: 'year' });
+    model.dataTables![0].rows = [['wet'], ['wet']];
+    model.settings!.particle!.count = 4000;
+    store().setModel(model, {});
+    expect(await calculateSharedGroup(GROUP)).toBe(true);
+    await engine.stop();
+    // Combined, the networks learn from each other's readings too.
+    const readings = type === 'Marginals' ? 2 : 1;
+    const likelihood = (wet: number) => {
+      const [hit, miss] = [0.9 ** readings, 0.1 ** readings];
+      return (wet * hit + (1 - wet) * miss) ** 2;
+    };
+    const [inWet, inDry] = [0.3 * likelihood(0.9), 0.7 * likelihood(0.1)];
+    const found = store().dbnResults.a__1.result.nodes!.year.probabilities![0]![1];
+    expect(Math.abs(found - inWet / (inWet + inDry))).toBeLessThan(0.03);
+  },
+);

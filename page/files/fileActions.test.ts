@@ -1,20 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { ConstructSubgraph } from '../../common/document/learningTypes';
+import { buildConstructSubgraph } from '../engine/routes/constructRoutes';
 import { readRecents } from '../model/storage/recentModels';
+import { TestStorage } from '../model/storage/testing/testStorage';
 import { ANALYSIS_DATA, LIBRARY_ITEM } from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
 import { adoptOpenedModel, closeModel, openModelFile } from './fileActions';
 import { saveOpenModel } from './saveOpenModel';
 
+vi.mock('../engine/routes/constructRoutes', () => ({ buildConstructSubgraph: vi.fn() }));
+
 const { getState, setState } = useModelStore;
-const stored = new Map<string, string>();
 const file = { name: 'dam.cmpx', path: '/models/dam.cmpx' };
 
 beforeEach(() => {
-  stored.clear();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, value: string) => stored.set(key, value),
-  });
+  vi.stubGlobal('localStorage', new TestStorage());
   setState({ calculating: false, calcIsAuto: false, appDialog: null });
   getState().newModel();
 });
@@ -65,6 +65,27 @@ test('what is changed during a save stays unsaved, until the save that was asked
   expect(getState().dirty).toBe(true);
   await next;
   expect([getState().dirty, written.length]).toEqual([false, 2]);
+});
+
+test('a save waits for no engine, and what that builds later comes into the file too', async () => {
+  let goOn = (_: ConstructSubgraph) => {};
+  vi.mocked(buildConstructSubgraph).mockReturnValue(new Promise((resolve) => (goOn = resolve)));
+  const written = host();
+  await openModelFile();
+  const learned = {
+    id: 'c',
+    kind: 'normal' as const,
+    network: 'dam',
+    group: '',
+    spec: {},
+    next: { rows: [] },
+  };
+  setState({ model: { ...getState().model, constructs: [learned] }, dirty: true });
+  await saveOpenModel();
+  expect([written.length, getState().dirty]).toEqual([1, false]);
+  goOn({ nodes: [], links: [] });
+  await vi.waitFor(() => expect(written).toHaveLength(2));
+  expect(getState().model.constructs).toMatchObject([{ spec: { rows: [] } }]);
 });
 
 test('while the user calculates, opening leaves the model and its file as they are', async () => {

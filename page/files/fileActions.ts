@@ -84,10 +84,10 @@ export async function importModelFile() {
   const opened = await openModelDialog();
   // A calculation may have started since the file was chosen.
   if (!opened || !(await readyToReplaceModel())) return;
-  if (!store().importModel(opened.model)) return;
-  // The analyses show none of the networks that have come.
+  // Networks that analyses own are shown there, all others on the map.
+  if (!store().importModel(opened.model) || !userNetworks(opened.model).length) return;
   const { usageMode, model, setAppMode } = store();
-  if (usageModeOf(usageMode, model) === 'analyse' && userNetworks(opened.model).length) setAppMode('build');
+  if (usageModeOf(usageMode, model) === 'analyse') setAppMode('build');
   showWorkspace('model');
 }
 

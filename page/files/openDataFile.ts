@@ -1,6 +1,6 @@
 import { counted, grouped } from '../../common/text/countTexts';
 import { type NamedTable, pickDataFileTables } from '../data/files/readDataFiles';
-import { LARGE_DATA_VALUES } from '../data/tables/dataTableDraft';
+import { LARGE_DATA_VALUES, unclearNote } from '../data/tables/dataTableDraft';
 import { startWithTables } from '../data/tables/startWithTables';
 import { newDataTableId } from '../model/dataTables/dataTables';
 import { readyToReplaceModel } from '../model/modelEdits/replaceModel';
@@ -58,13 +58,17 @@ const mayReplace = (fileName: string) =>
 function tellOpened(fileName: string, tables: NamedTable[]) {
   const [first] = tables;
   const single = tables.length === 1;
+  const unclear = tables.map(unclearNote).filter(Boolean);
+  const opened = single
+    ? `“${first.name}” is a data set of this analysis: choose an analysis of it.`
+    : `From “${fileName}”: ${tables.map((table) => `${table.name} (${rowsText(table)})`).join(', ')}. Choose an analysis; each data set is under Data.`;
   notify({
-    ...{ id: DATA_OPENED_NOTE, intent: 'success', timeout: 8000 },
+    ...{ id: DATA_OPENED_NOTE, intent: unclear.length ? 'warning' : 'success' },
+    timeout: unclear.length ? 0 : 8000,
     title: single
       ? `Opened ${rowsText(first)} of ${counted(first.columns.length, 'column')}`
       : `Opened ${tables.length} data sets`,
-    body: single
-      ? `“${first.name}” is a data set of this analysis: choose an analysis of it.`
-      : `From “${fileName}”: ${tables.map((table) => `${table.name} (${rowsText(table)})`).join(', ')}. Choose an analysis; each data set is under Data.`,
+    // Only the first sentence is shown at once.
+    body: [...unclear, opened].join(' '),
   });
 }

@@ -1,5 +1,6 @@
 import { cmpxNameFor } from '../../common/files/modelFormats';
 import { entriesStored, storeDrafts } from '../calculation/run/storeDrafts';
+import { hasUnbuiltNetworks, networksBuilt } from '../engine/constructs/networksBuilt';
 import { leaveField } from '../kit/controls/leaveField';
 import { appDialogClosed } from '../model/files/dialogTurns';
 import type { OpenedModel } from '../model/files/openRepairs';
@@ -21,14 +22,26 @@ export const saveOpenModelAs = () => saveWithDrafts(saveAs);
 
 async function saveWithDrafts(write: () => Promise<void>): Promise<void> {
   leaveField();
-  const { id } = store().model;
+  const { opening } = store();
   if (!isModelLocked(store()) || !isUnsaved({ ...store(), dirty: false }))
-    return inTurn(() => storeDrafts().then(write));
+    return inTurn(async () => {
+      await storeDrafts();
+      // A fast engine has built them before the file is written.
+      const isEarly = hasUnbuiltNetworks();
+      await write();
+      if (isEarly) void networksBuilt().then(() => inTurn(() => saveBuilt(opening)));
+    });
   await inTurn(write);
   // What the calculation keeps out of the model until it ends comes into the file then.
   void entriesStored().then(() => {
-    if (store().model.id === id && store().saveTarget) return saveOpenModel();
+    if (store().opening === opening && store().saveTarget) return saveOpenModel();
   });
+}
+
+/** Networks that were built after the save come into its file too. Without them the next opening builds them. */
+async function saveBuilt(opened: object): Promise<void> {
+  const { opening, saveTarget, dirty } = store();
+  if (opening === opened && saveTarget && !dirty) await saveToTarget(saveTarget, { isVersion: false });
 }
 
 /** From now on the open model is known by this file. */
@@ -57,7 +70,7 @@ async function save(): Promise<void> {
   }
   if (result.reason === 'changed') {
     if (!(await mayOverwrite())) return;
-    if ((await saveToTarget(saveTarget, true)).ok) return;
+    if ((await saveToTarget(saveTarget, { overwrite: true })).ok) return;
   }
   if (result.reason !== 'unsupported') {
     showNotice('Could not save model', result.message ?? 'The file could not be written.');
@@ -84,13 +97,16 @@ function setWriting(write: typeof writing) {
 /** Ends with the write to the model's file that is under way. */
 export const writeEnded = async () => void (await writing);
 
-async function saveToTarget(target: SaveTarget, overwrite = false): Promise<SaveResult> {
+async function saveToTarget(
+  target: SaveTarget,
+  { overwrite = false, isVersion = true } = {},
+): Promise<SaveResult> {
   const { model, buildSaveModel, markSaved } = store();
   const write = saveModelToTarget(buildSaveModel(), target, overwrite)
     .then((result) => {
       if (result.ok) {
         markSaved(model);
-        void keepAutoVersion();
+        if (isVersion) void keepAutoVersion();
       }
       return result;
     })

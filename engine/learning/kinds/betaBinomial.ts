@@ -1,7 +1,7 @@
 import type { BetaBinomialSpec, CountBound } from '../../../common/document/learningTypes';
 import { betaQuantile } from '../../../common/laws/inverseFunctions';
 import { logChoose } from '../../../common/laws/specialFunctions';
-import { groupId } from '../../../common/learning/groupIds';
+import { groupIds, groupsIn, splitRows } from '../../../common/learning/groupIds';
 import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
@@ -27,12 +27,13 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
     const name = spec.parameter?.trim() || 'p';
     const words = countWords(spec);
     const populations = populationsOf(spec);
-    const groups = groupsOf(spec.rows);
+    const groups = groupsOf(spec);
     const shared = isShared(spec);
-    const ids = new Map(spec.rows.map((row, i) => [row, dataIdsOf(spec)[i]]));
-    for (const { label, suffix, rows } of populations) {
+    const dataIds = dataIdsOf(spec);
+    const ids = new Map(spec.rows.map((row, i) => [row, dataIds[i]]));
+    for (const { label, suffix, rows, labelIds } of populations) {
       const prior = priorOf(spec, network, label, suffix);
-      const own = groupsOf(rows);
+      const own = groupsOf({ rows, labelIds });
       const parameter = (group: string, id: string) =>
         network.numeric(
           {
@@ -116,7 +117,7 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
 
   classical(spec): ClassicalFitRecord {
     const name = spec.parameter?.trim() || 'p';
-    const groups = isShared(spec) ? [{ name: '', id: '', rows: spec.rows ?? [] }] : groupsOf(spec.rows);
+    const groups = isShared(spec) ? [{ name: '', id: '', rows: spec.rows ?? [] }] : groupsOf(spec);
     if ((spec.rows ?? []).some(({ nBound, xBound }) => nBound || xBound) || (spec.splitBy?.length ?? 0) > 0)
       throw new Refusal(
         'There is no classical estimate for counts that are only known within a range, or that are split.',
@@ -142,7 +143,7 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
   },
 
   fittedLaws(spec, estimate) {
-    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'p', spec.rows);
+    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'p');
     const { trials, successes } = countWords(spec);
     const size = trials.toLowerCase();
     return [
@@ -216,33 +217,31 @@ function shapesOf({
   return [mean * weight, (1 - mean) * weight];
 }
 
-/** Rows of one population each: one for every combination of the columns that split them. */
-function populationsOf({ rows, splitBy = [] }: BetaBinomialSpec) {
-  const populations = new Map<string, { label: string; suffix: string; rows: Row[] }>();
-  const ids = new Set<string>();
-  for (const row of rows ?? []) {
-    const label = splitBy.map((column) => String(row[column] ?? '').trim()).join(', ');
-    let population = populations.get(label);
-    if (!population) {
-      population = { label, suffix: splitBy.length ? groupId(label, ids) : '', rows: [] };
-      populations.set(label, population);
-    }
-    population.rows.push(row);
-  }
-  if (!populations.size) groupsOf(rows);
-  return [...populations.values()];
+interface Population extends Pick<BetaBinomialSpec, 'rows' | 'labelIds'> {
+  label: string;
+  suffix: string;
 }
 
-const idsOfRows = new WeakMap<object, string[]>();
+function populationsOf(spec: BetaBinomialSpec): Population[] {
+  const { rows, splitBy = [], labelIds = {} } = spec;
+  if (!rows?.length) groupsOf(spec);
+  if (!splitBy.length) return [{ label: '', suffix: '', rows, labelIds }];
+  const populations = splitRows(spec);
+  const ids = groupIds([...populations.keys()], labelIds.population);
+  return [...populations].map(([label, own], i) => ({
+    label,
+    suffix: ids[i],
+    rows: own,
+    labelIds: { group: labelIds[groupsIn(ids[i])] },
+  }));
+}
 
 /** The part of the data nodes' ids that stands for each row. */
-export function dataIdsOf({ rows = [] }: Pick<BetaBinomialSpec, 'rows'>): string[] {
-  let ids = idsOfRows.get(rows);
-  if (!ids) {
-    const taken = new Set<string>();
-    idsOfRows.set(rows, (ids = rows.map(({ group }) => groupId(String(group ?? '').trim(), taken))));
-  }
-  return ids;
+export function dataIdsOf({ rows = [], labelIds }: BetaBinomialSpec): string[] {
+  return groupIds(
+    rows.map(({ group }) => String(group ?? '').trim()),
+    labelIds?.group,
+  );
 }
 
 /** What is counted: failures among demands are learned like successes among trials. */

@@ -44,7 +44,7 @@ export const distributionFit: KindRules<Spec> = {
       return;
     }
     const family = familyOf(spec);
-    const groups = groupsOf(spec.rows);
+    const groups = groupsOf(spec);
     const values = spec.rows.map(({ value }) => finite(value, 'Each value'));
     if (!valuesFitSupport(spec.family, values)) {
       const { label, support } = fitFamilyEntry(spec.family);
@@ -148,7 +148,7 @@ export const distributionFit: KindRules<Spec> = {
     if (isMixture(spec)) return mixtureClassical(spec, stop);
     const { parameter, shared, law } = familyOf(spec);
     const data = scaleOf(spec);
-    const groups = spec.pooling === 'perGroup' ? groupsOf(spec.rows) : [{ id: '', rows: spec.rows ?? [] }];
+    const groups = spec.pooling === 'perGroup' ? groupsOf(spec) : [{ id: '', rows: spec.rows ?? [] }];
     if (!groups[0].rows.length) throw new Refusal('There are no values yet.');
     const middle = (prior: string) => priorLaw(prior, 'the parameter').quantile(0.5);
     const own = groups.map(({ id }) => ({
@@ -177,7 +177,7 @@ export const distributionFit: KindRules<Spec> = {
   fittedLaws(spec, estimate) {
     if (isMixture(spec)) return [mixtureLaw(spec, estimate)];
     const { parameter, shared, law } = familyOf(spec);
-    const { groups, ids } = fittedIds(spec, parameter.id, spec.rows);
+    const { groups, ids } = fittedIds(spec, parameter.id);
     const others = shared.map(({ id }) => `${estimate(id)}`);
     const laws = ids.map((id) => law(`${estimate(id)}`, others, scaleOf(spec)));
     return [{ id: 'value', name: 'Value', type: typeOf(spec), groups, laws }];
@@ -488,7 +488,9 @@ function typeOf({ family }: Spec) {
 
 const figuresOf = keptFor((rows: Spec['rows']) => {
   const values = rows.map(({ value }) => value);
-  const rates = groupsOf(rows).map((group) => group.rows.length / sum(group.rows.map(({ value }) => value)));
+  const rates = groupsOf({ rows }).map(
+    (group) => group.rows.length / sum(group.rows.map(({ value }) => value)),
+  );
   const least = values.reduce((a, b) => Math.min(a, b), Infinity);
   const above = least > 0 ? sum(values.map((value) => Math.log(value / least))) : 0;
   return {

@@ -24,7 +24,7 @@ import { RATE_INTERVAL, rateModel, ratePriorOf, rateSlots } from './ratePriors';
 export const eventRate: KindRules<EventRateSpec> = {
   build(spec, network) {
     const name = spec.parameter?.trim() || 'rate';
-    const groups = groupsOf(spec.rows);
+    const groups = groupsOf(spec);
     const prior = ratePriorOf(spec, network);
     const { nodes, fresh } = groupParameters(network, spec, groups, { name, id: name, law: prior });
     groups.forEach(({ name: group, id, rows }, i) => {
@@ -82,7 +82,7 @@ export const eventRate: KindRules<EventRateSpec> = {
     const counts =
       spec.compact === false
         ? spec.rows
-        : groupsOf(spec.rows).map(({ rows }) => ({
+        : groupsOf(spec).map(({ rows }) => ({
             events: sum(rows.map(({ events }) => events)),
             exposure: sum(rows.map(({ exposure }) => exposure)),
           }));
@@ -91,7 +91,7 @@ export const eventRate: KindRules<EventRateSpec> = {
 
   classical(spec) {
     const name = spec.parameter?.trim() || 'rate';
-    const groups = isShared(spec) ? [{ id: '', rows: spec.rows ?? [] }] : groupsOf(spec.rows);
+    const groups = isShared(spec) ? [{ id: '', rows: spec.rows ?? [] }] : groupsOf(spec);
     return rateFit(
       groups.map(({ id, rows }) => ({
         id: [name, id].filter(Boolean).join('_'),
@@ -102,7 +102,7 @@ export const eventRate: KindRules<EventRateSpec> = {
   },
 
   fittedLaws(spec, estimate) {
-    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'rate', spec.rows);
+    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'rate');
     return [
       {
         id: 'events',

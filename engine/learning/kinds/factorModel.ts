@@ -210,7 +210,7 @@ function tableOf(spec: MultivariateSpec) {
     throw new Refusal('A column has the same value in every row: leave it out.');
   return {
     variables,
-    ids: safeIdentifiers(variables),
+    ids: safeIdentifiers(variables, spec.labelIds?.variable),
     rows,
     factors: spec.independent ? 0 : Math.max(1, Math.min(3, Math.round(spec.factors ?? 2))),
     sds,

@@ -10,6 +10,7 @@ import {
 } from '../../../common/learning/regressionRows';
 import { factorise, solveLower } from '../../numeric/linear';
 import { Refusal } from '../../work/refusal';
+import { caseGroup, noteGone, UNKNOWN } from '../caseGroup';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import { regressionAlternatives } from '../regression/alternatives';
@@ -34,6 +35,7 @@ export const glm: KindRules<GlmSpec> = {
     if (design.outcomeStates) network.outcomeStates(design.outcomeStates);
     if (spec.selection) checkSelection(spec, design);
     if (design.leftOut) network.note(leftOutNote(design.leftOut));
+    if (spec.unplaced?.length) network.note(unplacedNote(spec.unplaced));
     // No node's own law says that it may not belong.
     const collapsed = collapsesToOneNode(spec) || spec.selection;
     if (collapsed && spec.predict)
@@ -143,6 +145,13 @@ export const glm: KindRules<GlmSpec> = {
   classical: (spec) => classicalRegression(spec, designOf(spec)),
   alternatives: (spec) => regressionAlternatives(spec),
 };
+
+function unplacedNote(levels: string[]): string {
+  const names = levels.map((level) => `“${level}”`).join(', ');
+  return levels.length > 1
+    ? `${names} are new and stand last among the outcome’s levels: put them in order in Settings.`
+    : `${names} is new and stands last among the outcome’s levels: put it in its place in Settings.`;
+}
 
 function addResidualSpread(spec: GlmSpec, design: Design, network: NetworkWriter) {
   const prior = residualPrior(spec, design);
@@ -332,7 +341,8 @@ function addSummary(design: Design, network: NetworkWriter): boolean {
 }
 
 function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
-  const { x = [], inputs = {}, levels = [], levelProbabilities = {}, trials, exposure } = spec.predict!;
+  const { x = [], inputs = {}, levels = [], levelProbabilities = {}, levelLabels = {} } = spec.predict!;
+  const { trials, exposure } = spec.predict!;
   const { centre } = design;
   const { mean, sd } = design.standardisation;
   const input = (id: string, name: string, value: number) =>
@@ -343,31 +353,31 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
   });
   const main = mainFactors(spec);
   /** The level of the new row: a nested one is looked for within the level that is chosen above it. */
-  const chosenLevel = (k: number): string | undefined => {
-    const chosen = levels[k];
-    if (!chosen) return undefined;
+  const chosenLevel = (k: number): string => {
+    const chosen = levels[k]?.trim() ?? '';
     const own = design.levels.get(main[k].name)!;
-    if (own.includes(chosen)) return chosen;
     const parent = parentFactor(main, k);
-    if (parent < 0) return undefined;
-    const above = chosenLevel(parent) ?? (main[parent].effect === 'fixed' ? firstLevel(parent) : '');
-    return own.find((level) => level === nestedLevel(above, chosen));
+    if (!chosen || own.includes(chosen) || parent < 0) return chosen;
+    const above = chosenLevel(parent) || (main[parent].effect === 'fixed' ? firstLevel(parent) : '');
+    // Whatever lies in a new level is new.
+    return above && nestedLevel(above, chosen);
   };
   const firstLevel = (k: number) => design.levels.get(main[k].name)![0];
   const choices = new Map<string, { node: string; states: string[] }>();
-  main.forEach((factor, k) => {
-    const own = design.levels.get(factor.name)!;
-    const random = factor.effect !== 'fixed';
-    const states = [...own, ...(random ? [`a new ${factor.name}`] : [])];
+  let isOpen = false;
+  main.forEach(({ name, effect }, k) => {
     const id = design.inputs.factors[k];
-    const given = levelProbabilities[id];
-    const chosen = chosenLevel(k);
-    const at = chosen !== undefined ? own.indexOf(chosen) : random ? states.length - 1 : 0;
-    const shares = given?.length === states.length ? given : states.map((_, i) => Number(i === at));
-    const node = network.labelled({ id: network.id(id), name: `${factor.name} (new case)` }, states, shares, {
-      role: 'input',
-    });
-    choices.set(factor.name, { node, states });
+    const choice = { label: chosenLevel(k), shares: levelProbabilities[id], labels: levelLabels[id] };
+    const group = caseGroup(
+      design.levels.get(name)!,
+      effect === 'fixed' ? undefined : `a new ${name}`,
+      choice,
+    );
+    noteGone(network, name, group);
+    const { states, shares, gone } = group;
+    isOpen ||= gone.length > 0;
+    const text = { id: network.id(id), name: `${name} (new case)` };
+    choices.set(name, { node: network.labelled(text, states, shares, { role: 'input' }), states });
   });
   const predictors = suffixesOf(design).map((suffix) => {
     const parts = design.terms.flatMap(({ id, kind, covariate }) =>
@@ -383,6 +393,7 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
     );
     for (const factor of spec.factors ?? [])
       parts.push(...effectsOf(design, network, factor, { choices, covariates: varying, suffix }));
+    if (isOpen) parts.push(UNKNOWN);
     return parts.join(' + ') || '0';
   });
   const numbers = {

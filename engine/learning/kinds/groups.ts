@@ -1,8 +1,9 @@
 import type { CasePrediction, LearningKind, LearningSpec } from '../../../common/document/learningTypes';
 import { withDefaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
-import { groupId, hasSeveralGroups, NEW_GROUP } from '../../../common/learning/groupIds';
+import { groupIds, hasSeveralGroups, NEW_GROUP } from '../../../common/learning/groupIds';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
+import { type CaseGroup, caseGroup, noteGone, UNKNOWN } from '../caseGroup';
 import type { NetworkWriter } from '../networkWriter';
 
 export interface RowGroup<Row> {
@@ -14,17 +15,20 @@ export interface RowGroup<Row> {
 }
 
 /** The rows by group, in order of first appearance. Refuses data without rows. */
-export function groupsOf<Row extends { group?: unknown }>(rows: readonly Row[] | undefined): RowGroup<Row>[] {
+export function groupsOf<Row extends { group?: unknown }>({
+  rows,
+  labelIds,
+}: Pick<LearningSpec, 'labelIds'> & { rows?: readonly Row[] }): RowGroup<Row>[] {
   if (!rows?.length) throw new Refusal('There are no data to learn from yet: add at least one row.');
-  const groups = new Map<string, RowGroup<Row>>();
-  const ids = new Set<string>();
+  const groups = new Map<string, Row[]>();
   for (const row of rows) {
     const name = String(row.group ?? '').trim();
-    let group = groups.get(name);
-    if (!group) groups.set(name, (group = { name, id: groupId(name, ids), rows: [] }));
-    group.rows.push(row);
+    const own = groups.get(name);
+    if (own) own.push(row);
+    else groups.set(name, [row]);
   }
-  return [...groups.values()];
+  const ids = groupIds([...groups.keys()], labelIds?.group);
+  return [...groups].map(([name, own], i) => ({ name, id: ids[i], rows: own }));
 }
 
 /** "p" for one parameter, "p (Site A)" for that of a group. */
@@ -51,8 +55,9 @@ export function predictedParameter(
 ): string[] {
   if (!parameters.some(({ fresh }) => fresh)) return parameters.map(({ nodes }) => nodes[0]);
   if (!groups.some(({ name }) => name)) return parameters.map(({ nodes, fresh }) => fresh ?? nodes[0]);
-  const states = [...groups.map(({ name }) => name || 'all'), NEW_GROUP];
-  const shares = sharesOf(predict, states);
+  const chosen = groupOfCase(predict, groups);
+  const { states, shares, gone } = chosen;
+  noteGone(network, 'group', chosen);
   const choice = network.labelled(
     {
       id: network.id('group_pred'),
@@ -68,7 +73,7 @@ export function predictedParameter(
       ? network.chosen(
           { id: network.id(`${id}_pred`), name: `${name} (new case)` },
           choice,
-          [...nodes, fresh],
+          gone.length ? states.map(() => UNKNOWN) : [...nodes, fresh],
           {
             role: 'switch',
             working: true,
@@ -78,11 +83,22 @@ export function predictedParameter(
   );
 }
 
-function sharesOf({ group = '', levelProbabilities }: CasePrediction, states: string[]): number[] {
-  const given = levelProbabilities?.group_pred;
-  if (given?.length === states.length && given.some((share) => share > 0)) return given;
-  const chosen = states.indexOf(group.trim());
-  return states.map((_, i) => Number(i === (group.trim() && chosen >= 0 ? chosen : states.length - 1)));
+/** Whether a parameter is wanted of a group that is no longer in the data; `fresh`: as for `predictedParameter`. */
+export function isGroupGone(
+  predict: CasePrediction,
+  groups: readonly { name: string }[],
+  fresh: string | undefined,
+): boolean {
+  return !!fresh && groups.some(({ name }) => name) && groupOfCase(predict, groups).gone.length > 0;
+}
+
+function groupOfCase(predict: CasePrediction, groups: readonly { name: string }[]): CaseGroup {
+  const names = groups.map(({ name }) => name || 'all');
+  return caseGroup(names, NEW_GROUP, {
+    label: predict.group?.trim(),
+    shares: predict.levelProbabilities?.group_pred,
+    labels: predict.levelLabels?.group_pred,
+  });
 }
 
 /** Whether one parameter serves all groups. */
@@ -154,11 +170,10 @@ export function sum(values: readonly number[]): number {
 
 /** The ids of the parameters that a classical fit names: one for all groups, or one for each. */
 export function fittedIds(
-  spec: LearningSpec,
+  spec: Pick<LearningSpec, 'pooling' | 'labelIds'> & { rows?: readonly { group?: unknown }[] },
   id: string,
-  rows: readonly { group?: unknown }[] | undefined,
 ): { groups: string[]; ids: string[] } {
-  const groups = groupsOf(rows);
+  const groups = groupsOf(spec);
   if (isShared(spec)) return { groups: [], ids: [id] };
   return { groups: groups.map(({ name }) => name || 'all'), ids: groups.map((group) => `${id}_${group.id}`) };
 }

@@ -15,6 +15,7 @@ import {
   fittedIds,
   groupLabel,
   groupsOf,
+  isGroupGone,
   isLearned,
   isShared,
   poolingAlternatives,
@@ -31,7 +32,7 @@ type Family = LifetimeSpec['family'];
 /** Times to failure, some only known to be longer than what was seen. */
 export const lifetime: KindRules<LifetimeSpec> = {
   build(spec, network) {
-    const groups = groupsOf(spec.rows);
+    const groups = groupsOf(spec);
     for (const { group, time, statusText } of spec.rows) {
       if (statusText !== undefined && statusText !== '')
         throw new Refusal(
@@ -93,9 +94,10 @@ export const lifetime: KindRules<LifetimeSpec> = {
     if (age > 0 || inputs?.age_pred) {
       // That it still works says something of the others too: each life counts in units of the age.
       const text = { id: network.id('worked_pred'), name: 'Still works (new case)' };
-      if (family === 'exponential')
+      const isKnown = !isGroupGone(spec.predict, groups, fresh);
+      if (isKnown && family === 'exponential')
         network.data(text, `Poisson(${parameter} * ${reached})`, 0, 'IntegerInterval');
-      else {
+      else if (isKnown) {
         const relative = shape?.lives ? `${parameter} / ${reached}` : `(${parameter} * ${reached})`;
         network.data(text, `${law(relative, form!)})`, { min: 1 });
       }
@@ -136,7 +138,7 @@ export const lifetime: KindRules<LifetimeSpec> = {
   layoutTerm(spec) {
     if (!isSummed(spec) || !spec.rows?.length) return 0;
     return sum(
-      groupsOf(spec.rows).map(({ rows }) => {
+      groupsOf(spec).map(({ rows }) => {
         const failed = rows.filter(({ survived }) => !survived).length;
         return logFactorial(failed) - failed * Math.log(sum(rows.map(({ time }) => time)));
       }),
@@ -149,7 +151,7 @@ export const lifetime: KindRules<LifetimeSpec> = {
     const isFree = !predict || !(predict.age || predict.inputs?.age_pred);
     if (familyOf(spec) !== 'exponential' || isSummed(spec) || isLearned(spec) || spec.ratePrior || !isFree)
       return new Map();
-    const groups = groupsOf(spec.rows).map(({ id, rows }) => {
+    const groups = groupsOf(spec).map(({ id, rows }) => {
       const nodes = rows.map((_, row) => `t_${id}_${row + 1}`);
       const times = nodes.map((node) => seenAt(node) ?? leastOf(node) ?? Number.NaN);
       return { failed: nodes.filter((node) => seenAt(node) !== undefined).length, time: sum(times) };
@@ -158,7 +160,7 @@ export const lifetime: KindRules<LifetimeSpec> = {
       failed: sum(groups.map(({ failed }) => failed)),
       time: sum(groups.map(({ time }) => time)),
     };
-    const { ids } = fittedIds(spec, 'rate', spec.rows);
+    const { ids } = fittedIds(spec, 'rate');
     return new Map(
       (isShared(spec) ? [all] : groups).flatMap(({ failed, time }, i): [string, ExactForm][] => {
         if (Number.isNaN(time)) return [];
@@ -174,7 +176,7 @@ export const lifetime: KindRules<LifetimeSpec> = {
   classical(spec) {
     const family = familyOf(spec);
     if (family !== 'exponential') return lawFit(spec, family);
-    const groups = isShared(spec) ? [{ id: '', rows: spec.rows ?? [] }] : groupsOf(spec.rows);
+    const groups = isShared(spec) ? [{ id: '', rows: spec.rows ?? [] }] : groupsOf(spec);
     return rateFit(
       groups.map(({ id, rows }) => ({
         id: ['rate', id].filter(Boolean).join('_'),
@@ -186,7 +188,7 @@ export const lifetime: KindRules<LifetimeSpec> = {
 
   fittedLaws(spec, estimate) {
     const { id, shape, law } = FAMILIES[familyOf(spec)];
-    const { groups, ids } = fittedIds(spec, id, spec.rows);
+    const { groups, ids } = fittedIds(spec, id);
     const form = shape ? `${estimate(shape.id)}` : '';
     return [
       { id: 'life', name: 'Life', groups, laws: ids.map((own) => `${law(`${estimate(own)}`, form)})`) },
@@ -258,7 +260,7 @@ function familyOf({ family }: LifetimeSpec): Family {
 /** Each group's own parameter and the shape that all share. */
 function lawFit(spec: LifetimeSpec, family: Family): ClassicalFitRecord {
   const { id, shape, law } = FAMILIES[family];
-  const groups = isShared(spec) ? [{ id: '', rows: spec.rows }] : groupsOf(spec.rows);
+  const groups = isShared(spec) ? [{ id: '', rows: spec.rows }] : groupsOf(spec);
   if (groups.some(({ rows }) => rows.every(({ survived }) => survived)))
     throw new Refusal('There is no estimate of a life where no unit has failed.');
   const { logSpread } = lifeFigures(spec.rows);

@@ -384,7 +384,8 @@ interface Row {
   group: string;
 }
 
-function tableOf({ variables = [], table = [], outcomes = [], covariates = [], group }: MultiResponseSpec) {
+function tableOf(spec: MultiResponseSpec) {
+  const { variables = [], table = [], outcomes = [], covariates = [], group, labelIds } = spec;
   if (outcomes.length < 2) throw new Refusal('A multi-response regression needs at least 2 outcomes.');
   const place = (name: string) => {
     const at = variables.indexOf(name);
@@ -405,8 +406,8 @@ function tableOf({ variables = [], table = [], outcomes = [], covariates = [], g
   return {
     outcomes,
     covariates,
-    ids: safeIdentifiers(outcomes),
-    xIds: safeIdentifiers(covariates),
+    ids: safeIdentifiers(outcomes, labelIds?.outcome),
+    xIds: safeIdentifiers(covariates, labelIds?.covariate),
     groups: group ? [...new Set(rows.map((row) => row.group))] : [],
     rows,
     leftOut: table.length - rows.length,

@@ -3,6 +3,7 @@ import type { MultinomialSpec } from '../../../common/document/learningTypes';
 import type { ExactForm } from '../../../common/document/resultTypes';
 import { betaQuantile } from '../../../common/laws/inverseFunctions';
 import { logChoose } from '../../../common/laws/specialFunctions';
+import { categoryNames } from '../../../common/learning/groupIds';
 import type { Alternative, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { finite, positive, sum } from './groups';
@@ -172,7 +173,7 @@ export const multinomial: KindRules<Spec> = {
 };
 
 function dataOf(spec: Spec) {
-  const categories = (spec.categories ?? []).map((category, i) => String(category).trim() || `c${i + 1}`);
+  const categories = categoryNames(spec);
   if (categories.length < 2) throw new Refusal('Proportions need at least two categories.');
   if (new Set(categories).size < categories.length) throw new Refusal('Two categories have the same name.');
   const counts = categories.map((category, i) => {
@@ -184,5 +185,5 @@ function dataOf(spec: Spec) {
   const alpha = categories.map((category, i) =>
     positive(spec.alpha?.[i] ?? 1, `The prior count of “${category}”`),
   );
-  return { categories, codes: safeIdentifiers(categories), alpha, counts };
+  return { categories, codes: safeIdentifiers(categories, spec.labelIds?.category), alpha, counts };
 }

@@ -227,7 +227,7 @@ export const multivariateNormal: KindRules<MultivariateSpec> = {
     })),
 };
 
-function tableOf({ variables = [], table = [] }: MultivariateSpec) {
+function tableOf({ variables = [], table = [], labelIds }: MultivariateSpec) {
   if (variables.length < 2) throw new Refusal('A multivariate normal needs at least 2 variables.');
   if (variables.length > MOST_VARIABLES)
     throw new Refusal(`A multivariate normal takes at most ${MOST_VARIABLES} variables.`);
@@ -235,7 +235,12 @@ function tableOf({ variables = [], table = [] }: MultivariateSpec) {
     variables.every((_, i) => typeof row[i] === 'number' && Number.isFinite(row[i])),
   );
   if (rows.length < 2) throw new Refusal('At least 2 rows must have a number in every column.');
-  return { variables, ids: safeIdentifiers(variables), rows, leftOut: table.length - rows.length };
+  return {
+    variables,
+    ids: safeIdentifiers(variables, labelIds?.variable),
+    rows,
+    leftOut: table.length - rows.length,
+  };
 }
 
 function pairsOf(size: number): [number, number][] {

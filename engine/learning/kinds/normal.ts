@@ -30,7 +30,7 @@ type Row = NormalSpec['rows'][number];
 export const normal: KindRules<NormalSpec> = {
   build(spec, network) {
     const name = spec.parameter?.trim() || 'theta';
-    const groups = groupsOf(spec.rows);
+    const groups = groupsOf(spec);
     const known = isKnown(spec);
     const sizes = known ? [] : groups.map((group) => valuesOf(group));
     const { nodes, fresh } = groupParameters(network, spec, groups, {
@@ -132,7 +132,7 @@ export const normal: KindRules<NormalSpec> = {
 
   layoutTerm(spec) {
     if (isKnown(spec) || !isSummed(spec)) return 0;
-    const means = sum(groupsOf(spec.rows).map((group) => -0.5 * Math.log(valuesOf(group).length)));
+    const means = sum(groupsOf(spec).map((group) => -0.5 * Math.log(valuesOf(group).length)));
     const scatters = scattersOf(spec).map(
       ({ squares, freedom }) =>
         logGamma(freedom / 2) - (freedom / 2) * Math.log(Math.PI) + (1 - freedom / 2) * Math.log(squares),
@@ -143,7 +143,7 @@ export const normal: KindRules<NormalSpec> = {
   classical,
 
   fittedLaws(spec, estimate) {
-    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'theta', spec.rows);
+    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'theta');
     if (isKnown(spec)) {
       const laws = knownAverages(spec).averages.map(
         (average) => `Normal(${digits(average.estimate)}, ${digits(average.se ** 2)})`,
@@ -151,7 +151,7 @@ export const normal: KindRules<NormalSpec> = {
       return [{ id: 'average', name: 'Average', groups, laws }];
     }
     const spreads =
-      spec.withinVar === 'common' ? undefined : fittedIds({ pooling: 'perGroup' }, 'sigma', spec.rows).ids;
+      spec.withinVar === 'common' ? undefined : fittedIds({ ...spec, pooling: 'perGroup' }, 'sigma').ids;
     if (spreads && isShared(spec))
       throw new Refusal('One average with a spread for each group has no such form.');
     const laws = ids.map((id, i) => `Normal(${estimate(id)}, ${estimate(spreads?.[i] ?? 'sigma') ** 2})`);
@@ -185,7 +185,7 @@ function valuesOf({ name, rows }: RowGroup<Row>): number[] {
 
 /** Squares around each group's mean: by group, or all together where they have one spread. */
 function scattersOf(spec: NormalSpec): { group?: RowGroup<Row>; squares: number; freedom: number }[] {
-  const own = groupsOf(spec.rows).map((group) => {
+  const own = groupsOf(spec).map((group) => {
     const values = valuesOf(group);
     const mean = sum(values) / values.length;
     return { group, squares: sum(values.map((value) => (value - mean) ** 2)), freedom: values.length - 1 };
@@ -285,7 +285,7 @@ const Z = 1.959963984540054;
 
 function classical(spec: NormalSpec): ClassicalFitRecord {
   const name = spec.parameter?.trim() || 'theta';
-  const groups = groupsOf(spec.rows);
+  const groups = groupsOf(spec);
   const term = (id: string, estimate: number, se: number, quantile = Z, ciMethod = 'Wald'): ClassicalTerm => {
     return {
       id,
@@ -375,7 +375,7 @@ function pooled(rows: Row[]) {
 
 /** Of estimates with known errors: one for all or one for each group, drawn to their population where it is learned. */
 function knownAverages(spec: NormalSpec) {
-  const averages = isShared(spec) ? [pooled(spec.rows)] : groupsOf(spec.rows).map(({ rows }) => pooled(rows));
+  const averages = isShared(spec) ? [pooled(spec.rows)] : groupsOf(spec).map(({ rows }) => pooled(rows));
   if (isShared(spec) || !isLearned(spec)) return { averages };
   const population = randomEffects(averages);
   const { mu, tau } = population;

@@ -2,7 +2,7 @@ import type { ReliabilityGrowthSpec } from '../../../common/document/learningTyp
 import { gammaQuantile } from '../../../common/laws/inverseFunctions';
 import { logGamma } from '../../../common/laws/specialFunctions';
 import { furtherTestTime } from '../../../common/learning/defaultPriors';
-import { groupId } from '../../../common/learning/groupIds';
+import { groupIds } from '../../../common/learning/groupIds';
 import type { Alternative, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { priorLaw } from '../priorLaws';
@@ -170,16 +170,19 @@ export const reliabilityGrowth: KindRules<Spec> = {
   ],
 };
 
-function systemsOf({ systems }: Spec) {
+function systemsOf({ systems, labelIds }: Spec) {
   if (!systems?.length) throw new Refusal('There are no data to learn from yet: add at least one failure.');
-  const ids = new Set<string>();
-  return systems.map(({ group, testTime, failures }) => {
+  const ids = groupIds(
+    systems.map(({ group }) => group),
+    labelIds?.group,
+  );
+  return systems.map(({ group, testTime, failures }, i) => {
     const whose = group ? `“${group}”` : 'the test';
     const end = positive(testTime, `The test time of ${whose}`);
     for (const time of failures) positive(time, `Each failure time of ${whose}`);
     if (failures.some((time) => time > end))
       throw new Refusal(`A failure of ${whose} lies after the end of its test.`);
     const logs = sum(failures.map((time) => Math.log(end / time)));
-    return { id: groupId(group, ids), group, testTime: end, failures, logs };
+    return { id: ids[i], group, testTime: end, failures, logs };
   });
 }

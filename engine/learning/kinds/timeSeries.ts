@@ -309,8 +309,10 @@ function forecastSteps({ forecastNodes }: SeriesSpec, { horizon }: SeriesData): 
   return [...new Set(steps)].filter((step) => step >= 1 && step <= horizon).sort((a, b) => a - b);
 }
 
-function inputId({ model, covariates = [] }: SeriesSpec, row: number, k: number): string {
-  return model === 'ar' ? `${safeIdentifiers(covariates)[k]}_at_${row + 1}` : `x${k + 1}_at_${row + 1}`;
+function inputId({ model, covariates = [], labelIds }: SeriesSpec, row: number, k: number): string {
+  return model === 'ar'
+    ? `${safeIdentifiers(covariates, labelIds?.covariate)[k]}_at_${row + 1}`
+    : `x${k + 1}_at_${row + 1}`;
 }
 
 function futureInputs(spec: SeriesSpec) {
@@ -350,13 +352,14 @@ const SETTINGS = [
 ] as const;
 
 /** The model's name and settings, and what the node's data are, column by column. */
-function settingsText(spec: SeriesSpec, { names, covariates }: SeriesData): string {
+function settingsText(spec: SeriesSpec, { names, covariates, ids, covariateIds }: SeriesData): string {
   const settings = SETTINGS.flatMap((key) => (spec[key] === undefined ? [] : [`${key}=${spec[key]}`]));
   const labels = [...names, ...covariates].map(encodeURIComponent);
   const matrices = spec.matrices ? [`matrices=${encodeURIComponent(spec.matrices)}`] : [];
-  return [spec.model, ...settings, ...matrices, `names=${labels}`, `cols=${columnNames(spec, names)}`].join(
-    ';',
-  );
+  const usual = [safeIdentifiers(names), safeIdentifiers(covariates)];
+  const own = String([ids, covariateIds]) === String(usual) ? [] : [`ids=${[...ids, ...covariateIds]}`];
+  const columns = `cols=${columnNames(spec, names)}`;
+  return [spec.model, ...settings, ...matrices, `names=${labels}`, ...own, columns].join(';');
 }
 
 /** The specification that a node's text and data stand for. `steps`: those that the network forecasts. */
@@ -368,6 +371,9 @@ export function specOfSeries(text: string, data: number[], steps: number[]): Ser
   const known = (value: number) => (value === MISSING ? null : value);
   const series = columns.filter((column) => column.startsWith('y'));
   const covariates = labels.slice(series.length);
+  const ids = given.get('ids')?.split(',');
+  const idsFrom = (names: string[], first: number) =>
+    Object.fromEntries(names.map((name, k) => [name, ids![first + k]]));
   const rows = Array.from({ length: data.length / columns.length }, (_, row) => {
     const cells = new Map(columns.map((column, k) => [column, known(data[row * columns.length + k])]));
     const values = series.map((column) => cells.get(column)!);
@@ -388,6 +394,12 @@ export function specOfSeries(text: string, data: number[], steps: number[]): Ser
   return {
     ...Object.fromEntries(values),
     model: model as TimeSeriesKind,
+    ...(ids && {
+      labelIds: {
+        variable: idsFrom(labels.slice(0, series.length), 0),
+        covariate: idsFrom(covariates, series.length),
+      },
+    }),
     ...(given.has('matrices') && { matrices: decodeURIComponent(given.get('matrices')!) }),
     series: rows,
     ...(series.length > 1 ? { variables: labels.slice(0, series.length) } : { valueName: labels[0] }),

@@ -1,6 +1,7 @@
 import type { GlmRow, GlmSpec } from '../../../common/document/learningTypes';
 import { spreadOf } from '../../../common/learning/dataFigures';
 import { keptFor } from '../../../common/learning/keptFor';
+import { outcomeStatesOf, yesOf } from '../../../common/learning/outcomeLabels';
 import { DEFAULT_LINKS, type RegressionFamily } from '../../../common/learning/regressionKinds';
 import { regressionRows } from '../../../common/learning/regressionRows';
 import {
@@ -172,21 +173,6 @@ export function shownTerms({ terms, standardised, columns }: Design): Term[] {
   });
 }
 
-/**
- * Which of a yes/no outcome's labels is the yes. It stays the one that it was when the network was built before: else
- * effects would turn round with the order of the rows.
- */
-export function yesOf(labels: readonly string[], before: GlmSpec['outcomeStates'] = {}): string {
-  if (labels.every((text) => text === '0' || text === '1')) return '1';
-  const known = labels.find((text) => before[text] === 'True');
-  const other = labels.some((text) => before[text] === 'False')
-    ? labels.find((text) => !before[text])
-    : undefined;
-  return known ?? other ?? labels.find((text) => YES.test(text)) ?? labels[1] ?? '';
-}
-
-const YES = /^(1|yes|y|true|t|failed|failure|fail|positive|success)$/i;
-
 function outcomeOf(
   rows: GlmRow[],
   family: RegressionFamily,
@@ -202,12 +188,9 @@ function outcomeOf(
       throw new Refusal(`A yes/no outcome has two values, and these are ${found.length}.`);
     const numbers = found.every((text) => text === '0' || text === '1');
     const yes = yesOf(found, before);
-    const outcomeStates = Object.fromEntries(
-      found.map((text) => [text, text === yes ? 'True' : 'False'] as const),
-    );
     return {
       outcome: Float64Array.from(texts, (text) => Number(text === yes)),
-      outcomeStates: numbers ? undefined : outcomeStates,
+      outcomeStates: numbers ? undefined : outcomeStatesOf(found, yes),
     };
   }
   if (categories.length < 2) throw new Refusal('The outcome needs at least two distinct labels.');

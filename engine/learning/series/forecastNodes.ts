@@ -1,4 +1,3 @@
-import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import type { NetworkWriter } from '../networkWriter';
 import { chainedMean, digits, normalChain } from '../normalChain';
@@ -20,10 +19,10 @@ const PREDICTION = { role: 'prediction' };
 const TRANSFORM = { role: 'transform' };
 
 /** The node of a forecast. */
-export function forecastText({ valueName }: SeriesSpec, { names }: SeriesData, step: number, k: number) {
+export function forecastText({ valueName }: SeriesSpec, { names, ids }: SeriesData, step: number, k: number) {
   const several = names.length > 1;
   return {
-    id: several ? `forecast_${safeIdentifiers(names)[k]}_${step}` : `forecast_${step}`,
+    id: several ? `forecast_${ids[k]}_${step}` : `forecast_${step}`,
     name: `${several ? names[k] : valueName || 'Value'} ${step === 1 ? 'in a step' : `in ${step} steps`}`,
   };
 }

@@ -1,4 +1,3 @@
-import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { stateSpaceMatricesText } from '../../../common/learning/matricesText';
 import { movingAverages } from './autoregression';
@@ -58,7 +57,7 @@ export function driftingStep(spec: SeriesSpec): StepPart[] {
   const { mean, variance } = timeVaryingRegression(spec, data).linear!(
     new Float64Array(inputs.length + 2).fill(1),
   );
-  const ids = safeIdentifiers(data.covariates).map((id) => `b_${id}`);
+  const ids = data.covariateIds.map((id) => `b_${id}`);
   const wandering = (id: string, name: string, k: number): StepPart => ({
     id,
     name,
@@ -123,7 +122,7 @@ function fromPartial(partial: string[]): string[] {
 /** Several series that share what wanders. */
 export function sharedTrendStep(spec: SeriesSpec): StepPart[] {
   const { data, learned, idOf } = learnedParts(spec, commonTrend);
-  const ids = safeIdentifiers(data.names);
+  const { ids } = data;
   const trends = Math.max(1, Math.min(data.names.length - 1, Math.round(spec.trends ?? 1)));
   const numbered = (text: string, k: number) => (trends > 1 ? `${text}_${k + 1}` : text);
   const wandering = Array.from(

@@ -1,4 +1,3 @@
-import { safeIdentifiers } from '../../../common/document/identifiers';
 import { keptFor } from '../../../common/learning/keptFor';
 import { Refusal } from '../../work/refusal';
 import { drawnOn } from './heldCourse';
@@ -111,7 +110,7 @@ export function structural(data: SeriesData, structure: Structure): SeriesModel 
 
 export function regressorConstants(data: SeriesData): Constant[] {
   const spreads = regressorSpreads(data);
-  const ids = safeIdentifiers(data.covariates);
+  const ids = data.covariateIds;
   return data.covariates.map((name, k) => ({
     id: `b_${ids[k]}`,
     name: `Effect of ${name}`,
@@ -384,7 +383,7 @@ export const timeVaryingRegression: SeriesMaker = (_spec, data) => {
   return {
     parameters,
     closed: covariates.map((name, k) => ({
-      id: `b_${safeIdentifiers(covariates)[k]}_now`,
+      id: `b_${data.covariateIds[k]}_now`,
       name: `Effect of ${name} now`,
       support: 'real',
       law: `Normal(0, ${short(spreads[k + 1] ** 2)})`,
@@ -405,7 +404,7 @@ export const timeVaryingRegression: SeriesMaker = (_spec, data) => {
 
 /** Several series that share what wanders. */
 export const commonTrend: SeriesMaker = (spec, data) => {
-  const { values, names, horizon } = data;
+  const { values, names, ids, horizon } = data;
   const count = values.length;
   const trends = Math.max(1, Math.min(count - 1, Math.round(spec.trends ?? 1)));
   const known = values.map((column) => column.filter((value) => !Number.isNaN(value)));
@@ -414,7 +413,6 @@ export const commonTrend: SeriesMaker = (spec, data) => {
     (column, i) =>
       Math.sqrt(column.reduce((sum, each) => sum + (each - means[i]) ** 2, 0) / column.length) || 1,
   );
-  const ids = safeIdentifiers(names);
   // The first series of each trend reads it as it is, and later trends start with later series.
   const loadings = Array.from({ length: trends }, (_, k) =>
     names.flatMap((name, i): (SeriesParameter & { series: number; trend: number })[] =>

@@ -1,3 +1,4 @@
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
@@ -8,10 +9,13 @@ export interface SeriesData {
   /** By series. */
   values: Float64Array[];
   names: string[];
+  /** Their parts of node ids. */
+  ids: string[];
   /** Trials or exposure of each row. */
   trials: Float64Array;
   times: Float64Array;
   covariates: string[];
+  covariateIds: string[];
   /** Row after row, then the forecast rows; less their averages over the rows of the data. */
   regressors: number[][];
   averages: number[];
@@ -73,9 +77,11 @@ export function seriesData(
   return {
     values,
     names,
+    ids: safeIdentifiers(names, spec.labelIds?.variable),
     trials: Float64Array.from(rows, ({ n }) => n ?? 1),
     times: Float64Array.from(rows, ({ t }, i) => t ?? i + 1),
     covariates,
+    covariateIds: safeIdentifiers(covariates, spec.labelIds?.covariate),
     regressors: regressors.map((row) => row.map((value, k) => value - averages[k])),
     averages,
     horizon,

@@ -1,4 +1,3 @@
-import { safeIdentifiers } from '../../../common/document/identifiers';
 import { inverse } from '../../numeric/optimise';
 import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
@@ -9,9 +8,8 @@ import { placed, type SeriesMaker, type SeriesParameter, short } from './seriesM
 /** Several series, each following from the last values of all: a regression in closed form. */
 export const vectorAutoregressive: SeriesMaker = (spec, data) => {
   const order = Math.max(1, Math.min(3, Math.round(spec.order ?? 1)));
-  const { values, names, horizon } = data;
+  const { values, names, ids, horizon } = data;
   const count = values.length;
-  const ids = safeIdentifiers(names);
   const known = values.map((column) => column.filter((value) => !Number.isNaN(value)));
   const means = known.map((column) => column.reduce((sum, each) => sum + each, 0) / column.length);
   const deviations = known.map(

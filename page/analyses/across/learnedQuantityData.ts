@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { LearningKind, LearningSpec } from '../../../common/document/learningTypes';
-import { groupId } from '../../../common/learning/groupIds';
+import { groupIds } from '../../../common/learning/groupIds';
 import type { GroupData } from '../../../common/routes/analysisRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
@@ -17,12 +17,13 @@ export function learnedQuantityData(model: Model, networkId: string, nodeId: str
 }
 
 /** All rows, or those of the node's group where every group has a parameter of its own. */
-function rowsOf({ rows = [], pooling }: LearningSpec, nodeId: string): Row[] {
+function rowsOf({ rows = [], pooling, labelIds }: LearningSpec, nodeId: string): Row[] {
   const all = rows as unknown as Row[];
   if (pooling !== 'perGroup') return all;
   const groupOf = ({ group }: Row) => String(group ?? '').trim();
-  const taken = new Set<string>();
-  const groups = [...new Set(all.map(groupOf))].map((group) => ({ group, id: groupId(group, taken) }));
+  const names = [...new Set(all.map(groupOf))];
+  const ids = groupIds(names, labelIds?.group);
+  const groups = names.map((group, i) => ({ group, id: ids[i] }));
   const own = groups.filter(({ id }) => nodeId.endsWith(`_${id}`));
   // "b" ends the node of "a b" too, where ids hold underscores.
   const [fits] = own.sort((a, b) => b.id.length - a.id.length);

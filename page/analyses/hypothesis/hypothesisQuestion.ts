@@ -1,7 +1,7 @@
 import type { HypothesisThreshold } from '../../../common/routes/analysisRouteTypes';
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import { typedNumber } from '../../kit/text/typedNumber';
-import { useFollowed } from '../blocks/useFollowed';
+import { useFollowed } from '../../widgets/useFollowed';
 import type { HypothesisSettings } from './hypothesisSettings';
 
 /** A threshold as it is typed. */

@@ -9,13 +9,14 @@ import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { useModelLocked } from '../../widgets/useModelLocked';
 
 const SERIES =
   'The series as its dynamic network, in Build: one time step - its nodes and how each step follows the one before - run over the series’ values.';
 
 /** Of a learned series that can be written as one step; nothing for any other network. */
 export function AsDynamicNetworkButton({ networkId }: { networkId: string }) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const isOwned = useModelStore(({ model }) => isLearningOwned(networkById(model, networkId)));
   const construct = useModelStore(({ model }) => constructOfNetwork(model, networkId));
   if (construct?.kind !== 'timeSeries' || !hasSeriesStep((construct.spec as SeriesSpec).model)) return null;

@@ -9,6 +9,7 @@ import { seriesViewNetworkOf } from '../../model/dynamic/derivedViews';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { networkCalcState } from '../../rules/networks/networkStatus';
+import { isModelLocked } from '../../widgets/useModelLocked';
 import { hasDependentWork, refreshNetworkWithCancel } from '../recompute/refreshNetworkAnalyses';
 
 const store = useModelStore.getState;
@@ -23,7 +24,9 @@ interface LearnedRunBarProps {
 export function LearnedRunBar({ networkId, isSecond }: LearnedRunBarProps) {
   const model = useModelStore((state) => state.model);
   // What hangs off the network is computed after it, also when the page was closed meanwhile.
-  const calculating = useModelStore((state) => state.calculating || !!state.calcCancel);
+  const calculating = useModelStore(
+    ({ calculating, calcCancel, calcIsAuto }) => (calculating || !!calcCancel) && !calcIsAuto,
+  );
   const { running, run, cancel } = useLearnedRun(networkId);
   const caseId = useModelStore((state) => state.activeCaseId);
   const isUncalculated =
@@ -56,8 +59,7 @@ function uncalculatedView(model: Model, networkId: string, caseId: string) {
 function useLearnedRun(networkId: string) {
   const [running, setRunning] = useState(false);
   const isCancelled = useRef(false);
-  /** `after`: the model before the user's step that it follows on by itself. */
-  const run = async (after?: Model) => {
+  const run = async () => {
     if (running) return;
     isCancelled.current = false;
     setRunning(true);
@@ -68,7 +70,7 @@ function useLearnedRun(networkId: string) {
       const view = uncalculatedView(store().model, networkId, store().activeCaseId);
       if (view) await calculateCommand({ only: [view.id] });
       if (isCancelled.current || store().calcError) return;
-      await refreshNetworkWithCancel(networkId, () => isCancelled.current, after);
+      await refreshNetworkWithCancel(networkId, () => isCancelled.current);
     } finally {
       setRunning(false);
     }
@@ -77,13 +79,13 @@ function useLearnedRun(networkId: string) {
     isCancelled.current = true;
     store().calcCancel?.();
   };
-  const isAsked = useModelStore((state) => state.analyseRequest === networkId && !state.calculating);
+  const isAsked = useModelStore((state) => state.analyseRequest === networkId && !isModelLocked(state));
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request starts one run
   useEffect(() => {
     // A window may show the same network and have taken the request already.
     if (!isAsked || running || store().analyseRequest !== networkId) return;
     store().clearAnalyseRequest();
-    run(store().past.at(-1));
+    run();
   }, [isAsked, running]);
-  return { running, run: () => run(), cancel };
+  return { running, run, cancel };
 }

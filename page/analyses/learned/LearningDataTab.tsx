@@ -17,13 +17,16 @@ import type { DataSetChoice } from '../../learning/data/ColumnRolesTable';
 import { DataSetChooser } from '../../learning/data/DataSetChooser';
 import { mapColumnsToRoles } from '../../learning/data/mapColumnsToRoles';
 import { useTypedData } from '../../learning/data/useTypedData';
+import { keptCodes } from '../../model/dataTables/columnCodes';
 import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
 import { listMappingProblems } from '../../model/dataTables/dataChecks';
 import { hasDataRoles } from '../../model/dataTables/dataRoles';
 import { filterRows } from '../../model/dataTables/dataTables';
+import { outcomeProblem } from '../../model/dataTables/outcomeProblem';
 import { draftAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { useDraft } from '../../widgets/useDraft';
+import { useModelLocked } from '../../widgets/useModelLocked';
 
 const useStyles = makeStyles({
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px' },
@@ -60,7 +63,7 @@ export function LearningDataTab({ construct }: { construct: LearningConstruct })
 function BoundData({ construct, table }: { construct: LearningConstruct; table: DataTable }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const [busy, setBusy] = useState(false);
   /** What the network can't read yet: another data set, other columns, a filter without values. */
   const [pending, setPending] = useState<DataSetChoice>();
@@ -154,8 +157,17 @@ function BoundData({ construct, table }: { construct: LearningConstruct; table: 
   );
 }
 
-function readingProblems(construct: LearningConstruct, { table, map, rows }: DataSetChoice): string[] {
-  const problems = listMappingProblems(construct, table, map);
+function bindingTo({ table, map, rows }: DataSetChoice, before: LearningConstruct['dataTable']) {
+  const reads = { id: table.id, map };
+  return { ...reads, ...(rows && { rows }), ...keptCodes(reads, before) };
+}
+
+function readingProblems(construct: LearningConstruct, choice: DataSetChoice): string[] {
+  const { table, map, rows } = choice;
+  const reading = { ...construct, dataTable: bindingTo(choice, construct.dataTable) };
+  // Settings ask about new labels, and there the data must be stored already.
+  const asked = table.id === construct.dataTable?.id ? outcomeProblem(reading, table, map) : undefined;
+  const problems = listMappingProblems(reading, table, map).filter((problem) => problem !== asked);
   if (!problems.length && rows && !filterRows(table, rows).rows.length)
     return ['Its filter leaves no row: choose the values that it reads.'];
   return problems;
@@ -163,23 +175,26 @@ function readingProblems(construct: LearningConstruct, { table, map, rows }: Dat
 
 /** What was typed here and is not saved yet was meant for this network: it goes with the copy. */
 function readOwnCopy(constructId: string, tableId: string): void {
+  const { model: before, past } = useModelStore.getState();
   const copyId = copyConstructDataTable(constructId);
-  const { drafts, model, setDraft } = useModelStore.getState();
+  const { drafts, model, setDraft, squashUndoSince } = useModelStore.getState();
   const edited = draftAt(drafts, { table: tableId }) as DataTable | undefined;
   const copy = model.dataTables?.find(({ id }) => id === copyId);
   if (!edited || !copy) return;
   setDraft({ table: copy.id }, { ...edited, id: copy.id, name: copy.name });
   setDraft({ table: tableId });
+  squashUndoSince(before, past);
 }
 
 /** Lets the network read the data, which are stored first when the model does not have them like this. */
-async function readDataSet(construct: LearningConstruct, { table, map, rows }: DataSetChoice): Promise<void> {
+async function readDataSet(construct: LearningConstruct, choice: DataSetChoice): Promise<void> {
+  const { table } = choice;
   const { dataTables = [] } = useModelStore.getState().model;
   const isStored = dataTables.includes(table);
-  const binding = { id: table.id, map, ...(rows && { rows }) };
+  const binding = bindingTo(choice, construct.dataTable);
   // Other cells alone are one step with all that is built from them.
   if (!isStored && JSON.stringify(binding) === JSON.stringify(construct.dataTable)) {
-    await saveDataTableAndRebuild(table, table);
+    await saveDataTableAndRebuild(table, { draft: table });
     return;
   }
   if (!isStored) await saveDataTableExcept(table, construct.id);

@@ -18,6 +18,7 @@ import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isLearningOwned, ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
 import type { AnalysisPageProps } from '../catalogue/analysisDefinition';
 import { PageTitle } from '../list/PageTitle';
@@ -106,7 +107,7 @@ interface HeaderProps {
 }
 
 function Header({ model, construct, networkId, name, embedded, calculates }: HeaderProps) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const { renameNetwork, openConstructDialog, openAnalysisWindow, openAnalysePage } =
     useModelStore.getState();
   return (

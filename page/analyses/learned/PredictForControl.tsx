@@ -2,6 +2,7 @@ import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { useId, useState } from 'react';
 import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
+import { networksBuilt } from '../../engine/constructs/networksBuilt';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
 import {
   ARITHMETIC_NUMBER_PATTERN,
@@ -15,6 +16,7 @@ import { typedNumber } from '../../kit/text/typedNumber';
 import { constructInputNodes } from '../../learning/results/parameterRows';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
+import { useModelLocked } from '../../widgets/useModelLocked';
 
 /** What a prediction is made for, by the member of the specification that holds it. */
 const PREDICT_FOR_LABELS: Record<string, string> = {
@@ -67,7 +69,7 @@ interface PredictForFieldProps {
 function PredictForField({ construct, member, label, current }: PredictForFieldProps) {
   const styles = useStyles();
   const fieldId = useId();
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const [text, setText] = useState(current);
   const [busy, setBusy] = useState(false);
   const value = typedNumber(text);
@@ -115,8 +117,12 @@ function PredictForField({ construct, member, label, current }: PredictForFieldP
 }
 
 /** Has the network built again with another size of the new case. */
-async function predictFor(construct: LearningConstruct, member: string, value: number): Promise<void> {
-  const spec = specWithPredictionInputs(useModelStore.getState().model, construct);
+async function predictFor({ id }: LearningConstruct, member: string, value: number): Promise<void> {
+  await networksBuilt();
+  const { model: before } = useModelStore.getState();
+  const construct = before.constructs?.find((each) => each.id === id);
+  if (!construct) return;
+  const spec = specWithPredictionInputs(before, construct);
   const { input: _expression, ...predict } = (spec.predict ?? {}) as { input?: string };
   const next = { ...spec, predict: { ...predict, [member]: value } } as LearningSpec;
   const subgraph = await buildConstructSubgraph({

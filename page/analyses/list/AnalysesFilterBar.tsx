@@ -16,6 +16,7 @@ import type { ReactNode } from 'react';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { analysisKindTitle } from '../catalogue/analysisKinds';
 import { deleteAnalysesConfirmed } from '../generated/deleteAnalysesConfirmed';
 import { NetworksMultiPicker } from '../pickers/NetworksMultiPicker';
@@ -260,7 +261,7 @@ function Choice<Value extends string>({ label, tip, options, value, onChange }: 
 
 /** Learning networks are left out: they are not analyses that can be locked or deleted alone. */
 function ActOnShown({ shown }: { shown: readonly AnalysisRow[] }) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const ids = shown.filter(({ a }) => a.kind !== 'learningNetwork').map(({ a }) => a.id);
   const analyses = ids.length === 1 ? 'analysis' : 'analyses';
   const lock = (locked: boolean) => {

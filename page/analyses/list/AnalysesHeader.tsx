@@ -5,6 +5,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { modelOpensOn } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { useAboutModel } from '../../model/views/aboutModelStore';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
 import { CompareAnalyses } from '../comparison/CompareAnalyses';
 import { RecomputeStaleButton } from '../recompute/RecomputeStale';
@@ -126,7 +127,7 @@ function RecomputeProgress() {
 
 function CalculateLearned() {
   const model = useModelStore((state) => state.model);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const calculate = useCalculateWithAncestors();
   const ids = learningNetworks(model)
     .map(({ network }) => network.id)

@@ -13,6 +13,7 @@ import {
 } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { deleteAnalysesConfirmed } from '../generated/deleteAnalysesConfirmed';
 import { GeneratedNetworksOfAnalysis } from '../generated/GeneratedNetworksOfAnalysis';
 import {
@@ -80,7 +81,7 @@ export function AnalysisCard(props: AnalysisCardProps) {
 }
 
 function CardMenu({ a, model, onOpen, onRename, onDuplicated }: AnalysisCardProps & { model: Model }) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const { openAnalysisWindow, setAnalysisLocked, reassignAnalysisCase, duplicateAnalysis } =
     useModelStore.getState();
   const cases = analysisCaseMissing(model, a) ? ownCases(model) : [];

@@ -5,6 +5,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { generatedRemovedText } from '../../model/networks/generatedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { analysisKindIcon } from '../catalogue/analysisKinds';
 import { analysisTitleLine } from '../catalogue/learningNetworkAnalyses';
 import { PageTitle } from './PageTitle';
@@ -18,7 +19,7 @@ const useStyles = makeStyles({
 export function AnalysisPageHeader({ a, onBack }: { a: Analysis; onBack(): void }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const { renameAnalysis, setAnalysisLocked, openAnalysisWindow } = useModelStore.getState();
   const Icon = analysisKindIcon(a.kind);
   const removed = generatedRemovedText(model, a);

@@ -17,6 +17,7 @@ import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { GeneratedNetworksOfAnalysis } from '../generated/GeneratedNetworksOfAnalysis';
 import type { AnalysisCardProps } from './AnalysisCard';
 import { CardBadge, CardFrame, useCardStyles } from './CardFrame';
@@ -86,7 +87,7 @@ interface CardMenuProps extends Omit<AnalysisCardProps, 'onDuplicated'> {
 
 function CardMenu({ a, model, construct, uncalculated, onOpen, onRename }: CardMenuProps) {
   const { networkId } = a.scope;
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const calculate = useCalculateWithAncestors();
   const openInBuild = () => {
     const { setAppMode, setActiveNetwork, setWorkspace } = useModelStore.getState();

@@ -10,6 +10,7 @@ import {
 import { AddRegular } from '@fluentui/react-icons';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
 import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
 import { ANALYSIS_KINDS } from '../catalogue/analysisKinds';
@@ -20,7 +21,7 @@ const ORDINARY = ANALYSIS_KINDS.filter(({ section }) => section && section !== '
 
 /** Adds an analysis and opens it. */
 export function NewAnalysisMenu() {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const network = useModelStore(({ model, activeNetworkId }) => networkById(model, activeNetworkId));
   const causal = network?.kind === 'causal' ? CAUSAL : [];
   const item = (definition: AnalysisDefinition) => (

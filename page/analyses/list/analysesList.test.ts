@@ -105,5 +105,5 @@ test('several analyses are deleted in one undo step', async () => {
   await deleteAnalysesConfirmed(['old', 'new', 'never'], { confirmed: true });
   const after = useModelStore.getState();
   expect(after.model.analyses!.map(({ id }) => id)).toEqual(['all', 'lost']);
-  expect(after.past).toEqual([...past, before]);
+  expect(after.past).toMatchObject([...past, { model: before }]);
 });

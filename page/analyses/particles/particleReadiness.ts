@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { isMissingNetworkParticles } from '../../calculation/results/resultLines';
 import { isHeldAsNow } from '../../engine/client/heldBases';
 import { tokenForModel } from '../../engine/client/modelToken';
@@ -24,7 +25,7 @@ export function particleTrouble(message: string | null | undefined): ParticleTro
 export interface ParticleReadiness {
   caseStatus: CaseCalcStatus;
   caseReady: boolean;
-  /** The results in the case come from particles. */
+  /** The results in the case come from particles, or would without any. */
   showsSampled: boolean;
   /** Discretisation leaves no particles. */
   calcedDD: boolean;
@@ -52,7 +53,7 @@ export function particleReadiness(
   return {
     caseStatus,
     caseReady,
-    showsSampled: each?.engine === 'particle',
+    showsSampled: (each?.engine ?? modelDefaultEngine(model)) === 'particle',
     calcedDD,
     swarmReady,
     notInLastCalc,

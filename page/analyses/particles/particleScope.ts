@@ -7,7 +7,7 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { storedDistribution } from '../../../common/results/distribution';
 import { knownInCase } from '../../model/cases/knownInCase';
 import { caseById } from '../../model/store/storeModelHelpers';
-import type { Renames } from '../blocks/useFollowed';
+import type { Renames } from '../../widgets/useFollowed';
 
 /** The choice of all networks that are calculated as one. */
 export const WHOLE_MODEL = '*';

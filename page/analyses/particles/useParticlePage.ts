@@ -8,8 +8,8 @@ import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { useFollowed } from '../../widgets/useFollowed';
 import { type NodeRef, nodeRefList } from '../blocks/nodeRefs';
-import { useFollowed } from '../blocks/useFollowed';
 import { type AnalysisRunStatus, assessAnalysisStatus } from '../run/analysisRunStatus';
 import {
   boundKeys,

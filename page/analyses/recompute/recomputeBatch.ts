@@ -235,10 +235,11 @@ async function calculate(
   }
 }
 
-function closingNotice(
+/** What is told of a run; `learned` are the networks that were calculated too. */
+export function closingNotice(
   { ok, failed }: RecomputeProgress,
-  cancelled: boolean,
-  learned: readonly string[],
+  cancelled = false,
+  learned: readonly string[] = [],
 ): [title: string, body?: string] {
   const counts = [`${ok} recomputed`, failed.length && `${failed.length} failed`, cancelled && 'cancelled'];
   const title = `Analyses: ${counts.filter(Boolean).join(', ')}`;

@@ -1,18 +1,22 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
+import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { cancelCalculation } from '../../engine/client/calculatePerCase';
 import { hypothesisNeedsParticleNote } from '../../engine/figures/hypothesisNetworks';
 import { requestClassicalFit, requestConstructDescription } from '../../learning/results/constructAnswers';
+import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
+import { upstreamNetworks } from '../../model/networks/networkOrder';
+import { dismissNote, notify } from '../../model/notices/notifications';
 import { analysisNeedsRecompute } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { openOrCreateAnalysis } from '../../model/views/analysisOpeners';
 import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
 import { analysisDefinition } from '../catalogue/analysisKinds';
-import { followLastStep, inRunStep } from '../run/runStep';
-import { recomputeAnalyses } from './recomputeBatch';
+import { particleTrouble } from '../particles/particleReadiness';
+import { closingNotice, recomputeAnalyses } from './recomputeBatch';
 import { storeRecomputed } from './storeRecomputed';
 
 const store = useModelStore.getState;
@@ -24,7 +28,8 @@ const DEPENDENT_KINDS: Record<string, string> = {
   timeSeries: 'Forecast: the series ahead…',
 };
 
-const RUN = 'learned network';
+/** Tells what the last run could not compute. */
+const NOTE = 'learned-run';
 
 /** The kinds of analyses that a learned network takes, of those that are computed with it. */
 function dependentAnalysisKinds(model: Model, networkId: string): AnalysisDefinition[] {
@@ -53,17 +58,11 @@ function analysedNetwork({ settings, scope }: Analysis) {
 
 /**
  * What follows on the calculation of a learned network: its classical fit and description, so that its page finds
- * them, and the analyses that hang off it. The application's Stop ends it. All that it changes is one undo step, or
- * belongs to the last one, when that was made from the model `after`.
+ * them, and the analyses that hang off it. They come by themselves, as its results do. The application's Stop ends it.
  */
-export async function refreshNetworkWithCancel(
-  networkId: string,
-  isCancelled: () => boolean,
-  after?: Model,
-): Promise<void> {
+export async function refreshNetworkWithCancel(networkId: string, isCancelled: () => boolean): Promise<void> {
   const controller = new AbortController();
   const { signal } = controller;
-  if (after && store().past.at(-1) === after) followLastStep(RUN, signal);
   const run = { signal, calcId: newUuid() };
   const aborted = new Promise<void>((resolve) => signal.addEventListener('abort', () => resolve()));
   const stop = () => {
@@ -73,6 +72,7 @@ export async function refreshNetworkWithCancel(
     store().notifyCalcCancelled();
   };
   store().setCalcCancel(stop);
+  dismissNote(NOTE);
   try {
     await Promise.race([aborted, refresh(networkId, run, () => signal.aborted || isCancelled())]);
   } finally {
@@ -97,20 +97,36 @@ async function refresh(networkId: string, run: AnalysisRun, isCancelled: () => b
   }
   const kinds = dependentAnalysisKinds(store().model, networkId);
   if (!kinds.length || isCancelled()) return;
-  const ids = kinds.map((definition) =>
-    inRunStep(RUN, run.signal, () => openOrCreateAnalysis(definition, networkId)),
-  );
-  const { model } = store();
-  const analyses = (model.analyses ?? []).filter(({ id }) => ids.includes(id));
-  await recomputeAnalyses(model, analyses, {
-    ...run,
-    isCancelled,
-    // The network was calculated just now.
-    calculate: async (calculated) => calculated,
-    setResult: (analysis, result) => storeRecomputed(analysis, result, { from: model, signal: run.signal }),
-    onProgress({ current }) {
-      const kind = analyses.find(({ title }) => title === current)?.kind ?? '';
-      if (current) show(DEPENDENT_KINDS[kind] ?? `Calculating ${current}…`);
-    },
-  });
+  const ids = kinds.map((definition) => openOrCreateAnalysis(definition, networkId, true));
+  const { model: asked, activeCaseId: caseId } = store();
+  const compute = (wanted: readonly string[]) => {
+    const { model } = store();
+    const analyses = (model.analyses ?? []).filter(({ id }) => wanted.includes(id));
+    return recomputeAnalyses(model, analyses, {
+      ...run,
+      isCancelled,
+      calculate: async (calculated) => calculated,
+      setResult: (analysis, result) =>
+        storeRecomputed(analysis, result, { from: model, signal: run.signal, byItself: true }),
+      onProgress({ current }) {
+        const kind = analyses.find(({ title }) => title === current)?.kind ?? '';
+        if (current) show(DEPENDENT_KINDS[kind] ?? `Calculating ${current}…`);
+      },
+    });
+  };
+  let end = await compute(ids);
+  // The engine has no draws for results that a file or Undo brought back.
+  const waiting = end.failed.filter(({ reason }) => particleTrouble(reason));
+  if (waiting.length && !isCancelled()) {
+    const networkIds = [...upstreamNetworks(store().model, networkId), networkId];
+    await calculateForAnalysis([caseId], { ...run, source: 'Recompute analyses', networkIds });
+    const { ok, failed } = await compute(waiting.map(({ id }) => id));
+    const others = end.failed.filter((each) => !waiting.includes(each));
+    end = { ...end, ok: end.ok + ok, failed: [...others, ...failed] };
+  }
+  // Who has undone what was analysed misses nothing.
+  if (isCancelled() || !end.failed.length || !hasDependentWork(store().model, networkId, caseId)) return;
+  const isSame = hasSameBasis(asked, store().model, { networkIds: [networkId], caseIds: [caseId] });
+  const [title, body] = isSame ? closingNotice(end) : ['Results not applied', MODEL_CHANGED_MEANWHILE];
+  notify({ id: NOTE, intent: 'warning', timeout: 0, title, body });
 }

@@ -1,5 +1,5 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type { Model } from '../../../common/document/documentTypes';
+import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
@@ -13,13 +13,13 @@ import { inRunStep } from '../run/runStep';
 export async function storeRecomputed(
   { id, computedAt }: Analysis,
   { data, engine, caseIds, generated }: Recomputed,
-  { from, signal }: { from: Model; signal: AbortSignal },
+  { signal, ...origin }: Pick<ResultOrigin, 'from' | 'byItself'> & { signal: AbortSignal },
 ): Promise<boolean> {
   await calculationEnded();
   const { model, setAnalysisResult, dropDerivedNetworks } = useModelStore.getState();
   if (model.analyses?.find((each) => each.id === id)?.computedAt !== computedAt) return false;
   return inRunStep('recompute', signal, () => {
-    if (!setAnalysisResult(id, data, engine, { from, caseIds })) return false;
+    if (!setAnalysisResult(id, data, engine, { ...origin, caseIds })) return false;
     const made = generated ? generatedNetworksOf(useModelStore.getState().model, id) : [];
     const old = made.map(({ id }) => id).filter((id) => !generated!.includes(id));
     if (old.length) dropDerivedNetworks(old);

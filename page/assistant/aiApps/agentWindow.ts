@@ -2,6 +2,7 @@ import type { AgentBridge } from '../../../common/bridge/agentTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { keepHiddenWork } from '../../files/autosave/autosave';
 import { adoptOpenedModel } from '../../files/fileActions';
+import { leaveField } from '../../kit/controls/leaveField';
 import { modelFileContents } from '../../model/document/writeModelText';
 import { reopenRecentModel } from '../../model/files/openModel';
 import { automaticRunEnded, CALCULATION_RUNNING } from '../../model/modelEdits/replaceModel';
@@ -55,6 +56,7 @@ async function openFile(path: string, turn: TurnHolder): ReturnType<AgentWindowA
 }
 
 async function saveNew(bridge: AgentBridge, path: string): ReturnType<AgentWindowActions['saveNew']> {
+  leaveField();
   const { model, buildSaveModel, setFileName, setSaveTarget, markSaved } = store();
   const written = agentWindowShown() ? buildSaveModel() : withoutFigures(model);
   const saved = await bridge.saveNew(path, await modelFileContents(written, path));

@@ -2,7 +2,7 @@ import type { AgentBridge, AgentCall, AppToolAnswer } from '../../../common/brid
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { useAssistantPanelStore } from '../../model/views/assistantPanelStore';
-import { beginTurn } from '../turn/toolContext';
+import { beginTurn, viewDrawn } from '../turn/toolContext';
 import { newTurnState } from '../turn/toolTypes';
 import { wrapUpTurn } from '../turn/wrapUp';
 import { callerDisplayName } from './agentCaller';
@@ -60,7 +60,12 @@ export function serveAgentCalls(
     try {
       const options = {
         context: agentContext(bridge, turn, signal),
-        ask: (question: AgentQuestion) => ask(question, call.id, signal),
+        async ask(question: AgentQuestion) {
+          const given = await ask(question, call.id, signal);
+          // By then the field in which the user was typing has the keyboard again.
+          await viewDrawn();
+          return given;
+        },
         kept,
         modelId: () => store().model.id ?? '',
         openFile: openModelFile,

@@ -29,7 +29,7 @@ const useStyles = makeStyles({
 /** Asks whether a tool may go ahead. It takes no focus: what the user is typing must not answer it. */
 export function QuestionCard({ question }: { question: PendingAsk }) {
   const styles = useStyles();
-  const { cls, summary, steps, reason, canRemember, resolve } = question;
+  const { cls, summary, steps, reason, canRemember, canUndo, resolve } = question;
   const { label, description } = PERMISSION_CLASSES[cls];
   const answer = (given: AskAnswer) => {
     resolve(given);
@@ -49,7 +49,8 @@ export function QuestionCard({ question }: { question: PendingAsk }) {
       )}
       {reason && <p className={styles.text}>{reason}</p>}
       <p className={styles.permission}>
-        {label}: {description}
+        {label}
+        {canUndo && `: ${description}`}
       </p>
       <div className={styles.buttons}>
         <Answers question={question}>

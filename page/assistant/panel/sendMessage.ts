@@ -7,6 +7,7 @@ import {
   useAssistantPanelStore,
 } from '../../model/views/assistantPanelStore';
 import { useCommandRequests } from '../../widgets/commands/commandRequests';
+import { newModelTool } from '../tools/editTools';
 import { runAssistantTurn, type TurnResult } from '../turn/runAssistantTurn';
 import type { PermissionQuestion, ToolReport } from '../turn/runToolCall';
 import { assistantStateLine, assistantSystemPrompt } from '../turn/systemPrompt';
@@ -72,13 +73,13 @@ function stateLine() {
   return assistantStateLine({ ...state, model: state.showWelcome ? undefined : state.model });
 }
 
-function askInPanel({ cls, summary, steps, reason, canRemember }: PermissionQuestion): Promise<AskAnswer> {
+function askInPanel({ tool, ...question }: PermissionQuestion): Promise<AskAnswer> {
   return new Promise((answer) => {
     const resolve = (given: AskAnswer) => {
       panel().setPending(undefined);
       answer(given);
     };
-    panel().setPending({ cls, summary, steps, reason, canRemember, resolve });
+    panel().setPending({ ...question, canUndo: tool !== newModelTool, resolve });
   });
 }
 
@@ -89,7 +90,7 @@ function showToolCall({ summary, ok, error }: ToolReport) {
 function showChange(notice: AssistantEntry, { start }: TurnHolder) {
   panel().add(notice);
   // Unless the user's own steps lie between, the whole change is one step.
-  if (useModelStore.getState().past.at(-1) === start.model) followUndo(notice);
+  if (useModelStore.getState().past.at(-1)?.model === start.model) followUndo(notice);
 }
 
 function showOutcome({ text, history, model, switchedFrom, noKey, cancelled, error }: TurnResult) {

@@ -4,6 +4,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { findModelProblems, type ModelProblem } from '../../rules/problems/modelProblems';
 import type { EditBatchResult, ToolArguments } from '../turn/toolTypes';
 import { applyEditOperation } from './editOperations';
+import type { GivenStates } from './editReading';
 import { labelOf } from './nodeLookup';
 
 const MOST_PROBLEMS = 10;
@@ -19,7 +20,8 @@ export function applyEditBatch(
 ): EditBatchResult {
   const { model: before, activeNetworkId, setActiveNetwork } = useModelStore.getState();
   if (networkId !== activeNetworkId) setActiveNetwork(networkId);
-  const outcomes = operations.map((operation) => applyEditOperation(operation, networkId));
+  const given: GivenStates = new Map();
+  const outcomes = operations.map((operation) => applyEditOperation(operation, networkId, given));
   const { model } = useModelStore.getState();
   const known = new Set(findModelProblems(before, functions).map(problemKey));
   const problems = findModelProblems(model, functions)

@@ -5,10 +5,19 @@ import { NODE_TYPES, STATE_PRESETS } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { textOf, textsOf } from '../turn/toolArguments';
 import type { ToolArguments } from '../turn/toolTypes';
-import { type Edited, EditRefusal, ensure, namedNode, networkNow, nodeNow, statesOf } from './editReading';
+import {
+  type Edited,
+  EditRefusal,
+  ensure,
+  type GivenStates,
+  namedNode,
+  networkNow,
+  nodeNow,
+  statesOf,
+} from './editReading';
 import { findNodeInNetwork, labelOf } from './nodeLookup';
 
-export function addNode(operation: ToolArguments, networkId: string): Edited {
+export function addNode(operation: ToolArguments, networkId: string, given: GivenStates): Edited {
   const name = textOf(operation.name);
   ensure(name, 'A new node needs a name.');
   ensure(!findNodeInNetwork(networkNow(networkId), name), `There is already a node called "${name}".`);
@@ -31,7 +40,7 @@ export function addNode(operation: ToolArguments, networkId: string): Edited {
   const states = textsOf(operation.states);
   const noteOfStates = () =>
     discrete
-      ? statesNote(id, states, networkId)
+      ? statesNote(id, states, networkId, given)
       : 'States were not set: a numeric node takes its states from its range.';
   const note = states.length ? noteOfStates() : undefined;
   const node = nodeNow(networkId, id);
@@ -68,19 +77,22 @@ export function setType(operation: ToolArguments, networkId: string): Edited {
   useModelStore.getState().changeNodeType(node.id, type, networkId);
   const changed = nodeNow(networkId, node.id);
   ensure(changed?.configuration.type === type, 'The type was not changed.');
+  const isBack = !!node.configuration.table?.formerTypes?.[type];
   return {
     done: `made "${label}" ${type}`,
     states: statesOf(changed),
-    note: 'Its states and table were reset to the type’s defaults.',
+    note: isBack
+      ? 'It has the states and the table again that it had as that type.'
+      : 'Its states and table were reset to the type’s defaults.',
   };
 }
 
-export function setStates(operation: ToolArguments, networkId: string): Edited {
+export function setStates(operation: ToolArguments, networkId: string, given: GivenStates): Edited {
   const node = namedNode(networkId, operation.node);
   const label = labelOf(node);
   const { type } = node.configuration;
   ensure(NODE_TYPES[type].discrete, `"${label}" is ${type}: only discrete nodes take named states here.`);
-  const note = writeStates(node.id, textsOf(operation.states), networkId);
+  const note = writeStates(node.id, textsOf(operation.states), networkId, given);
   return {
     done: `set the states of "${label}"`,
     states: statesOf(nodeNow(networkId, node.id)),
@@ -113,9 +125,14 @@ function withIdOfName(id: string, name: string, networkId: string): string {
 }
 
 /** A new node is there also when it can't have the states that were given; the note then says why. */
-function statesNote(nodeId: string, states: string[], networkId: string): string | undefined {
+function statesNote(
+  nodeId: string,
+  states: string[],
+  networkId: string,
+  given: GivenStates,
+): string | undefined {
   try {
-    return writeStates(nodeId, states, networkId);
+    return writeStates(nodeId, states, networkId, given);
   } catch (refusal) {
     if (refusal instanceof EditRefusal) return `The states were not set. ${refusal.message}`;
     throw refusal;
@@ -123,8 +140,13 @@ function statesNote(nodeId: string, states: string[], networkId: string): string
 }
 
 /** Answers a note when the states stand in another order than they were given. */
-function writeStates(nodeId: string, given: string[], networkId: string): string | undefined {
-  const names = given.filter((each) => each);
+function writeStates(
+  nodeId: string,
+  states: string[],
+  networkId: string,
+  given: GivenStates,
+): string | undefined {
+  const names = states.filter((each) => each);
   ensure(names.length > 1, 'Give at least two states.');
   ensure(new Set(names.map((each) => each.toLowerCase())).size === names.length, 'State names must differ.');
   const isBoolean = nodeNow(networkId, nodeId)?.configuration.type === 'Boolean';
@@ -140,8 +162,9 @@ function writeStates(nodeId: string, given: string[], networkId: string): string
     written.join('\n') === ordered.join('\n'),
     'The states were not set (this network is generated, or locked).',
   );
+  given.set(nodeId, names);
   if (isBoolean && !isPreset) return `Of its two states "${ordered[1]}" counts as true.`;
   return ordered === names
     ? undefined
-    : `Its states stand in the order ${ordered.join(', ')}, and so do the numbers of its table.`;
+    : `Its states stand in the order ${ordered.join(', ')}. This call may still give its numbers in the order in which it gave the states.`;
 }

@@ -3,11 +3,11 @@ import { textOf } from '../turn/toolArguments';
 import type { EditOutcome, ToolArguments } from '../turn/toolTypes';
 import { addLink, removeLink } from './editLinkOperations';
 import { addNode, deleteNode, renameNode, setDescription, setStates, setType } from './editNodeOperations';
-import { type Edited, EditRefusal, ensure } from './editReading';
+import { type Edited, EditRefusal, ensure, type GivenStates } from './editReading';
 import { setExpression, setPartitioned, setTable } from './editTableOperations';
 
 interface EditOperation {
-  apply(operation: ToolArguments, networkId: string): Edited;
+  apply(operation: ToolArguments, networkId: string, given: GivenStates): Edited;
   /** Before it runs, for the user. */
   describe(field: (name: string) => string): string;
   /** What the node or the network had is gone afterwards. */
@@ -48,13 +48,20 @@ export const EDIT_OPERATIONS: Readonly<Record<string, EditOperation>> = {
   set_description: { apply: setDescription, describe: (field) => `describe ${field('node')}` },
 };
 
-/** Does one operation in the active network. A refusal is an outcome for the language model, as is any failure. */
-export function applyEditOperation(operation: ToolArguments, networkId: string): EditOutcome {
+/**
+ * Does one operation in the active network. A refusal is an outcome for the language model, as is any failure. `given`
+ * goes from one operation of a call to the next.
+ */
+export function applyEditOperation(
+  operation: ToolArguments,
+  networkId: string,
+  given: GivenStates,
+): EditOutcome {
   const op = String(operation.op);
   try {
     const kind = kindOf(operation);
     ensure(kind, `There is no operation "${op}".`);
-    return { op, ok: true, ...kind.apply(operation, networkId) };
+    return { op, ok: true, ...kind.apply(operation, networkId, given) };
   } catch (failure) {
     const { message } = failure as Error;
     return { op, ok: false, error: message, ...(failure instanceof EditRefusal && failure.help) };

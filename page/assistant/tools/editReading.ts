@@ -44,6 +44,19 @@ export function statesOf(node: Node | undefined): string[] {
   return node?.configuration.states ?? [];
 }
 
+/**
+ * Node id → its states in the order in which the call gives them. In that order it also gives numbers and expressions,
+ * though the store may have another one.
+ */
+export type GivenStates = Map<string, string[]>;
+
+/** The states of a node, or of a parent, in the order that the call means. */
+export function statesAsGiven(id: string, states: string[], given: GivenStates): string[] {
+  const told = given.get(id) ?? [];
+  const isSame = told.length === states.length && told.every((state) => states.includes(state));
+  return isSame ? told : states;
+}
+
 /** The node that a field names. */
 export function namedNode(networkId: string, reference: unknown, word = 'node'): Node {
   const text = textOf(reference);

@@ -8,6 +8,7 @@ import {
   parentCombinations,
   parentStates,
   partitionableParents,
+  statePositions,
 } from '../../../common/document/parentCombinations';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { unquoteState } from '../../../common/expressions/quotedStates';
@@ -19,7 +20,17 @@ import { isRankedWithParents } from '../../model/tables/rankedTables';
 import { classifyTableForm } from '../../model/tables/tableForm';
 import { textOf, textsOf } from '../turn/toolArguments';
 import type { ToolArguments } from '../turn/toolTypes';
-import { type Edited, EditRefusal, ensure, namedNode, networkNow, nodeNow, statesOf } from './editReading';
+import {
+  type Edited,
+  EditRefusal,
+  ensure,
+  type GivenStates,
+  namedNode,
+  networkNow,
+  nodeNow,
+  statesAsGiven,
+  statesOf,
+} from './editReading';
 import { findNodeInNetwork, labelOf } from './nodeLookup';
 
 /** So many expressions, or columns of numbers, can be given in one operation. */
@@ -40,7 +51,7 @@ export function setExpression(operation: ToolArguments, networkId: string): Edit
   return { done: `set the expression of "${labelOf(node)}"` };
 }
 
-export function setPartitioned(operation: ToolArguments, networkId: string): Edited {
+export function setPartitioned(operation: ToolArguments, networkId: string, given: GivenStates): Edited {
   const node = namedNode(networkId, operation.node);
   const label = labelOf(node);
   const parents = chosenParents(textsOf(operation.partition_by), node, networkId);
@@ -53,11 +64,11 @@ export function setPartitioned(operation: ToolArguments, networkId: string): Edi
   ensure(
     texts.length === count && texts.every((text) => text),
     `Give exactly ${count} expressions, one for each combination below, in this order.`,
-    { combinations: combinationLabels(parents) },
+    { combinations: combinationLabels(parentsAsGiven(parents, given)) },
   );
 
   const ids = parents.map(({ id }) => id);
-  const expressions = texts.map((text) => asExpression(text, node));
+  const expressions = inColumnOrder(texts, parents, given).map((text) => asExpression(text, node));
   const store = useModelStore.getState();
   store.setPartitions(node.id, ids, undefined, networkId);
   store.setPartitionExpressions(node.id, expressions, networkId);
@@ -71,14 +82,15 @@ export function setPartitioned(operation: ToolArguments, networkId: string): Edi
   return { done: `partitioned "${label}" on ${parents.map(labelOf).join(', ')}` };
 }
 
-export function setTable(operation: ToolArguments, networkId: string): Edited {
+export function setTable(operation: ToolArguments, networkId: string, given: GivenStates): Edited {
   const network = networkNow(networkId);
   const node = namedNode(networkId, operation.node);
   const label = labelOf(node);
   checkTypedTable(network, node);
   const parents = parentStates(network, node);
   const states = statesOf(node);
-  const shares = sharesOf(operation.probabilities, parents, states);
+  const told = statesAsGiven(node.id, states, given);
+  const shares = sharesOf(operation.probabilities, parentsAsGiven(parents, given), told);
 
   const store = useModelStore.getState();
   if (classifyTableForm(network, node).storedForm !== 'manual')
@@ -89,9 +101,9 @@ export function setTable(operation: ToolArguments, networkId: string): Edited {
     probabilities.length === states.length && probabilities[0]?.length === columns,
     'The table could not be sized for this node; open its table to check it.',
   );
-  const grid = states.map((_, state) =>
-    Array.from({ length: columns }, (_, column) => (shares[column] ?? shares[0])[state]),
-  );
+  const each = shares.length === columns ? shares : new Array<number[]>(columns).fill(shares[0]);
+  const ordered = inColumnOrder(each, parents, given);
+  const grid = states.map((state) => ordered.map((column) => column[told.indexOf(state)]));
   store.pasteNpt(node.id, 0, 0, grid, networkId);
   const written = nodeNow(networkId, node.id)?.configuration.table?.probabilities;
   ensure(
@@ -182,6 +194,23 @@ function sharesOf(given: unknown, parents: ParentEntry[], states: string[]): num
     const total = row.reduce((sum, value) => sum + value, 0);
     ensure(total > 0 && Number.isFinite(total), 'A row needs a positive total.');
     return row.map((value) => value / total);
+  });
+}
+
+function parentsAsGiven(parents: ParentEntry[], given: GivenStates): ParentEntry[] {
+  return parents.map((parent) => ({ ...parent, states: statesAsGiven(parent.id, parent.states, given) }));
+}
+
+/** What the call gives for each combination of the parents' states, in the order of the table's columns. */
+function inColumnOrder<T>(list: T[], parents: ParentEntry[], given: GivenStates): T[] {
+  const told = parentsAsGiven(parents, given);
+  return list.map((_, column) => {
+    const positions = statePositions(column, parents);
+    const place = told.reduce(
+      (before, { states }, i) => before * states.length + states.indexOf(parents[i].states[positions[i]]),
+      0,
+    );
+    return list[place];
   });
 }
 

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest';
 import type { Model, Node } from '../../../common/document/documentTypes';
+import { ANALYSIS_DATA } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel, yesNoNode } from '../../model/store/testing/storeFixture';
 import { beginTurn, createToolContext } from '../turn/toolContext';
@@ -72,8 +73,8 @@ describe('edit_model', () => {
       { id: expect.stringMatching(/^node_\d+$/), states: ['Low', 'Medium', 'High'] },
     ]);
     expect(nodeNow('Demand').configuration.table?.probabilities).toEqual([
-      [0.25, 0.5],
-      [0.75, 0.5],
+      [0.5, 0.25],
+      [0.5, 0.75],
     ]);
     expect(nodeNow('Storm').configuration.table?.expressions).toEqual(['Comparative("False")']);
     expect(nodeNow('Cost')).toMatchObject({
@@ -182,6 +183,52 @@ describe('edit_model', () => {
     expect(turn.changes).toEqual([]);
   });
 
+  it('reads the numbers of a call in the order in which it gave the states, of parents too', () => {
+    const answer = edit([
+      { op: 'add_node', name: 'Storm', type: 'Boolean', states: ['Yes', 'No'] },
+      { op: 'add_node', name: 'Flood', type: 'Boolean', states: ['Yes', 'No'] },
+      { op: 'add_node', name: 'Cost', type: 'ContinuousInterval' },
+      { op: 'add_link', parent: 'Storm', child: 'Flood' },
+      { op: 'add_link', parent: 'Flood', child: 'Cost' },
+      { op: 'set_table', node: 'Storm', probabilities: [[0.2, 0.8]] },
+      {
+        op: 'set_table',
+        node: 'Flood',
+        probabilities: [
+          [0.9, 0.1],
+          [0.05, 0.95],
+        ],
+      },
+      { op: 'set_partitioned', node: 'Cost', partition_by: ['Flood'], expressions: ['900', '0'] },
+      { op: 'set_table', node: 'Flood', probabilities: [] },
+    ]);
+    expect(answer.operations.at(-1)).toMatchObject({ columns: ['Storm = Yes', 'Storm = No'] });
+    expect(nodeNow('Storm').configuration).toMatchObject({
+      states: ['No', 'Yes'],
+      table: { probabilities: [[0.8], [0.2]] },
+    });
+    expect(nodeNow('Flood').configuration.table!.probabilities).toEqual([
+      [0.95, 0.1],
+      [0.05, 0.9],
+    ]);
+    expect(nodeNow('Cost').configuration.table!.expressions).toEqual(['Arithmetic(0)', 'Arithmetic(900)']);
+    // The next call knows the order that the answer told.
+    edit([{ op: 'set_table', node: 'Storm', probabilities: [[0.7, 0.3]] }]);
+    expect(nodeNow('Storm').configuration.table!.probabilities).toEqual([[0.7], [0.3]]);
+  });
+
+  it('takes a state for the same as long as it has its label, whatever its place is', () => {
+    const states = (...names: string[]) => edit([{ op: 'set_states', node: 'Level', states: names }]);
+    edit([
+      { op: 'add_node', name: 'Level', states: ['Low', 'Medium', 'High'] },
+      { op: 'set_table', node: 'Level', probabilities: [[0.5, 0.3, 0.2]] },
+    ]);
+    states('Low', 'High', 'Extreme');
+    const [low, high, extreme] = nodeNow('Level').configuration.table!.probabilities!.map(([share]) => share);
+    expect(low / high).toBeCloseTo(2.5);
+    expect(extreme).toBe(0);
+  });
+
   it('lets the language model mend once what an edit made wrong', () => {
     const spoil = (node: string) => edit([{ op: 'set_expression', node, expression: 'nowhere + 1' }]);
     expect(spoil('rain')).toMatchObject({
@@ -239,8 +286,11 @@ describe('edit_model', () => {
 it('new_model warns of unsaved changes, and begins a model to be built', async () => {
   const args = { network_name: ' Supplier risk ' };
   expect(newModelTool.mustAsk!(args, context)).toBeUndefined();
-  useModelStore.setState({ dirty: true });
-  expect(newModelTool.mustAsk!(args, context)).toMatch(/unsaved changes/);
+  const typed = { id: 't', name: 'Typed', columns: ['a'], rows: [['1']] };
+  for (const unsaved of [{ dirty: true }, { drafts: [{ place: ANALYSIS_DATA, value: typed }] }]) {
+    useModelStore.setState({ dirty: false, ...unsaved });
+    expect(newModelTool.mustAsk!(args, context)).toMatch(/unsaved changes/);
+  }
   expect(await newModelTool.run(args, context, turn)).toMatchObject({ ok: true, network: 'Supplier risk' });
   expect(turn.changes).toEqual(['started a new model with the network "Supplier risk"']);
   expect(edit([{ op: 'add_node', name: 'Delay' }])).toMatchObject({ network: 'Supplier risk', applied: 1 });

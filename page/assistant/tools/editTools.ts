@@ -66,7 +66,7 @@ export const editModelTool: AssistantTool = {
     'Change the open model with a list of operations, applied in order in one network (the active one unless named). The user is asked first; all changes in one answer are one undo step.',
     'Operations: add_node (name, type, optional states, optional simulation), rename_node, delete_node, set_type, set_states (discrete nodes), add_link and remove_link (parent, child), set_expression (node, expression), set_partitioned (node, partition_by, expressions), set_table (node, probabilities), set_description (node, text).',
     'Expressions name other nodes by id (get_node and get_model_summary give ids; add_node returns the new id). Check distribution names and parameter order with lookup_function.',
-    'set_partitioned: one expression per combination of the partition parents’ states, the last parent varying fastest. set_table: one row per parent combination in the same order (one row fills every column), each row one number per state; rows are normalised. The states True and False of a Boolean node stand in the order False, True.',
+    'set_partitioned: one expression per combination of the partition parents’ states, the last parent varying fastest. set_table: one row per parent combination in the same order (one row fills every column), each row one number per state; rows are normalised. States stand in the order in which the same call gives them, else in that of get_node.',
     'The result says how each operation went and lists any problems the change introduced. If there are problems, you have one more call to fix them; then tell the user.',
   ].join(' '),
   parameters: {

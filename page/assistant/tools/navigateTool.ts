@@ -4,6 +4,8 @@ import { textOf } from '../turn/toolArguments';
 import type { AssistantTool, ToolContext } from '../turn/toolTypes';
 import { findNetworkForTool, findToolNode, labelOf } from './nodeLookup';
 
+export const USER_TYPES = 'The user is typing into a field, so the view stays as it is.';
+
 export const navigateTool: AssistantTool = {
   name: 'navigate',
   description:
@@ -50,8 +52,9 @@ export const navigateTool: AssistantTool = {
   },
 };
 
-/** Why the place is hidden, and where the user can change that. */
+/** Why the place is not shown, and where the user can change that. */
 export function notShownText(context: ToolContext): string {
+  if (context.userTypes()) return USER_TYPES;
   const shown =
     context.usageMode() === 'analyse'
       ? 'The model is shown as a data analysis: its data and its analyses, and no networks beside them.'

@@ -1,6 +1,7 @@
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type { AssistantTool } from '../turn/toolTypes';
+import { USER_TYPES } from './navigateTool';
 
 /** The commands that change only what is shown. Everything else the user runs himself. */
 export const DISPLAY_COMMANDS: ReadonlySet<string> = new Set([
@@ -82,6 +83,8 @@ export const runCommandTool: AssistantTool = {
     const command = DISPLAY_COMMANDS.has(id) && context.commands().find((each) => each.id === id);
     if (!command) return { error: `"${id}" cannot be run.` };
     const { label } = command;
-    return context.runCommand(id) ? { ok: true, ran: label } : { error: `"${label}" did not run.` };
+    return context.runCommand(id)
+      ? { ok: true, ran: label }
+      : { error: context.userTypes() ? USER_TYPES : `"${label}" did not run.` };
   },
 };

@@ -5,20 +5,25 @@ import { isCalculationBusy } from '../../calculation/run/useCalculationBusy';
 import { commandElement, glowCommand } from '../../commands/commandHighlight';
 import { paletteCommands } from '../../commands/ribbon/commandSearch';
 import { commandsNow } from '../../commands/useCommands';
+import { isTextTarget } from '../../kit/blocks/editableTarget';
+import { leaveField } from '../../kit/controls/leaveField';
 import { functionsMeta } from '../../model/bridge/functionsCatalogue';
 import { findFindingEntry } from '../../model/cases/observationIndex';
 import { automaticRunEnded, CALCULATION_RUNNING } from '../../model/modelEdits/replaceModel';
-import { nodeTitle } from '../../model/networkEdits/editedNodes';
-import { isUnsaved } from '../../model/store/drafts';
+import { nodeOf, nodeTitle } from '../../model/networkEdits/editedNodes';
+import { hasUnsavedWork } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById, usageModeOf } from '../../model/store/storeModelHelpers';
 import type { Workspace } from '../../model/store/storeRecords';
+import type { StoreState } from '../../model/store/storeState';
 import { openNetwork } from '../../model/views/goToNetworks';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import type { RibbonGroup } from '../../widgets/commands/command';
 import { useCommandRequests } from '../../widgets/commands/commandRequests';
+import { messageField } from '../panel/messageFocus';
 import { commandLocations } from '../tools/commandLocations';
 import { applyEditBatch } from '../tools/editBatch';
+import { USER_TYPES } from '../tools/navigateTool';
 import type { CalculationAnswer, LocatedCommand, ToolContext, ToolResult, TurnHolder } from './toolTypes';
 
 const store = useModelStore.getState;
@@ -44,6 +49,7 @@ export function createToolContext(turn: TurnHolder, stop?: AbortSignal): ToolCon
     meta: () => functionsMeta() ?? undefined,
     activeCaseId: () => activeOrFirstCaseId(store().model, store().activeCaseId) || undefined,
     usageMode: modeNow,
+    userTypes: isUserTyping,
     // It also shows a hidden node again.
     goToNode: (networkId, nodeId) => goTo(() => change(() => store().goToNode(networkId, nodeId))),
     goToNetwork: (networkId) =>
@@ -53,7 +59,7 @@ export function createToolContext(turn: TurnHolder, stop?: AbortSignal): ToolCon
     pointAt,
     runCommand(id) {
       const command = commandsNow().find((each) => each.id === id);
-      if (!command || command.enabled === false) return false;
+      if (!command || command.enabled === false || isUserTyping()) return false;
       change(() => void command.run());
       return true;
     },
@@ -74,7 +80,10 @@ export function createToolContext(turn: TurnHolder, stop?: AbortSignal): ToolCon
     runSensitivity: (networkId, nodeId) => runSensitivity(turn, networkId, nodeId, stop),
     applyEdits: (operations, networkId) =>
       change(() => applyEditBatch(operations, networkId, functionsMeta())),
-    unsavedChanges: () => isUnsaved(store()),
+    unsavedChanges() {
+      leaveField();
+      return hasUnsavedWork(store());
+    },
     newModel: (name) => newModel(turn, name),
   };
 }
@@ -84,21 +93,55 @@ export function otherModelOpened({ opening }: TurnHolder): boolean {
   return store().opening !== opening;
 }
 
-/** Runs a change that belongs to the turn. Undo steps that came in between are the user's own. */
+/**
+ * Runs a change that belongs to the turn. Undo steps that came in between are the user's own, as is what he is typing:
+ * he goes on with it where he was.
+ */
 function changedByTools<Answer>(turn: TurnHolder, action: () => Answer): Answer {
-  const { model, past } = store();
-  if (past !== turn.past) turn.isShared = true;
-  // What came without an undo step since, such as results, is not to be taken back.
-  else if (past === turn.start.past) turn.start = { ...turn.start, model };
+  leaveField();
+  const before = store();
+  const { model, past } = before;
+  // What came before the first change, also without an undo step, such as results, is not to be taken back.
+  if (turn.past === turn.start.past)
+    turn.start = { model, past, fresh: turn.start.fresh && past === turn.past };
+  else if (past !== turn.past) turn.isShared = true;
   const answer = action();
   turn.past = store().past;
+  if (isUserTyping()) showAgain(before);
   return answer;
+}
+
+/** In another window he has left the field, and what he writes to the assistant changes with no page. */
+export function isUserTyping(): boolean {
+  const { document } = globalThis;
+  const field = document?.activeElement;
+  return isTextTarget(field) && field !== messageField.current && document.hasFocus();
+}
+
+/** Selection and page as they were, but for what has gone. */
+function showAgain(before: StoreState) {
+  const { workspace, activeNetworkId, selectedNodeId, selectedNodeIds, focusRequest, selectRequest } = before;
+  const networkOf = ({ model }: StoreState) => networkById(model, activeNetworkId);
+  const hasGone = (id: string | null) =>
+    !!id && !!nodeOf(networkOf(before), id) && !nodeOf(networkOf(store()), id);
+  useModelStore.setState({
+    workspace,
+    activeNetworkId,
+    selectedNodeId: hasGone(selectedNodeId) ? null : selectedNodeId,
+    selectedNodeIds: selectedNodeIds.filter((id) => !hasGone(id)),
+    focusRequest,
+    selectRequest,
+  });
 }
 
 const modeNow = () => usageModeOf(store().usageMode, store().model);
 
-/** Opens a view. One that the working mode does not show is left again: then the answer is false. */
+/**
+ * Opens a view, unless the user is typing. One that the working mode does not show is left again: then the answer is
+ * false too.
+ */
 function goTo(open: () => void): boolean {
+  if (isUserTyping()) return false;
   const before = store().workspace;
   open();
   const { workspace } = store();
@@ -130,6 +173,8 @@ async function pointAt({
   group,
   enabled,
 }: LocatedCommand): Promise<{ shown: boolean; text: string }> {
+  // The command search would take his keyboard.
+  if (isUserTyping()) return { shown: false, text: USER_TYPES };
   const { showWelcome, setFileBackstageOpen, shell } = store();
   if (showWelcome)
     return {
@@ -175,6 +220,7 @@ function findingOf(caseId: string, networkId: string, nodeId: string) {
 }
 
 async function calculate(stop?: AbortSignal): Promise<CalculationAnswer> {
+  leaveField();
   if (isCalculationBusy(store()) || !(await automaticRunEnded()))
     return { ok: false, error: ALREADY_RUNNING };
   store().setCalcError(null);
@@ -213,6 +259,8 @@ async function runSensitivity(
   const { model, activeCaseId, addAnalysis, openAnalysis } = store();
   const title = `Sensitivity of ${nodeTitle(networkById(model, networkId), nodeId)}`;
   const refused = { ok: false, title, error: ALREADY_RUNNING };
+  // The analysis runs on a page of its own.
+  if (isUserTyping()) return { ...refused, error: USER_TYPES };
   if (!(await automaticRunEnded())) return refused;
   if (stop?.aborted) return { ok: false, title, error: RUN_CANCELLED };
   const id = changedByTools(turn, () =>

@@ -1,6 +1,7 @@
 import type { ToolDefinition } from '../../../common/bridge/assistantTypes';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
+import type { Step } from '../../model/store/steps';
 import type { PermissionClass } from '../../model/views/assistantPanelStore';
 
 /** What a tool answers the language model; `error` is a sentence that tells it what to do next. */
@@ -54,7 +55,7 @@ export interface AssistantTurnState {
 /** The model before the turn, and the undo history up to there. `fresh`: the turn began a new model. */
 interface TurnStart {
   model: Model;
-  past: Model[];
+  past: Step[];
   fresh: boolean;
 }
 
@@ -64,7 +65,7 @@ export interface TurnHolder {
   /** Which opening of a model the turn belongs to. */
   opening: object;
   /** The undo history after the last step of the tools. */
-  past: Model[];
+  past: Step[];
   /** The user changed the model meanwhile too, so the steps are not the tools' alone. */
   isShared: boolean;
 }
@@ -98,7 +99,9 @@ export interface ToolContext {
   /** The active case, else the first. */
   activeCaseId(): string | undefined;
   usageMode(): string;
-  /** These three answer false when the working mode does not show that place. */
+  /** Whether the user types into a field of the page. Then nothing else is shown, and the tools leave his selection alone. */
+  userTypes(): boolean;
+  /** These three answer false when he does, and when the working mode does not show that place. */
   goToNode(networkId: string, nodeId: string): boolean;
   goToNetwork(networkId: string): boolean;
   goToWorkspace(view: string): boolean;

@@ -3,7 +3,7 @@ import { keyNames } from '../../kit/text/keyNames';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { Direction } from '../../model/store/storeRecords';
-import { otherModelOpened, viewDrawn } from './toolContext';
+import { isUserTyping, otherModelOpened, viewDrawn } from './toolContext';
 import type { TurnHolder } from './toolTypes';
 
 const store = useModelStore.getState;
@@ -33,7 +33,10 @@ export async function wrapUpTurn(
 async function layoutChangedNetworks(turn: TurnHolder, networkIds: string[]): Promise<void> {
   const { activeNetworkId, workspace, setWorkspace, graphDirection } = store();
   if (!networkIds.includes(activeNetworkId)) return;
-  if (workspace !== 'network') setWorkspace('network');
+  if (workspace !== 'network') {
+    if (isUserTyping()) return;
+    setWorkspace('network');
+  }
   await viewDrawn();
   if (otherModelOpened(turn)) return;
   if (!isAllNew(turn.start.model, activeNetworkId)) return canvasAction('fit');

@@ -26,6 +26,7 @@ import { CaseSelector } from '../../widgets/pickers/CaseSelector';
 import { DbnHowCalculatedTable } from '../dynamicReport/DbnHowCalculatedTable';
 import { PrecisionCard } from '../precision/PrecisionCard';
 import { particleDiagnosticsTsv } from '../precision/particleDiagnosticsTsv';
+import { useCalculationBusy } from '../run/useCalculationBusy';
 import {
   ConvergenceTable,
   FactLine,
@@ -117,7 +118,7 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const activeCaseId = useModelStore((state) => state.activeCaseId);
-  const calculating = useLasting(useModelStore((state) => state.calculating));
+  const calculating = useLasting(useCalculationBusy());
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
   // Another network begins with the active case again.
   const [picked, setPicked] = useState({ networkId: '', caseId: '' });

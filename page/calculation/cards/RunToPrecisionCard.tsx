@@ -6,6 +6,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { lastAccuracyRun } from '../precision/runSummary';
 import type { PrecisionPreset } from '../precision/runToPrecisionForm';
 import { caseAllExact, runToPrecisionOffer } from '../run/calcButtonState';
+import { useCalculationBusy } from '../run/useCalculationBusy';
 
 const useStyles = makeStyles({
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
@@ -16,7 +17,7 @@ export function RunToPrecisionCard() {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const caseId = useModelStore((state) => state.activeCaseId);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useCalculationBusy();
   const offer = runToPrecisionOffer(model, caseId, calculating);
   return (
     <div className={styles.row}>
@@ -41,7 +42,7 @@ interface PrecisionRunButtonsProps {
 
 /** The precision asked for, the button that runs to it, and the one for the report of the last such run. */
 export function PrecisionRunButtons({ offer, allExact, exactTip, tip, preset }: PrecisionRunButtonsProps) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useCalculationBusy();
   const hasRun = useModelStore(({ model, lastAccuracyRun: stored }) => !!lastAccuracyRun(model, stored));
   const { setSharpenOpen, setAccuracyRunOpen } = useModelStore.getState();
   return (

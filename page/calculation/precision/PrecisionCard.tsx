@@ -7,6 +7,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { maxParticlesUsed, modelExactOffer, modelExactOfferText } from '../routing/exactRouteOffers';
 import { MakeExactButton } from '../routing/MakeExactButton';
 import { useCalculate } from '../run/calculateCommand';
+import { useCalculationBusy } from '../run/useCalculationBusy';
 import { type NodeNameOf, offerLineText, takenRoutesText, wholeModelOffer } from './offerTexts';
 import { OfferTakeButton } from './PrecisionOfferSections';
 import {
@@ -66,7 +67,7 @@ function ReportOffer({ report }: { report: PrecisionReport }) {
   const lastRun = useModelStore((state) => state.lastAccuracyRun);
   const lastRequest = useModelStore((state) => state.lastRunRequest);
   const failure = useModelStore((state) => state.lastRunFailure);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useCalculationBusy();
   const calculate = useCalculate();
   const stale = precisionStaleNote(lastRun?.at, failure);
   const offer = wholeModelOffer(report);

@@ -100,7 +100,7 @@ function ReportWindow({ run }: { run: DescribedRun }) {
   const model = useModelStore((state) => state.model);
   const activeCaseId = useModelStore((state) => state.activeCaseId);
   const failure = useModelStore((state) => state.lastRunFailure);
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useCalculationBusy();
   const [picked, setPicked] = useState<string | null>(null);
   const runCase = caseById(model, run.dataSetId) ?? model.dataSets[0];
   const shown = (picked && caseById(model, picked)) || caseById(model, activeCaseId) || runCase;
@@ -286,7 +286,7 @@ interface ReportFooterProps {
 
 function ReportFooter({ offer, runCase: { sharpen }, allExact }: ReportFooterProps) {
   const styles = useStyles();
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useCalculationBusy();
   const hasParticles = useModelStore(({ model }) =>
     model.dataSets.some(({ engine }) => engine === 'particle'),
   );

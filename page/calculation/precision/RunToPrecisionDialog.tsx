@@ -96,9 +96,8 @@ function OpenDialog({ form, setForm }: FormProps) {
   const activeNetworkId = useModelStore((state) => state.activeNetworkId);
   const activeCaseId = useModelStore((state) => state.activeCaseId);
   const preset = useModelStore((state) => state.sharpenPreset) as PrecisionPreset | null;
-  const calculating = useModelStore((state) => state.calculating);
   const cancel = useModelStore((state) => state.calcCancel);
-  const running = useCalculationBusy();
+  const calculating = useCalculationBusy();
   const canSharpenUnreached = useSharpenUnreached();
   const dataSet = caseById(model, activeCaseId) ?? model.dataSets[0];
   const offered = useMemo(() => offeredFigures(model, dataSet), [model, dataSet]);
@@ -208,7 +207,7 @@ function OpenDialog({ form, setForm }: FormProps) {
             <AnalysisRunBar
               inline
               hasResult={hasResult}
-              running={running}
+              running={calculating}
               disabled={!mayStart}
               tip={reason()}
               onRun={run}

@@ -136,6 +136,7 @@ test('the last run in a line: how it climbed, or that there was nothing to sampl
   expect(runSummaryLine(model, run)).toBe(
     'Run to precision ±5% · 1 case · 4,000 particles · 1.2 s · started at 1,000, raised 1.5–2.7× per attempt until ±5% was reached · maximum 16,000 · seed 7',
   );
+  expect(runSummaryLine(model, { ...run, target: 0.01 })).toContain('2.7× per attempt until 4,000 · maximum');
   expect(climbText(dataSet)).toBe("1,000 → 1,500 → 4,000: worst network's p90 node 20% → 11% → 5.0%");
   const exact = calculated({ a: { mean: 1, exact: true } });
   expect(runSummaryLine(exact.model, { ...run, plain: true })).toBe(

@@ -117,8 +117,11 @@ function climbWords(dataSets: readonly Case[], { target, max, seed }: DescribedR
       return Math.max(relCi, requiredCi) > target + MET_TOLERANCE;
     }),
   );
-  const end =
-    target > 0 && length && !isUnmet ? `${percentWords(target)} was reached` : `the maximum, ${grouped(max)}`;
+  // A run may end before the maximum, as where more draws would not help.
+  const last = counts.at(-1) ?? max;
+  const isReached = target > 0 && length > 0 && !isUnmet;
+  const reached = last < max ? grouped(last) : `the maximum, ${grouped(max)}`;
+  const end = isReached ? `${percentWords(target)} was reached` : reached;
   const factors = counts.slice(1).map((count, k) => count / counts[k]);
   const [low, high] = [Math.min(...factors), Math.max(...factors)].map((factor) => Number(factor.toFixed(1)));
   const climb =

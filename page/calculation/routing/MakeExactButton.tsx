@@ -1,7 +1,7 @@
 import { Button } from '@fluentui/react-components';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { useModelStore } from '../../model/store/modelStore';
 import { roughDuration } from '../precision/precisionWords';
+import { useCalculationBusy } from '../run/useCalculationBusy';
 import { useRunToPrecision } from './exactRouteOffers';
 
 function makeExactLabel(seconds?: number): string {
@@ -10,7 +10,7 @@ function makeExactLabel(seconds?: number): string {
 
 /** Takes the exact routes that the last run left open. */
 export function MakeExactButton({ seconds, maximum }: { seconds?: number; maximum: number }) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useCalculationBusy();
   const run = useRunToPrecision();
   return (
     <AppTooltip

@@ -235,8 +235,8 @@ export function useRunToPrecision(): (maximum: number) => void {
   }, []);
   return useCallback(
     (maximum: number) => {
-      const { model, activeCaseId, calculating, lastRunRequest } = useModelStore.getState();
-      const { startCount } = runToPrecisionOffer(model, activeCaseId, calculating);
+      const { model, activeCaseId, lastRunRequest } = useModelStore.getState();
+      const { startCount } = runToPrecisionOffer(model, activeCaseId, false);
       void calculate(
         runToPrecisionRequest(lastRunRequest, takesOffered, maximum, startCount, maxParticlesUsed(model)),
       );

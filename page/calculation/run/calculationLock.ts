@@ -1,5 +1,6 @@
 import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { useModelStore } from '../../model/store/modelStore';
+import { isCalculating } from './useCalculationBusy';
 
 let running: { auto: boolean; ended: Promise<unknown> } | undefined;
 
@@ -17,8 +18,7 @@ export async function withCalculationLock<Outcome>(
     useModelStore.setState({ calcIsAuto: false });
     if ((await running.ended) === 'cancelled') return 'busy';
   }
-  const { calculating, calcSequence, dbnCalculating } = useModelStore.getState();
-  if (running || calculating || calcSequence || dbnCalculating) return 'busy';
+  if (running || isCalculating(useModelStore.getState())) return 'busy';
   let end: (outcome?: Outcome) => void = () => {};
   running = { auto, ended: new Promise((resolve) => (end = resolve)) };
   let outcome: Outcome | undefined;

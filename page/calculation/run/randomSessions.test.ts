@@ -124,7 +124,9 @@ const EDITS: Record<string, Action> = {
     store.pasteNetwork();
   },
   restoreVersion(store, { oneOf }) {
-    const versions = store.past.filter(({ networks }) => networks.length === store.model.networks.length);
+    const versions = store.past.flatMap(({ model }) =>
+      model?.networks.length === store.model.networks.length ? model : [],
+    );
     if (versions.length) store.setModel(parseModelText(serializeModel(oneOf(versions))));
   },
   addCase: (store) => void (store.model.dataSets.length < 4 && store.addCase()),

@@ -4,7 +4,7 @@ import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
 import { draftAt, FORECAST_STEPS, isUnsaved } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel, yesNoNode } from '../../model/store/testing/storeFixture';
-import { storeDrafts, storeTogether } from './storeDrafts';
+import { storeDrafts, storeEach } from './storeDrafts';
 
 vi.mock('../../engine/routes/constructRoutes', () => ({
   buildConstructSubgraph: vi.fn(async () => ({ nodes: [], links: [] })),
@@ -31,13 +31,13 @@ beforeEach(() => {
   useModelStore.setState({ model, drafts: [], calculating: false, dirty: false, past: [], appDialog: null });
 });
 
-test('what is typed while the edits before it are stored stays open, also the old text', async () => {
+test('edits are stored while the engine hangs, and what is typed then stays open, also the old text', async () => {
+  engine.mockReturnValueOnce(new Promise(() => {}));
   type('12', '2');
-  engine.mockImplementationOnce(async () => {
-    type('1', '23');
-    return { nodes: [], links: [] };
-  });
-  await storeDrafts();
+  const stored = storeDrafts();
+  await vi.waitFor(() => expect(tableNow().rows.flat()).toEqual(['12', '2']));
+  type('1', '23');
+  await stored;
   expect([tableNow().rows.flat(), typed()]).toEqual([
     ['12', '2'],
     ['1', '23'],
@@ -45,14 +45,45 @@ test('what is typed while the edits before it are stored stays open, also the ol
   // Both the button of the grid and Ctrl+S may ask for it.
   await Promise.all([storeDrafts(), storeDrafts()]);
   expect([tableNow().rows.flat(), isUnsaved({ ...store(), dirty: false })]).toEqual([['1', '23'], false]);
+  // Saves are no steps.
   expect(store().past).toHaveLength(2);
   store().undo();
   expect([tableNow().rows.flat(), typed()]).toEqual([['12', '2'], undefined]);
 });
 
+test('what was stored and not taken back stays in the model when something else is undone', async () => {
+  const state = () => [store().model.networks[0].name, tableNow().rows.flat().join(), typed()?.join()];
+  type('discarded', '2');
+  store().setDraft({ table: 't' });
+  type('10', '2');
+  store().renameNetwork('weather', 'Climate');
+  type('10', '20');
+  await storeDrafts();
+  const steps = [
+    ['Climate', '10,20', undefined],
+    ['Climate', '10,2', undefined],
+    ['Weather', '10,2', undefined],
+    ['Weather', '1,2', undefined],
+  ];
+  expect(state()).toEqual(steps[0]);
+  for (const step of steps.slice(1)) {
+    store().undo();
+    await vi.waitFor(() => expect(state()).toEqual(step));
+  }
+  for (const step of steps.slice(0, -1).reverse()) {
+    store().redo();
+    await vi.waitFor(() => expect(state()).toEqual(step));
+  }
+  for (const _ of [1, 2, 3, 4]) store().undo();
+  await storeDrafts();
+  // Nobody stored this one before.
+  expect(state()).toEqual(['Weather', 'discarded,2', undefined]);
+});
+
 test('edits outlast an undo, another name and a deleted table', () => {
-  store().renameDataTable('t', 'Valves');
   type('1', 'typed');
+  store().renameDataTable('t', 'Valves');
+  expect(typed()).toEqual(['1', 'typed']);
   store().undo();
   expect([tableNow().name, typed()]).toEqual(['Pumps', ['1', 'typed']]);
   useModelStore.setState({ model: { ...store().model, constructs: [] } });
@@ -84,7 +115,7 @@ test('half an expert’s answer waits for no calculation, and goes when nobody c
   expect(store().drafts).toEqual([]);
 });
 
-test('the time table of a network and its steps ahead are one undo step', async () => {
+test('the time table of a network and its steps ahead leave the model with the edits', async () => {
   const pump = { ...yesNoNode('pump', 'Pump'), timeRole: 'input' as const };
   const days = { id: 'days', name: 'Days', kind: 'dynamic' as const, nodes: [pump], links: [] };
   const model = linkedModel({ dataTables: [table] });
@@ -99,20 +130,22 @@ test('the time table of a network and its steps ahead are one undo step', async 
       ['', 'No'],
     ],
   });
-  // Enter in the last row has added one.
+  // A step has come, and Enter in the last row has added a blank one.
   const rows = [
     ['1', '2020'],
     ['2', '2021'],
+    ['3', '2022'],
     ['', ''],
   ];
   store().setDraft({ table: 't' }, { ...table, columns: ['a', 'Year'], rows });
 
-  await storeTogether([steps, { table: 't' }]);
+  await storeEach([{ table: 't' }, steps]);
   expect(store().model.networks.at(-1)!.dbn).toEqual({
     ...{ tableId: 't', timeColumn: 'Year', horizon: 2 },
-    futureInputs: { pump: ['Yes', 'No'] },
+    futureInputs: { pump: ['No'] },
   });
-  expect([tableNow().rows.length, store().drafts]).toEqual([2, []]);
+  expect([tableNow().rows.length, store().drafts]).toEqual([3, []]);
   store().undo();
-  expect([tableNow(), store().model.networks]).toEqual([table, networks]);
+  store().undo();
+  expect([tableNow(), store().model.networks, store().past]).toEqual([table, networks, []]);
 });

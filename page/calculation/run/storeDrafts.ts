@@ -1,12 +1,19 @@
-import type { DataTable } from '../../../common/document/documentTypes';
-import { saveDataTableAndRebuild } from '../../engine/constructs/rebuildFromTables';
+import type { DataTable, Model } from '../../../common/document/documentTypes';
+import { storeDataTable } from '../../engine/constructs/rebuildFromTables';
 import { leaveField } from '../../kit/controls/leaveField';
-import { uniqueTableName } from '../../model/dataTables/dataTables';
+import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { timeTableColumns, timeTableOf, withoutBlankSteps } from '../../model/document/timeTable';
 import { inputNodesOf } from '../../model/dynamic/forecastSteps';
 import { forecastFromTable, MOST_FORECAST_STEPS, TOO_MANY_STEPS } from '../../model/dynamic/forecastTable';
 import { automaticRunEnded, calculationEnded } from '../../model/modelEdits/replaceModel';
-import { ANALYSIS_DATA, type DraftPlace, draftAt, FORECAST_STEPS, tableAt } from '../../model/store/drafts';
+import {
+  ANALYSIS_DATA,
+  type Draft,
+  type DraftPlace,
+  draftAt,
+  FORECAST_STEPS,
+  tableAt,
+} from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 
@@ -17,9 +24,18 @@ export async function storeDrafts(): Promise<void> {
   leaveField();
   const { model, drafts } = store();
   // Storing a table waits for a calculation; half an answer, which stays a draft, is no reason to.
-  const tables = drafts.filter(({ place }) => tableAt(model, place));
-  for (const { place } of tables) await storeNow(place);
+  await storeEach(drafts.flatMap(({ place }) => (tableAt(model, place) ? place : [])));
 }
+
+export async function storeEach(places: DraftPlace[]): Promise<void> {
+  for (const place of places) await storeNow(place);
+}
+
+useModelStore.subscribe(({ drafts }, before) => {
+  if (drafts === before.drafts) return;
+  const again = drafts.filter((draft) => draft.isStored && !before.drafts.includes(draft));
+  if (again.length) void storeEach(again.map(({ place }) => place));
+});
 
 /** Where nobody waits for the answer. */
 async function storeNow(place: DraftPlace) {
@@ -44,58 +60,63 @@ export async function entriesStored(): Promise<void> {
 let last: Promise<unknown> = Promise.resolve();
 
 /**
- * Stores the edits of one table, after those that are being stored, and after a calculation that the user started;
- * answers what to say of it.
+ * Stores the edits of one table, after those that are being stored, and after a calculation that the user started.
+ * `tell` learns what to say of it, and once more when the networks that read the table are built.
  */
-export function storeDraft(place: DraftPlace): Promise<string> {
+export function storeDraft(place: DraftPlace, tell: (text: string) => void = () => {}): Promise<void> {
   const turn = last.then(async () => {
     if (!(await automaticRunEnded())) await calculationEnded();
     const { model, drafts } = store();
     const edited = draftAt(drafts, place) as DataTable | undefined;
-    if (!edited || !tableAt(model, place)) return '';
-    const told = place.network ? storeForecast(place.network, edited) : await storeTable(edited);
+    if (!edited || !tableAt(model, place)) return;
+    // The steps ahead were typed for the rows that the table still has.
+    const ahead = drafts.filter((draft) => isAheadOf(model, draft, place.table));
+    for (const draft of ahead) storeForecast(draft.place, draft.value as DataTable);
+    if (place.network) storeForecast(place, edited);
+    const stored = place.network
+      ? undefined
+      : await storeDataTable(withoutBlankSteps(model, edited), { draft: edited });
     // A calculation that began just then refuses it, and says so.
-    return draftAt(store().drafts, place) === edited ? '' : told;
+    if (place.table ? !stored : draftAt(store().drafts, place) === edited) return;
+    tell('Saved.');
+    void stored?.built.then((names) => names.length && tell(updatedText(names)));
   });
   last = turn.catch(() => {});
   return turn;
 }
 
-/** The same for several, as one undo step unless the user changes something meanwhile. */
-export async function storeTogether(places: DraftPlace[]): Promise<void> {
-  const { model: before, drafts } = store();
-  const open = places.filter((place) => draftAt(drafts, place));
-  for (const place of open) await storeNow(place);
-  const { past, squashUndoSince } = store();
-  if (past.lastIndexOf(before) === past.length - open.length) squashUndoSince(before);
-}
-
-/** Data typed into a form that goes: edits of a data set stay such, and others become one. */
+/** Data typed into a form that goes: edits of a data set stay such, and others, also pasted over one, become one. */
 export function keepAnalysisData(): void {
   const { model, drafts, setDraft, putDataTable } = store();
   const typed = draftAt(drafts, ANALYSIS_DATA) as DataTable | undefined;
   if (!typed) return;
   setDraft(ANALYSIS_DATA);
-  if (model.dataTables?.some(({ id }) => id === typed.id)) setDraft({ table: typed.id }, typed);
-  else putDataTable({ ...typed, name: uniqueTableName(model, typed.name) });
+  const isStored = model.dataTables?.some(({ id }) => id === typed.id);
+  if (isStored && !typed.isOther) {
+    setDraft({ table: typed.id }, typed);
+    return;
+  }
+  const own: DataTable = isStored ? { ...typed, id: newDataTableId(), origin: { kind: 'dialog' } } : typed;
+  putDataTable({ ...own, name: uniqueTableName(model, typed.name) });
 }
 
-async function storeTable(edited: DataTable) {
-  const names = await saveDataTableAndRebuild(withoutBlankSteps(store().model, edited), edited);
-  if (!names.length) return 'Saved.';
+function updatedText(names: string[]) {
   const [which, them] = names.length > 1 ? [`${names.length} analyses`, 'them'] : ['the analysis', 'it'];
   return `Saved. Updated ${which}: ${names.join(', ')} - calculate ${them} to see the new results.`;
 }
 
+function isAheadOf(model: Model, { place }: Draft, tableId: string | undefined) {
+  const { dbn } = networkById(model, place.network) ?? {};
+  return !!tableId && place.field === FORECAST_STEPS && dbn?.tableId === tableId;
+}
+
 /** What was typed for the steps ahead is a setting of the network. */
-function storeForecast(networkId: string, edited: DataTable) {
-  const { model, setDbnSettings, setDraft } = store();
-  const network = networkById(model, networkId)!;
+function storeForecast(place: DraftPlace, edited: DataTable) {
+  const { model, setDbnSettings } = store();
+  const network = networkById(model, place.network)!;
   const naming = timeTableColumns(network, timeTableOf(model, network));
   const inputs = inputNodesOf(model, network);
   const steps = forecastFromTable(edited, inputs, naming, network.dbn?.futureInputs);
   if (steps.horizon > MOST_FORECAST_STEPS) throw new Error(TOO_MANY_STEPS);
-  setDbnSettings(networkId, steps);
-  setDraft({ network: networkId, field: FORECAST_STEPS });
-  return 'Saved.';
+  setDbnSettings(network.id, steps, { place, value: edited });
 }

@@ -3,7 +3,8 @@ import { WarningRegular } from '@fluentui/react-icons';
 import { memo, useMemo } from 'react';
 import type { NodeChartSettings } from '../../../common/document/documentTypes';
 import { focusRange } from '../../../common/results/binShapes';
-import { binsInRange, marginalBins } from '../../../common/results/marginalBins';
+import { chartBins } from '../../../common/results/chartBins';
+import { binsInRange } from '../../../common/results/marginalBins';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import type { ValueBounds } from '../../rules/entries/valueBounds';
 import { MarginalChart } from '../../widgets/charts/MarginalChart';
@@ -112,10 +113,10 @@ export function overlaidCases({ cases, integer, chart = {}, axisBounds }: CaseOv
   const others = cases.filter(({ observed }) => observedNumber(observed) === null);
   const missing = others.filter(({ rawMarginals }) => !rawMarginals?.length);
   const plotted = others.flatMap(({ rawMarginals, smoothCurve, curveShape, ...each }) => {
-    const all = marginalBins(rawMarginals, integer);
+    const all = chartBins(rawMarginals, each.summaryStatistics, { integer, type: chart.type });
     if (!all) return [];
     const seen = binsInRange(all, chart.domain ?? focusRange(all));
-    const curves = chart.domain ? {} : { smoothCurve: smoothCurve?.(), shape: curveShape };
+    const curves = { smoothCurve: smoothCurve?.(), shape: curveShape };
     const { id, color, summaryStatistics } = each;
     return [{ seen, series: { key: id, label: id, color, bins: seen.bins, summaryStatistics, ...curves } }];
   });

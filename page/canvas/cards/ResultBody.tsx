@@ -1,5 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { memo, type ReactNode, useMemo } from 'react';
+import { chartBins } from '../../../common/results/chartBins';
 import { marginalBins } from '../../../common/results/marginalBins';
 import {
   formatRelativeToScale,
@@ -141,7 +142,9 @@ function useChartInput(data: CanvasNodeData) {
   const { continuous, rawMarginals, integer, smoothCurve, summaryStatistics, axisBounds, curveShape, chart } =
     data;
   return useMemo(() => {
-    const bins = continuous ? marginalBins(rawMarginals, integer) : null;
+    const bins = continuous
+      ? chartBins(rawMarginals, summaryStatistics, { integer, type: chart?.type })
+      : null;
     return (
       bins && {
         bins,

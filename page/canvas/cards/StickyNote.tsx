@@ -370,9 +370,11 @@ function NoteEditor({ data, shown, name, images, onEnd }: NoteEditorProps) {
         if (!isEnteredAgain() && !currentTarget.contains(relatedTarget)) leave();
       }}
       onKeyDown={(event) => {
-        // Saving is a command here too.
-        if (!(event.ctrlKey || event.metaKey) || event.key.toLowerCase() !== 's') stop(event);
-        if (event.key === 'Escape') leave();
+        // Commands act here too.
+        if (!event.ctrlKey && !event.metaKey) stop(event);
+        // The keys go on to the note, which is still selected; the text is left with that.
+        if (event.key === 'Escape')
+          event.currentTarget.closest<HTMLElement>('.react-flow__node')?.focus({ preventScroll: true });
       }}
     >
       <MarkdownToolbar

@@ -1,7 +1,7 @@
 import { Button, makeStyles, Spinner } from '@fluentui/react-components';
 import { Panel } from '@xyflow/react';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { useModelStore } from '../../model/store/modelStore';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import type { ArcInfluences } from './useArcInfluence';
 
 const useStyles = makeStyles({
@@ -47,7 +47,7 @@ export function InfluenceLegend({ influence }: { influence: ArcInfluences }) {
 }
 
 function MissingCloud({ cloud: { isRunning, failure, start, cancel } }: Pick<ArcInfluences, 'cloud'>) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   return (
     <>
       {failure

@@ -106,6 +106,15 @@ test('an edit leaves the data of all other nodes as they were, but not that of c
   expect(observed[2].data.observed).toBe(1);
 });
 
+test('a card follows the new name of a node that its table names, though no link leads from it', () => {
+  const table = { type: 'Partitioned' as const, partitions: ['a'], expressions: ['1'] };
+  const child = node('b', { configuration: { type: 'ContinuousInterval', simulated: true, table } });
+  const definitionWith = (name: string) =>
+    project(modelOf([node('a', { name }), child])).nodes.find(({ id }) => id === 'b')!.data.definition;
+  expect(definitionWith('Sex')).toMatchObject({ on: ['Sex'] });
+  expect(definitionWith('Gender')).toMatchObject({ on: ['Gender'] });
+});
+
 test('the canvas keeps its selection and what is being dragged when the network changes', () => {
   const [a, b] = project(modelOf([node('a'), node('b')])).nodes;
   const [first, second] = followProjection([], [a, b]);

@@ -190,7 +190,8 @@ interface NetworkContext {
   lookups: CanvasLookups;
   primary?: Case;
   intervened: Map<string, string | number>;
-  parents: Map<string, Node[]>;
+  /** The nodes that a node's table names, linked or not. */
+  named(node: Node): Node[];
   linksInto: Map<string, ParentLink[]>;
   linked: Set<string>;
   groups: Map<string, { color: string; label: string }>;
@@ -212,7 +213,7 @@ const keepData = keptWhile<CanvasNodeData>();
 
 /** Most edits change one node: the data of all others is not even put together again. */
 function keptNodeData(node: Node, context: NetworkContext): CanvasNodeData {
-  const { model, network, lookups, intervened, linked, groups, parents, twoLineNames, counted } = context;
+  const { model, network, lookups, intervened, linked, groups, named, twoLineNames, counted } = context;
   const shownCases = lookups.cases.length ? lookups.cases : [undefined];
   const sources = shownCases.map((shown): CaseSources => {
     const current = lookups.result(node.id, shown?.id);
@@ -231,7 +232,9 @@ function keptNodeData(node: Node, context: NetworkContext): CanvasNodeData {
     ...[network.id, linked.has(node.id), intervened.get(node.id), group?.color, group?.label, twoLineNames],
     ...[problems, counted && network, (isObserved || hasConstants) && model.dataSets],
     isObserved && network.entryValidation,
-    ...(parents.get(node.id) ?? NONE),
+    ...named(node),
+    // An expert's answers may name any of them.
+    !!node.configuration.table?.elicitation?.answers.length && network.nodes,
     ...sources.flatMap(({ shown, observation, current, earlier }) => {
       const diagnostics = model.dataSets.find(({ id }) => id === shown?.id)?.diagnostics;
       // How exact a figure is may rest on nodes further up, which are named.
@@ -408,15 +411,18 @@ const boundsOf = (node: Node) => keepBounds(node.configuration, NONE, () => stru
 
 const keepDefinition = keptWhile<NodeDefinitionSummary>();
 
-/** The definition reads the node's own configuration, and its parents' names and states. */
-function definitionOf(node: Node, { network, parents, linksInto }: NetworkContext): NodeDefinitionSummary {
-  const own = parents.get(node.id) ?? NONE;
-  const told = own.flatMap(({ id, name, configuration }) => [id, name, configuration]);
-  return keepDefinition(node.configuration, told, () => {
+/** The definition reads the node's own configuration, and the names and states of the nodes that it names. */
+function definitionOf(node: Node, { network, named, linksInto }: NetworkContext): NodeDefinitionSummary {
+  const others = named(node);
+  const told = others.flatMap(({ id, name, configuration }) => [id, name, configuration]);
+  return keepDefinition(node.configuration, told, () =>
     // In a large network it would take long to look for each node's family.
-    const nodes = node.configuration.table?.partitions?.length ? network.nodes : [node, ...own];
-    return nodeDefinitionSummary(node, { ...network, nodes, links: linksInto.get(node.id) ?? NONE });
-  });
+    nodeDefinitionSummary(node, {
+      ...network,
+      nodes: [node, ...others],
+      links: linksInto.get(node.id) ?? NONE,
+    }),
+  );
 }
 
 function familyOf({ nodes, links = [] }: Network) {
@@ -427,10 +433,12 @@ function familyOf({ nodes, links = [] }: Network) {
     if (known) known.push(link);
     else linksInto.set(link.child, [link]);
   }
-  const parents = new Map(
-    [...linksInto].map(([child, own]) => [child, own.flatMap(({ parent }) => byId.get(parent) ?? [])]),
-  );
-  return { linksInto, parents };
+  const named = ({ id, configuration }: Node) => {
+    const parents = linksInto.get(id)?.map(({ parent }) => parent) ?? NONE;
+    const ids = new Set([...parents, ...(configuration.table?.partitions ?? NONE)]);
+    return [...ids].flatMap((each) => byId.get(each) ?? NONE);
+  };
+  return { linksInto, named };
 }
 
 function linkedEnds({ links = [] }: Model, networkId: string): Set<string> {

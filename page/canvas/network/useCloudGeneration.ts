@@ -5,6 +5,7 @@ import { cancelCalculation } from '../../engine/client/calculatePerCase';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import { isSmallModel } from '../../engine/planning/workEstimate';
 import { useModelStore } from '../../model/store/modelStore';
+import { isModelLocked } from '../../widgets/useModelLocked';
 
 const store = useModelStore.getState;
 
@@ -31,7 +32,7 @@ export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): 
   const [isRunning, setRunning] = useState(false);
   const [failure, setFailure] = useState('');
   const start = async () => {
-    if (running.current || store().calculating) return;
+    if (running.current || isModelLocked(store())) return;
     const controller = new AbortController();
     running.current = controller;
     setRunning(true);

@@ -14,6 +14,7 @@ import { calculateWithAncestors } from '../../calculation/run/calculateWithAnces
 import { EDGE_STYLES, edgeStyleIcon, edgeStyleLabel, nextEdgeStyle } from '../../canvas/controls/edgeStyles';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
+import { redoNextStep, undoLastStep } from '../../model/views/historyKeys';
 import { type Command, type RibbonGroup, section } from '../../widgets/commands/command';
 import type { CommandConditions } from '../commandConditions';
 
@@ -30,14 +31,14 @@ export function historyRows(group: RibbonGroup, area: string, now: CommandCondit
       label: 'Undo',
       icon: ArrowUndoRegular,
       enabled: now.idle && now.canUndo,
-      run: () => store().undo(),
+      run: undoLastStep,
     },
     {
       id: `${area}.redo`,
       label: 'Redo',
       icon: ArrowRedoRegular,
       enabled: now.idle && now.canRedo,
-      run: () => store().redo(),
+      run: redoNextStep,
     },
   ]);
 }

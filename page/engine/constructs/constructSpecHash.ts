@@ -5,7 +5,7 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
  * predicted and where the data came from do not count.
  */
 export function constructSpecHash({ spec = {} }: Pick<LearningConstruct, 'spec'>): string {
-  const { predict: _new, output: _choice, dataSource: _origin, ...learned } = spec;
+  const { predict: _new, output: _choice, dataSource: _origin, labelIds: _names, ...learned } = spec;
   const text = JSON.stringify(learned, inOrder);
   let hash = 5381;
   for (let i = 0; i < text.length; i++) hash = (Math.imul(hash, 33) ^ text.charCodeAt(i)) >>> 0;

@@ -9,7 +9,7 @@ import type {
   LifetimeSpec,
   MultiResponseSpec,
 } from '../../../common/document/learningTypes';
-import { mainFactors } from '../../../common/learning/regressionRows';
+import { mainFactors, nestedLevel, parentFactor } from '../../../common/learning/regressionRows';
 import { regressionTerms } from '../../../common/learning/regressionTerms';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {
@@ -17,16 +17,18 @@ import {
   PREDICTION_INPUT_KEYS,
   PREDICTION_INPUT_NODES,
 } from '../figures/hypothesisNetworks';
+import { withCaseTypedSince } from './typedFuture';
 
 /*
  * A learned network holds input nodes in which the user types the case to predict for. They are read back into
- * the specification before the network is built again, so that what was typed stays.
+ * the specification before the network is built again, so that what was typed stays. Their names are the user's: the nodes
+ * are known by their ids.
  */
 
 /** What a specification says of the new case, in the members that any kind may have. */
 type Prediction = Partial<GlmPrediction> & NonNullable<LifetimeSpec['predict']>;
 
-type Inputs = Node[];
+type Inputs = ReadonlyMap<string, Node>;
 type Reading = (spec: LearningSpec, inputs: Inputs, construct: LearningConstruct) => LearningSpec;
 
 /** The construct's specification with what stands in the input nodes of its network now. */
@@ -34,10 +36,12 @@ export function specWithPredictionInputs(model: Model, construct: LearningConstr
   const { roles = {}, spec = {} } = construct;
   const network = networkById(model, construct.network);
   const nodes = new Map(network?.nodes.map((node) => [node.id, node]));
-  const inputs = Object.entries(roles).flatMap(([id, { role }]) => {
-    const node = role === 'input' ? nodes.get(id) : undefined;
-    return node ? [node] : [];
-  });
+  const inputs = new Map(
+    Object.entries(roles).flatMap(([id, { role }]) => {
+      const node = role === 'input' ? nodes.get(id) : undefined;
+      return node ? [[id, node] as const] : [];
+    }),
+  );
   const readings: Reading[] = [
     seriesFuture,
     regressionPrediction,
@@ -45,80 +49,91 @@ export function specWithPredictionInputs(model: Model, construct: LearningConstr
     groupAndAge,
     sizeOfNewCase,
   ];
-  return readings.reduce((read, reading) => reading(read, inputs, construct), spec);
+  const now = readings.reduce((read, reading) => reading(read, inputs, construct), spec);
+  // Its data have changed, and the engine has not built the network from them yet.
+  return construct.next ? withCaseTypedSince(construct.next, construct, now) : now;
 }
-
-const STEP_NAME = /^(.*) at step (\d+)$/s;
 
 function seriesFuture(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {
   const covariates = textsOf(spec.covariates);
   if (kind !== 'timeSeries' || !covariates.length) return spec;
   const future = (spec.future ?? []).map((row) => (Array.isArray(row) ? [...row] : row));
+  const stems = futureStems(spec, covariates);
   const texts: Record<string, string> = {};
   let isRead = false;
-  for (const node of inputs) {
-    const [, name, digits] = STEP_NAME.exec(node.name ?? '') ?? [];
+  for (const [id, node] of inputs) {
+    const [, stem, digits] = /^(.*)_at_(\d+)$/.exec(id) ?? [];
     const typed = typedValue(node);
-    const covariate = covariates.indexOf(name);
+    const covariate = stems.indexOf(stem);
     const step = Number(digits);
     if (typed === undefined || covariate < 0 || step < 1) continue;
     isRead = true;
     const row = future[step - 1];
     if (typeof typed === 'number' && Array.isArray(row)) row[covariate] = typed;
-    else texts[futureKey(spec, covariates, covariate, step)] = textOf(node);
+    else texts[id] = textOf(node);
   }
   if (!isRead) return spec;
   const { futureInputs: _old, ...rest } = spec;
   return { ...rest, future, ...(Object.keys(texts).length && { futureInputs: texts }) };
 }
 
-function futureKey({ model }: LearningSpec, covariates: string[], covariate: number, step: number) {
+/** What stands for each regressor in the ids of the forecast's inputs. */
+function futureStems({ model, labelIds }: LearningSpec, covariates: string[]): string[] {
   const isAutoregression = String(model).toLowerCase() === 'ar';
-  return `${isAutoregression ? safeIdentifiers(covariates)[covariate] : `x${covariate + 1}`}_at_${step}`;
+  return isAutoregression
+    ? safeIdentifiers(covariates, labelIds?.covariate)
+    : covariates.map((_, k) => `x${k + 1}`);
 }
 
 function regressionPrediction(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {
-  const byName = new Map(inputs.flatMap((node) => (node.name ? [[node.name, node] as const] : [])));
-  if (kind !== 'glm' || !spec.predict || !byName.size) return spec;
+  if (kind !== 'glm' || !spec.predict || !inputs.size) return spec;
   const regression = spec as Partial<GlmSpec>;
   const ids = regressionTerms(regression).inputs;
-  const { inputs: _texts, levelProbabilities: _shares, ...predict } = spec.predict as Prediction;
+  const { inputs: _texts, levelProbabilities: _, levelLabels: __, ...predict } = spec.predict as Prediction;
   const x = [...(predict.x ?? [])];
   const texts: Record<string, string> = {};
-  const read = (name: string, id: string, take: (value: number) => void) => {
-    const node = byName.get(`${name} (new case)`);
+  const read = (id: string, take: (value: number) => void) => {
+    const node = inputs.get(id);
     const typed = node && typedValue(node);
     if (typeof typed === 'number') take(typed);
     else if (typed !== undefined) texts[id] = typed;
   };
-  textsOf(regression.covariates).forEach((name, i) => {
-    read(name, ids.covariates[i], (value) => {
+  ids.covariates.forEach((id, i) => {
+    read(id, (value) => {
       x[i] = value;
     });
   });
-  for (const [name, member] of [
-    ['Trials', 'trials'],
-    ['Exposure', 'exposure'],
-  ] as const)
-    read(name, ids[member], (value) => {
+  for (const member of ['trials', 'exposure'] as const)
+    read(ids[member], (value) => {
       // One is what the network holds where nothing was typed.
       if (value !== (predict[member] ?? 1)) predict[member] = value;
     });
 
   const factors = mainFactors(regression);
   const levels = factors.map((_, i) => predict.levels?.[i] ?? '');
-  const shared: Record<string, number[]> = {};
-  factors.forEach(({ name, effect }, i) => {
-    const node = byName.get(`${name} (new case)`);
+  /** The network names a nested level with the one above it, whose name may change. */
+  const ownLevel = (factor: number, label: string) => {
+    const above = inputs.get(ids.factors[parentFactor(factors, factor)]);
+    const chosen = onlyState((above && stateShares(above)) ?? []);
+    const start = chosen === undefined ? '' : nestedLevel(stateLabels(above!)[chosen], '');
+    return label.startsWith(start) ? label.slice(start.length) : label;
+  };
+  const levelProbabilities: Record<string, number[]> = {};
+  const levelLabels: Record<string, string[]> = {};
+  factors.forEach(({ effect }, i) => {
+    const id = ids.factors[i];
+    const node = inputs.get(id);
     const shares = node && stateShares(node);
     if (!shares) return;
     const chosen = onlyState(shares);
-    if (chosen === undefined) shared[ids.factors[i]] = shares;
-    else {
+    if (chosen === undefined) {
+      levelProbabilities[id] = shares;
+      levelLabels[id] = stateLabels(node);
+    } else {
       const label = stateLabels(node)[chosen];
       // The reference stands first, and nobody need have chosen it.
       const isAsBefore = !levels[i] && effect === 'fixed' && chosen === 0;
-      levels[i] = isAsBefore || label.startsWith('a new ') ? '' : label;
+      levels[i] = isAsBefore || label.startsWith('a new ') ? '' : ownLevel(i, label);
     }
   });
   return {
@@ -128,23 +143,24 @@ function regressionPrediction(spec: LearningSpec, inputs: Inputs, { kind }: Lear
       x,
       ...(factors.length && { levels }),
       ...(Object.keys(texts).length && { inputs: texts }),
-      ...(Object.keys(shared).length && { levelProbabilities: shared }),
+      ...(Object.keys(levelLabels).length && { levelProbabilities, levelLabels }),
     },
   };
 }
 
 /** The new row of several outcomes that are explained together. */
 function outcomesPrediction(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {
-  if (kind !== 'multiResponse' || !inputs.length) return spec;
-  const { covariates = [], predict } = spec as Partial<MultiResponseSpec>;
-  const ids = safeIdentifiers(covariates);
+  if (kind !== 'multiResponse' || !inputs.size) return spec;
+  const { covariates = [], predict, labelIds } = spec as Partial<MultiResponseSpec>;
+  const ids = safeIdentifiers(covariates, labelIds?.covariate);
   const values = { ...predict?.values };
   const texts: Record<string, string> = {};
   covariates.forEach((name, i) => {
-    const node = inputs.find((each) => each.name === `${name} (new case)`);
+    const id = `${ids[i]}_pred`;
+    const node = inputs.get(id);
     const typed = node && typedValue(node);
     if (typeof typed === 'number') values[name] = typed;
-    else if (typed !== undefined) texts[`${ids[i]}_pred`] = typed;
+    else if (typed !== undefined) texts[id] = typed;
   });
   return { ...spec, predict: { values, ...(Object.keys(texts).length && { inputs: texts }) } };
 }
@@ -157,13 +173,15 @@ const GROUPED_KINDS: readonly LearningKind[] = [
   'distributionFit',
 ];
 
+const GROUP_INPUT = 'group_pred';
+const AGE_INPUT = 'age_pred';
+
 function groupAndAge(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {
   if (!GROUPED_KINDS.includes(kind) || !spec.predict) return spec;
   const before = spec.predict as Prediction;
-  const predict = inputs.reduce((read, node) => {
-    if (node.name === 'Group (new case)') return withGroup(read, node);
-    return node.name === 'Age reached (new case)' ? withAge(read, node) : read;
-  }, before);
+  const [group, age] = [GROUP_INPUT, AGE_INPUT].map((id) => inputs.get(id));
+  const grouped = group ? withGroup(before, group) : before;
+  const predict = age ? withAge(grouped, age) : grouped;
   return predict === before ? spec : { ...spec, predict };
 }
 
@@ -171,8 +189,13 @@ function withGroup(predict: Prediction, node: Node): Prediction {
   const shares = stateShares(node);
   if (!shares) return predict;
   const chosen = onlyState(shares);
-  if (chosen === undefined) return { ...predict, levelProbabilities: { group_pred: shares } };
-  const { levelProbabilities: _shares, ...rest } = predict;
+  if (chosen === undefined)
+    return {
+      ...predict,
+      levelProbabilities: { [GROUP_INPUT]: shares },
+      levelLabels: { [GROUP_INPUT]: stateLabels(node) },
+    };
+  const { levelProbabilities: _shares, levelLabels: _labels, ...rest } = predict;
   // The last state is the group that is not in the data.
   return { ...rest, group: chosen === shares.length - 1 ? '' : stateLabels(node)[chosen] };
 }
@@ -180,7 +203,7 @@ function withGroup(predict: Prediction, node: Node): Prediction {
 function withAge(predict: Prediction, node: Node): Prediction {
   const typed = typedValue(node);
   if (typed === undefined) return predict;
-  if (typeof typed === 'string') return { ...predict, inputs: { ...predict.inputs, age_pred: typed } };
+  if (typeof typed === 'string') return { ...predict, inputs: { ...predict.inputs, [AGE_INPUT]: typed } };
   const { inputs: _texts, ...rest } = predict;
   return typed === (rest.age ?? 0) ? rest : { ...rest, age: typed };
 }
@@ -189,7 +212,7 @@ function sizeOfNewCase(spec: LearningSpec, inputs: Inputs, { kind }: LearningCon
   const key = PREDICTION_INPUT_KEYS[kind];
   const nodeId = PREDICTION_INPUT_NODES[kind]!;
   if (!key || !spec.predict) return spec;
-  const node = inputs.find(
+  const node = [...inputs.values()].find(
     (each) => (each.id === nodeId || each.id.startsWith(`${nodeId}_`)) && typedValue(each) !== undefined,
   );
   const typed = node && typedValue(node);
@@ -214,10 +237,10 @@ function stateLabels({ configuration }: Node): string[] {
   return textsOf(configuration.states);
 }
 
-/** One share for every state, or nothing when the table does not fit the states. */
+/** One share for every state; nothing when the table does not fit them, or waits for a choice. */
 function stateShares(node: Node): number[] | undefined {
   const shares = (node.configuration.table?.probabilities ?? []).map(([first]) => first);
-  return shares.length && shares.length === stateLabels(node).length ? shares : undefined;
+  return shares.length === stateLabels(node).length && shares.some((share) => share > 0) ? shares : undefined;
 }
 
 /** The state that has the whole probability. */

@@ -1,19 +1,24 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { DataTable } from '../../../common/document/documentTypes';
+import type { DataTable, Node } from '../../../common/document/documentTypes';
 import type {
   ConstructSubgraph,
   LearningConstruct,
   SeriesSpec,
 } from '../../../common/document/learningTypes';
+import { hasSameBasis } from '../../model/basis/basis';
+import { parseModelText } from '../../model/document/readModelText';
+import { serializeModel } from '../../model/document/writeModelText';
 import { withGivenLaws } from '../../model/learning/givenLaws';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel, yesNoNode } from '../../model/store/testing/storeFixture';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { seriesStep } from '../routes/dbnRoutes';
+import { networksBuilt } from './networksBuilt';
 import {
   rebuildConstructFromTable,
   saveDataTableAndRebuild,
   setConstructTableAndRebuild,
+  storeDataTable,
 } from './rebuildFromTables';
 import {
   copyConstructDataTable,
@@ -70,6 +75,83 @@ test('saving a table builds its readers again and names those that failed in one
   expect(store().past).toEqual([]);
   store().redo();
   expect(eventsNow()).toEqual(['4', [{ group: 'P0', events: 4, exposure: 10 }]]);
+});
+
+test('data are stored while the engine hangs, and the network follows whatever Undo and Redo bring', async () => {
+  open([table('t', ['1'])], [learned('weather')]);
+  let goOn = () => {};
+  engine.mockImplementation(() => new Promise((resolve) => (goOn = () => resolve(built))));
+  const now = () => {
+    const { spec, next } = constructOf('weather');
+    return [store().model.dataTables![0].rows[0][1], (next ?? spec).rows![0]];
+  };
+  for (const events of ['2', '3']) await storeDataTable(table('t', [events]));
+  const seen = [now()];
+  for (const step of [store().undo, store().undo, store().redo, store().redo]) {
+    step();
+    seen.push(now());
+  }
+  const dataOf = (events: number) => [`${events}`, { group: 'P0', events, exposure: 10 }];
+  expect(seen).toEqual([3, 2, 1, 2, 3].map(dataOf));
+  store().undo();
+  await vi.waitFor(() => {
+    goOn();
+    expect(constructOf('weather').next).toBeUndefined();
+  });
+  expect(now()).toEqual(dataOf(2));
+  expect([store().past.length, store().future.length]).toEqual([1, 1]);
+});
+
+test('what is typed for the new case while the engine works is built too', async () => {
+  const years = (exposure: number): Node => {
+    const table = { type: 'Expression' as const, expressions: [`Arithmetic(${exposure})`] };
+    return { id: 't_pred', name: 'Years', configuration: { type: 'ContinuousInterval', table } };
+  };
+  const roles = { t_pred: { role: 'input' } };
+  const setYears = (exposure: number) => {
+    const { model } = store();
+    const [weather, ...others] = model.networks;
+    const networks = [{ ...weather, nodes: [years(exposure)], links: [] }, ...others];
+    useModelStore.setState({ model: { ...model, networks } });
+  };
+  const spec = { rows: [{ group: 'P0', events: 1, exposure: 10 }], predict: { exposure: 1 } };
+  open([table('t', ['1'])], [{ ...learned('weather'), roles, spec }]);
+  setYears(1);
+  engine.mockImplementation(async ({ spec }) => {
+    if (engine.mock.calls.length === 1) setYears(5);
+    return { nodes: [years((spec!.predict as { exposure: number }).exposure)], links: [], nodeRoles: roles };
+  });
+  await saveDataTableAndRebuild(table('t', ['4']));
+  expect(constructOf('weather').spec).toMatchObject({ rows: [{ events: 4 }], predict: { exposure: 5 } });
+  expect(store().model.networks[0].nodes).toMatchObject([years(5)]);
+});
+
+test('figures go with the data that they were calculated from, and come back when the engine refuses', async () => {
+  open([table('t', ['1'])], [learned('weather')]);
+  const { model } = store();
+  let refuse = (_: Error) => {};
+  engine.mockReturnValue(new Promise((_, reject) => (refuse = reject)));
+  const stored = await storeDataTable(table('t', ['4']));
+  expect(hasSameBasis(model, store().model, { networkIds: ['weather'] })).toBe(false);
+  refuse(new Error('No prior.'));
+  await stored!.built;
+  expect(hasSameBasis(model, store().model)).toBe(true);
+});
+
+test('what is not built yet comes into the file, and opening it builds it', async () => {
+  open([table('t', ['1'])], [learned('weather')]);
+  engine.mockReturnValue(new Promise(() => {}));
+  await storeDataTable(table('t', ['4']));
+  const text = serializeModel(store().model);
+  engine.mockReset().mockResolvedValue(built);
+  store().setModel(parseModelText(text), {});
+  await networksBuilt();
+  const { next, spec } = constructOf('weather');
+  expect([next, spec.rows, store().dirty]).toEqual([
+    undefined,
+    [{ group: 'P0', events: 4, exposure: 10 }],
+    false,
+  ]);
 });
 
 test('a cell that is no number is told, and the network keeps what it has learned', async () => {
@@ -163,6 +245,17 @@ test('a started series takes the laws of new data, but for those that somebody c
   store().undo();
   expect(lawsNow()).toEqual(['Uniform(0, 7)', 'Uniform(0, 2)', 'Normal(0, sv^2)']);
   expect(store().model.dataTables![0].rows).toEqual([['1'], ['2']]);
+
+  vi.mocked(seriesStep).mockReturnValue(new Promise(() => {}));
+  await storeDataTable(values('7', '8'));
+  expect(store().model.dataTables![0].rows).toEqual([['7'], ['8']]);
+
+  store().changeNodeId('sv', 'noise', 'level');
+  const { network: next } = { network: started(50) };
+  next.nodes[2] = law('y', 'Normal(0, 9 * sv^2)');
+  vi.mocked(seriesStep).mockResolvedValue({ network: next });
+  await saveDataTableAndRebuild(values('100', '250', ''));
+  expect(lawsNow()).toEqual(['Uniform(0, 7)', 'Uniform(0, 100)', 'Normal(0, 9 * noise^2)']);
 });
 
 test('an edit made while the engine works is built too, and another model gets nothing', async () => {
@@ -177,7 +270,7 @@ test('an edit made while the engine works is built too, and another model gets n
 
   const other = linkedModel({ id: 'other', constructs: [learned('weather')] });
   engine.mockImplementationOnce(async () => {
-    useModelStore.setState({ model: other });
+    useModelStore.setState({ model: other, opening: { id: 'later' } });
     return built;
   });
   await expect(rebuildConstructFromTable('c weather')).rejects.toThrow('nothing was applied');
@@ -189,10 +282,11 @@ test('a forecast keeps what was set on its network until the data say something 
     ...{ id: 's', name: 'Sales', columns: ['sold', 'price'] },
     rows: values.map((price, i) => [i < 3 ? '5' : '', price]),
   });
+  const rows = [1, 2, 3].map((price) => ({ y: 5, x: [price] }));
   const series = {
     ...{ id: 'c weather', kind: 'timeSeries', network: 'weather', group: '' },
     roles: { x1_at_1: { role: 'input' } },
-    spec: { model: 'localLevel', covariates: ['price'], horizon: 2, series: [], future: [[4], [5]] },
+    spec: { model: 'localLevel', covariates: ['price'], horizon: 2, series: rows, future: [[4], [5]] },
     dataTable: { id: 's', map: { y: 'sold', 'x:0': 'price' } },
   } as unknown as LearningConstruct;
   open([prices('1', '2', '3', '4', '5')], [series]);

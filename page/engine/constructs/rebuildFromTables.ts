@@ -2,9 +2,11 @@ import type { DataTable, Network } from '../../../common/document/documentTypes'
 import type {
   ConstructDataBinding,
   LearningConstruct,
+  LearningSpec,
   SeriesSpec,
 } from '../../../common/document/learningTypes';
 import { withDefaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
+import { withLabelIds } from '../../../common/learning/labelIds';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
 import { specDigestOf } from '../../model/basis/networkDigest';
 import {
@@ -13,102 +15,67 @@ import {
   injectDataTable,
 } from '../../model/dataTables/constructTables';
 import { listMappingProblems, unreadableCellProblem } from '../../model/dataTables/dataChecks';
-import { withRenamedColumns } from '../../model/dataTables/renamedColumns';
-import { pageTurn } from '../../model/document/pageTurns';
-import { changedLaws, type RenewedLaws, startedSeries } from '../../model/learning/givenLaws';
-import type { BuiltAgain } from '../../model/modelEdits/dataTableEdits';
+import { withTable } from '../../model/dataTables/withTable';
+import { isUnread, withSpecFrom } from '../../model/document/constructSpecs';
+import { pageTurn, pausesEvery } from '../../model/document/pageTurns';
+import type { ChangedReader } from '../../model/modelEdits/dataTableEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { draftAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
-import { seriesStep } from '../routes/dbnRoutes';
+import { type FollowedData, networksBuilt, toldOf } from './networksBuilt';
 import { specWithPredictionInputs } from './predictionInputs';
 import { typedFutureOf, withTypedFuture } from './typedFuture';
 
 /*
- * A learned network is built from the rows of a data table. When those change, the engine builds it again, and table
- * and networks go into the model together.
+ * A learned network is built from the rows of a data table. When those change, the model takes them at once, with what the
+ * networks have to be built from.
  */
-
-/** The names of the networks that were built again, and what kept the others from it. */
-export interface RebuiltReaders {
-  changed: string[];
-  failed: string[];
-}
 
 const store = useModelStore.getState;
 
 const MODEL_CHANGED = 'The model changed meanwhile, so nothing was applied.';
 
-/** A construct to be built again, with all that it is built from. */
-interface Order {
+/** A construct of the model, and the table that it is to learn from. */
+interface Reader {
   construct: LearningConstruct;
   nodes: Network['nodes'] | undefined;
   table: DataTable;
   binding: ConstructDataBinding;
 }
 
-type Outcome = { order: Order } & ({ built: BuiltAgain } | { error: Error });
-
-/**
- * Has the engine build what is ordered, one after the other. The orders are asked for anew after each: what was edited
- * while the engine worked is built too, not written over.
- */
-async function buildAll(orders: () => Order[]): Promise<Outcome[]> {
-  const modelId = store().model.id;
-  const outcomes = new Map<string, Outcome>();
-  for (;;) {
-    const wanted = orders();
-    const open = wanted.find((order) => !isSameOrder(outcomes.get(order.construct.id)?.order, order));
-    if (!open) return wanted.map(({ construct }) => outcomes.get(construct.id)!);
-    outcomes.set(open.construct.id, await build(open));
-    await calculationEnded();
-    if (store().model.id !== modelId) throw new Error(MODEL_CHANGED);
-  }
+function readerOf(construct: LearningConstruct, table: DataTable, binding: ConstructDataBinding): Reader {
+  return { construct, nodes: networkById(store().model, construct.network)?.nodes, table, binding };
 }
 
-function isSameOrder(a: Order | undefined, b: Order) {
-  return a?.construct === b.construct && a.nodes === b.nodes && a.table === b.table;
+function isSameReader(a: Reader | undefined, b: Reader | undefined) {
+  return a?.construct === b?.construct && a?.nodes === b?.nodes && a?.table === b?.table;
 }
 
-async function build(order: Order): Promise<Outcome> {
-  try {
-    const { kind, id } = order.construct;
-    const spec = specOf(order);
-    const subgraph = await buildConstructSubgraph({ construct: engineConstructKind(kind), spec });
-    specDigestOf({ kind, spec });
-    await pageTurn();
-    return { order, built: { constructId: id, subgraph, spec } };
-  } catch (error) {
-    return { order, error: error as Error };
-  }
-}
+/** What the construct has to be built from; else why it can't learn from the table, as its form would say. */
+type Reading = { next: LearningSpec } | { problem: string };
 
-function specOf({ construct: stored, table, binding }: Order) {
-  const construct = { ...stored, dataTable: binding };
+function readingOf({ construct: stored, table, binding }: Reader): Reading {
   const { map = {}, rows } = binding;
+  const construct = withSpecFrom({ ...stored, dataTable: binding }, table);
   const problems = listMappingProblems(construct, table, map);
-  const unreadable = problems.length ? undefined : unreadableCellProblem(construct, table, map, rows);
-  if (unreadable) problems.push(unreadable);
-  if (problems.length) throw new Error(`${notRebuilt(construct, table)}${problems.join(' ')}`);
+  const problem = problems.length ? problems.join(' ') : unreadableCellProblem(construct, table, map, rows);
+  if (problem !== undefined) return { problem };
   const { model } = store();
+  const { kind } = construct;
   const spec = specWithPredictionInputs(model, construct);
   // Priors that nobody typed are made for the new data.
-  const { kind } = construct;
   const read = withDefaultPriors(
     kind,
     injectDataTable(construct, withTypedPriors(kind, spec), table, map, rows),
   );
   const before = dataTableOfConstruct(model, stored);
-  const typed = before && typedFutureOf(stored, spec as SeriesSpec, before, stored.dataTable!);
-  return typed ? withTypedFuture(read as SeriesSpec, typed) : read;
-}
-
-const notRebuilt = ({ network }: LearningConstruct, { name }: DataTable) =>
-  `${networkNameOf(network)} was not rebuilt from “${name}”: `;
-
-function orderOf(construct: LearningConstruct, table: DataTable, binding = construct.dataTable!): Order {
-  return { construct, nodes: networkById(store().model, construct.network)?.nodes, table, binding };
+  // Nobody knows what a linked file said before it was read.
+  const typed =
+    before && typedFutureOf(construct, spec, isUnread(before) ? table : before, stored.dataTable!);
+  const next = typed ? withTypedFuture(read as SeriesSpec, typed) : read;
+  return { next: withLabelIds(kind, next, stored.spec) };
 }
 
 /**
@@ -119,17 +86,32 @@ export async function rebuildConstructFromTable(
   constructId: string,
   binding?: ConstructDataBinding,
 ): Promise<boolean> {
-  const [outcome] = await buildAll(() => {
+  const { opening } = store();
+  const readerNow = () => {
     const { model } = store();
     const construct = model.constructs?.find(({ id }) => id === constructId);
     const dataTable = binding ?? construct?.dataTable;
     const table = dataTableOfConstruct(model, { dataTable });
-    return construct && dataTable && table ? [orderOf(construct, table, dataTable)] : [];
-  });
-  if (!outcome) return false;
-  if ('error' in outcome) throw outcome.error;
-  const { subgraph, spec } = outcome.built;
-  return !!store().updateConstruct(constructId, subgraph, spec, binding);
+    return construct && dataTable && table && readerOf(construct, table, dataTable);
+  };
+  for (let reader = readerNow(); reader; reader = readerNow()) {
+    const { kind, network } = reader.construct;
+    const reading = readingOf(reader);
+    if ('problem' in reading)
+      throw new Error(
+        `${networkNameOf(network)} was not rebuilt from “${reader.table.name}”: ${reading.problem}`,
+      );
+    const { next: spec } = reading;
+    const subgraph = await buildConstructSubgraph({ construct: engineConstructKind(kind), spec });
+    specDigestOf({ kind, spec });
+    await pageTurn();
+    await calculationEnded();
+    if (store().opening !== opening) throw new Error(MODEL_CHANGED);
+    // What was edited while the engine worked is built too, not written over.
+    if (isSameReader(reader, readerNow()))
+      return !!store().updateConstruct(constructId, subgraph, spec, binding);
+  }
+  return false;
 }
 
 /** The network's name in the open model, else its id. */
@@ -137,76 +119,92 @@ export function networkNameOf(networkId: string | undefined): string {
   return networkById(store().model, networkId)?.name || networkId || '';
 }
 
-/** Has the networks that read the table built from it, but leaves it to the caller to put them into the model. */
-export async function buildTableReaders(
+/** Data of so many rows take a moment, in which the page goes on; less comes into the model before the next key. */
+const MANY_ROWS = 5000;
+const READING_MS = 8;
+
+/**
+ * Works out what the table's readers have to be built from, and lets `put` bring it into the model at the same moment.
+ * Answers those that can't learn from it; false when the model did not take it.
+ */
+export async function storeWithReaders(
   table: DataTable,
+  put: (readers: ChangedReader[], refused: FollowedData[]) => boolean,
   exceptId?: string,
-): Promise<RebuiltReaders & { networks: (BuiltAgain | RenewedLaws)[] }> {
-  const outcomes = await buildAll(() => {
-    const before = store().model.dataTables?.find(({ id }) => id === table.id) ?? table;
-    return constructsReadingTable(store().model, table.id)
-      .filter(({ id }) => id !== exceptId)
-      .map((construct) => orderOf(construct, table, withRenamedColumns(construct.dataTable!, before, table)));
-  });
-  const nameOf = ({ order }: Outcome) => networkNameOf(order.construct.network);
-  const modelId = store().model.id;
-  const renewed = await renewedLaws(table);
-  if (store().model.id !== modelId) throw new Error(MODEL_CHANGED);
-  return {
-    networks: [...outcomes.flatMap((outcome) => ('built' in outcome ? outcome.built : [])), ...renewed],
-    changed: outcomes.filter((outcome) => 'built' in outcome).map(nameOf),
-    failed: outcomes.flatMap((outcome) => {
-      if (!('error' in outcome)) return [];
-      const { order, error } = outcome;
-      return `${nameOf(outcome)}: ${error.message.replace(notRebuilt(order.construct, order.table), '')}`;
-    }),
-  };
+): Promise<FollowedData[] | false> {
+  const { opening } = store();
+  const pause = pausesEvery(table.rows.length < MANY_ROWS ? Number.POSITIVE_INFINITY : READING_MS);
+  const read = new Map<string, { reader: Reader } & Reading>();
+  for (;;) {
+    const readers = readersOf(table).filter(({ construct }) => construct.id !== exceptId);
+    const open = readers.find((reader) => !isSameReader(read.get(reader.construct.id)?.reader, reader));
+    if (!open) {
+      const all = readers.map(({ construct }) => read.get(construct.id)!);
+      const refused = all.flatMap(({ reader: { construct }, ...reading }) =>
+        'problem' in reading ? { network: networkNameOf(construct.network), table, ...reading } : [],
+      );
+      const changed = all.flatMap((each) => ('next' in each ? changedReader(each.reader, each.next) : []));
+      return put(changed, refused) && refused;
+    }
+    const { id, kind } = open.construct;
+    const reading = readingOf(open);
+    read.set(id, { reader: open, ...reading });
+    await pause();
+    if ('next' in reading) specDigestOf({ kind, spec: reading.next });
+    await pause();
+    if (store().opening !== opening) throw new Error(MODEL_CHANGED);
+  }
 }
 
-/** What the networks started as ready series say for the table's rows; those that its rows tell nothing of stay as they are. */
-async function renewedLaws(table: DataTable): Promise<RenewedLaws[]> {
-  const renewed = store()
-    .model.networks.filter(({ dbn }) => dbn?.tableId === table.id)
-    .map(async (network) => {
-      const spec = startedSeries(network, table);
-      const step = spec && (await seriesStep<{ network: Network }>(spec).catch(() => undefined));
-      const laws = step ? changedLaws(network, step.network) : [];
-      return laws.length ? [{ network: network.id, laws }] : [];
-    });
-  return (await Promise.all(renewed)).flat();
+/** The constructs as the model has them, with the names that the table's columns have now. */
+function readersOf(table: DataTable): Reader[] {
+  const { model } = store();
+  return constructsReadingTable(withTable(model, table), table.id).map(({ id, dataTable }) =>
+    readerOf(model.constructs!.find((construct) => construct.id === id)!, table, dataTable!),
+  );
 }
 
-function notifyRebuildFailures(title: string, changed: string[], failed: string[]): void {
-  if (!failed.length) return;
-  const updated = changed.length ? ` Updated: ${changed.join(', ')}.` : '';
-  store().showNotice(title, `${rebuildFailureText(failed)}${updated}`);
-}
-
-export function rebuildFailureText(failed: string[]): string {
-  return `Could not update ${failed.map((text) => text.replace(/\.$/, '')).join('; ')}.`;
+function changedReader({ construct, table }: Reader, next: LearningSpec): ChangedReader {
+  const { next: _, ...built } = withSpecFrom(construct, table);
+  const { id, kind, spec } = built;
+  // What was set on a forecast's steps before is told from what is set while the engine builds.
+  return { id, next, spec: kind === 'timeSeries' ? specWithPredictionInputs(store().model, built) : spec };
 }
 
 /**
- * Stores the table and builds what reads it again; answers the names of those networks. `draft` is the edited copy that
- * is stored with it.
+ * Stores the table, and nobody waits for the engine. `draft` is the edited copy that is stored with it. `built` ends when
+ * the networks follow, with the names of those that do. Nothing when the table was refused.
  */
-export function saveDataTableAndRebuild(table: DataTable, draft?: DataTable): Promise<string[]> {
-  return saveDataTableExcept(table, undefined, draft);
+export async function storeDataTable(
+  table: DataTable,
+  { exceptId, draft }: { exceptId?: string; draft?: DataTable } = {},
+): Promise<{ built: Promise<string[]> } | undefined> {
+  if (refusedWhileCalculating()) return undefined;
+  const put = (readers: ChangedReader[]) => {
+    // Taken back while large data were read.
+    if (draft && !draftAt(store().drafts, { table: table.id })) return false;
+    // Its name is changed by itself, perhaps meanwhile.
+    const { name } = store().model.dataTables?.find(({ id }) => id === table.id) ?? table;
+    return store().putDataTable(name === table.name ? table : { ...table, name }, { readers, draft });
+  };
+  const refused = await storeWithReaders(table, put, exceptId);
+  if (!refused) return undefined;
+  const isOwn = (each: FollowedData) => each.table?.id === table.id;
+  return { built: networksBuilt(refused).then((all) => toldOf(all.filter(isOwn)).changed) };
+}
+
+/** Stores the table, and answers the names of the networks that were built again from it. */
+export async function saveDataTableAndRebuild(
+  table: DataTable,
+  options?: { exceptId?: string; draft?: DataTable },
+): Promise<string[]> {
+  const stored = await storeDataTable(table, options);
+  return stored ? stored.built : [];
 }
 
 /** The same without one construct, whose network has the data already. */
-export async function saveDataTableExcept(
-  table: DataTable,
-  constructId?: string,
-  draft?: DataTable,
-): Promise<string[]> {
-  if (refusedWhileCalculating()) return [];
-  const { networks, changed, failed } = await buildTableReaders(table, constructId);
-  // Its name is changed by itself, perhaps meanwhile.
-  const { name } = store().model.dataTables?.find(({ id }) => id === table.id) ?? table;
-  store().putDataTable(name === table.name ? table : { ...table, name }, networks, draft);
-  notifyRebuildFailures(`Data set “${table.name}”`, changed, failed);
-  return changed;
+export function saveDataTableExcept(table: DataTable, exceptId: string): Promise<string[]> {
+  return saveDataTableAndRebuild(table, { exceptId });
 }
 
 /** Lets the construct read another table. When it cannot be built from that one, it keeps the old. */

@@ -25,8 +25,8 @@ function constructAndTable(constructId: string) {
 
 /** The construct goes on reading the same columns and rows, of another table. */
 function bindTo(tableId: string, { id, dataTable }: LearningConstruct, read = dataTable): void {
-  const { map, rows } = read ?? {};
-  const binding: ConstructDataBinding = { id: tableId, map: { ...map }, ...(rows && { rows }) };
+  const { map, ...others } = read ?? {};
+  const binding: ConstructDataBinding = { ...others, id: tableId, map: { ...map } };
   store().setConstructDataTable(id, binding);
 }
 

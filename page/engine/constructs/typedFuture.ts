@@ -2,42 +2,116 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type {
   ConstructDataBinding,
   LearningConstruct,
+  LearningSpec,
   SeriesSpec,
 } from '../../../common/document/learningTypes';
+import { withLabelIds } from '../../../common/learning/labelIds';
 import { injectDataTable } from '../../model/dataTables/constructTables';
 
 /** Regressors of a series' forecast that were set on the network; they hold while the data say there what they said. */
 export interface TypedFuture {
-  covariates: readonly string[];
-  /** What the data said, and what the network says. */
-  before: number[][];
-  values: number[][];
-  /** Expressions by node. */
-  texts: NonNullable<SeriesSpec['futureInputs']>;
+  /** What the data said. */
+  before: LearningSpec;
+  /** What the network says. */
+  now: LearningSpec;
 }
+
+/** What a specification says of the rows of a series and of its steps ahead. */
+type Steps = Pick<LearningSpec, 'series' | 'times' | 'future' | 'futureInputs'>;
 
 /** `spec`: as the network stands; `table`: the data that it was built from. */
 export function typedFutureOf(
   construct: LearningConstruct,
-  spec: SeriesSpec,
+  spec: LearningSpec,
   table: DataTable,
   { map = {}, rows }: Pick<ConstructDataBinding, 'map' | 'rows'>,
 ): TypedFuture | undefined {
-  const { covariates, future: values = [], futureInputs: texts = {} } = spec;
-  if (construct.kind !== 'timeSeries' || !covariates?.length) return undefined;
-  const read = injectDataTable(construct, spec, table, map, rows) as SeriesSpec;
-  return { covariates, before: read.future ?? [], values, texts };
+  if (construct.kind !== 'timeSeries' || !spec.covariates?.length) return undefined;
+  return { before: injectDataTable(construct, spec, table, map, rows), now: spec };
 }
 
 export function withTypedFuture(spec: SeriesSpec, typed: TypedFuture | undefined): SeriesSpec {
-  const { covariates = [], future = [] } = spec;
-  if (!typed || String(covariates) !== String(typed.covariates)) return spec;
-  const isKept = (step: number) => String(future[step]) === String(typed.before[step]);
-  const texts = Object.entries(typed.texts).filter(([node]) => isKept(Number(/\d+$/.exec(node)?.[0]) - 1));
-  const { futureInputs: _before, ...read } = spec;
+  if (!typed || String(spec.covariates) !== String(typed.now.covariates)) return spec;
+  const [said, says] = [regressorsByTime(typed.before, spec), regressorsByTime(spec)];
+  const isKept = (time: string) => String(said.get(time)) === String(says.get(time));
+  return withSteps({ ...spec, futureInputs: undefined }, typed.now, isKept);
+}
+
+/**
+ * What changed data say, for the new case that stands on the network now. `spec` is what the network was built from, and
+ * `now` the same with what was typed there since.
+ */
+export function withCaseTypedSince(
+  next: LearningSpec,
+  { kind, spec: built }: LearningConstruct,
+  now: LearningSpec,
+): LearningSpec {
+  if (now === built || (now.predict && JSON.stringify(now.predict) === JSON.stringify(next.predict)))
+    return next;
+  // Its choices may have other names in the changed data.
+  if (now.predict) return withLabelIds(kind, { ...next, predict: now.predict }, built);
+  const times = timesOf(now);
+  const saidAt = (spec: Steps, time: string) => {
+    const step = times.indexOf(time) - (now.series?.length ?? 0);
+    return JSON.stringify([spec.future?.[step], textsAt(spec, (at) => at === step)]);
+  };
+  return withSteps(next, now, (time) => saidAt(built, time) !== saidAt(now, time));
+}
+
+/** The specification with some forecast steps of another one. Each belongs to its time, however far ahead that is now. */
+function withSteps<Spec extends Steps>(spec: Spec, other: Steps, isTaken: (time: string) => boolean): Spec {
+  const theirs = timesOf(other, spec).slice(other.series?.length);
+  const own = timesOf(spec).slice(
+    spec.series?.length,
+    (spec.series?.length ?? 0) + (spec.future?.length ?? 0),
+  );
+  const from = own.map((time) => (isTaken(time) ? theirs.indexOf(time) : -1));
+  const texts = [
+    ...textsAt(spec, (step) => !(from[step] >= 0)),
+    ...from.flatMap((place, step) =>
+      textsAt(other, (at) => at === place).map(([node, text]) => [
+        node.replace(/\d+$/, String(step + 1)),
+        text,
+      ]),
+    ),
+  ];
+  const { futureInputs: _, ...rest } = spec;
   return {
-    ...read,
-    future: future.map((values, step) => (isKept(step) ? (typed.values[step] ?? values) : values)),
+    ...(rest as Spec),
+    future: spec.future?.map((values, step) => other.future?.[from[step]] ?? values),
     ...(texts.length && { futureInputs: Object.fromEntries(texts) }),
   };
+}
+
+function regressorsByTime(spec: Steps, as?: Steps): Map<string, readonly number[] | undefined> {
+  const { series = [], future = [] } = spec;
+  const rows = [...series.map(({ x }) => x), ...future];
+  return new Map(timesOf(spec, as).map((time, i) => [time, rows[i]]));
+}
+
+/**
+ * When each row and forecast step is: as its label says, else counted from the first row. `as`: counted alike, which needs
+ * the same first row, be it corrected.
+ */
+function timesOf(spec: Steps, as: Steps = spec): string[] {
+  const { series = [], future = [], times = [] } = spec;
+  const isNamed = times.length > 0 && new Set(times).size === times.length;
+  const isOther = !isNamed && !beginAlike(series, as.series);
+  return Array.from({ length: series.length + future.length }, (_, i) =>
+    isOther ? '' : isNamed ? times[i] : `${i + 1}`,
+  );
+}
+
+/** Whether the first rows are the same one: with other numbers in it, all that both have after it are equal. */
+function beginAlike(a: SeriesSpec['series'], b: SeriesSpec['series'] = []): boolean {
+  const isSame = (i: number) => JSON.stringify(a[i]) === JSON.stringify(b[i]);
+  if (isSame(0)) return true;
+  const length = Math.min(a.length, b.length);
+  for (let i = 1; i < length; i++) if (!isSame(i)) return false;
+  return length > 1;
+}
+
+/** Expressions are known by their node, whose id ends with the number of its step. */
+function textsAt({ futureInputs = {} }: Steps, isAsked: (step: number) => boolean) {
+  return Object.entries(futureInputs).filter(([node]) => isAsked(Number(/\d+$/.exec(node)?.[0]) - 1));
 }

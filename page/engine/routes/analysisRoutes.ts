@@ -1,4 +1,4 @@
-import type { Model } from '../../../common/document/documentTypes';
+import type { Model, NodeRef } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { ResultValue } from '../../../common/document/resultTypes';
 import type {
@@ -10,6 +10,7 @@ import type {
   NodeSamples,
 } from '../../../common/routes/analysisRouteTypes';
 import type { AcrossReport, HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
+import type { JointLaw, JointLawsConfig } from '../../../common/routes/jointLawTypes';
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { oneStepNetwork } from '../../model/dynamic/oneStepNetwork';
@@ -268,4 +269,19 @@ export async function fetchJointSamples(
   return answer?.type && Array.isArray(answer.samples)
     ? { type: answer.type, samples: answer.samples }
     : null;
+}
+
+/** How the nodes go together in the case, as far as it is known without draws; null when the engine can't tell. */
+export async function fetchJointLaws(
+  nodes: NodeRef[],
+  dataSet: string,
+  { model, token, ...options }: RouteOptions & { model: Model; token?: string },
+): Promise<JointLaw[] | null> {
+  const held = token ?? tokenForModelId(options.server ?? apiRoot(), model.id);
+  if (!held) return null;
+  const config: JointLawsConfig = { nodes, dataSet, ...basesToRead(model, { dataSet }) };
+  const reply = await askRoute('tools/joint', modelOrTokenBody(null, held, { config }), options).catch(
+    () => null,
+  );
+  return reply?.ok ? ((reply.answer as { results?: JointLaw[] } | null)?.results ?? null) : null;
 }

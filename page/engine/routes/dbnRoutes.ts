@@ -11,6 +11,7 @@ import type {
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { cancelledError } from '../../model/bridge/engineFetch';
+import { isLostStepLink } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { addRunResources } from '../client/runResources';
@@ -198,7 +199,10 @@ export function mustMeetNodes(model: Model, networkId: string, step: DbnStepPlan
     .map(({ node }) => {
       const links = (model.links ?? []).filter(
         (link) =>
-          link.sourceNetwork === networkId && link.sourceNode === node && link.targetNetwork !== networkId,
+          link.sourceNetwork === networkId &&
+          link.sourceNode === node &&
+          link.targetNetwork !== networkId &&
+          !isLostStepLink(link),
       );
       const steps = [...new Set(links.map((link) => link.step ?? lastStep))].sort((a, b) => a - b);
       return { node, ...(steps.length && { steps }) };

@@ -1,4 +1,4 @@
-import { isTextTarget } from '../../kit/blocks/editableTarget';
+import { isEntryTarget } from '../../kit/blocks/editableTarget';
 import type { DraftPlace } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -9,10 +9,6 @@ export interface TypedField {
   name: string;
   text: string;
 }
-
-/** Who seeks or chooses something has nothing to lose, and a secret is written nowhere. */
-const NO_ENTRIES =
-  '[type="search"], [role="combobox"], [aria-label^="Search"], [aria-label^="Find"], [aria-label^="Filter"], [type="password"], [autocomplete="new-password"]';
 
 /**
  * Most fields store their text when they are left. Until then it is a draft, so that the recovery copy has it; the
@@ -32,7 +28,7 @@ export function watchTypedField(): () => void {
     // Some store each letter.
     const isStored = stored().some((each, i) => each !== before[i]);
     const field = target as HTMLInputElement;
-    const isEntry = !isStored && isTextTarget(field) && !field.matches(NO_ENTRIES);
+    const isEntry = !isStored && isEntryTarget(field);
     const name = field.ariaLabel ?? field.labels?.[0]?.textContent ?? '';
     getState().setDraft(TYPED_FIELD, isEntry ? { name, text: field.value } : undefined);
   };

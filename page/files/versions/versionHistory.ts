@@ -16,6 +16,7 @@ import {
   writeVersion,
 } from '../../model/storage/versions';
 import { useModelStore } from '../../model/store/modelStore';
+import { stepTo } from '../../model/store/steps';
 import { UNDO_LIMIT } from '../../model/store/storeModelHelpers';
 
 /** Of the versions without a note, the newest stay. */
@@ -84,15 +85,16 @@ export async function restoreVersion(versionId: string): Promise<boolean> {
   if (text === null) return false;
   await storeDrafts();
   await saveVersion('Auto: before restore');
-  const restored = { ...parseModelText(text), id: key };
+  const restored = { ...parseModelText(text), id: key, runHistory: openModel().runHistory };
   // Another model may have been opened, or a calculation begun, while this one was read.
   if (modelKey() !== key || !(await readyToReplaceModel())) return false;
-  const { model: before, past, drafts, saveTarget, setModel } = useModelStore.getState();
+  const before = useModelStore.getState();
+  const { past, drafts, saveTarget, setModel } = before;
   if (!setModel(restored)) return false;
   // It is still the model of that file, and Undo brings back what it took the place of.
   useModelStore.setState({
     ...{ saveTarget, drafts, dirty: true },
-    past: [...past, before].slice(-UNDO_LIMIT),
+    past: [...past, stepTo(before)].slice(-UNDO_LIMIT),
     future: [],
   });
   return true;

@@ -11,3 +11,12 @@ export function isTextTarget(target: EventTarget | null): boolean {
   const { tagName, type = '' } = (target ?? {}) as Partial<HTMLInputElement>;
   return isEditableTarget(target) && tagName !== 'SELECT' && !CHOICES.includes(type);
 }
+
+/** Who seeks or chooses something has nothing to lose, and a secret is written nowhere. */
+const NO_ENTRIES =
+  '[type="search"], [role="combobox"], [aria-label^="Search"], [aria-label^="Find"], [aria-label^="Filter"], [type="password"], [autocomplete="new-password"]';
+
+/** Whether the element takes a text that is to be kept. */
+export function isEntryTarget(target: EventTarget | null): target is HTMLInputElement | HTMLTextAreaElement {
+  return isTextTarget(target) && !(target as Element).matches(NO_ENTRIES);
+}

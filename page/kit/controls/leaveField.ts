@@ -18,7 +18,8 @@ export function leaveField(field: EventTarget | null = globalThis.document?.acti
   } finally {
     entersAgain = false;
   }
-  if (!element.isConnected) return;
+  // A question about what was typed has taken the keyboard.
+  if (!element.isConnected || document.activeElement !== document.body) return;
   element.focus({ preventScroll: true });
   // Some fields choose all their text when they are entered: the next letter would replace it.
   if (caret) element.setSelectionRange(...caret);

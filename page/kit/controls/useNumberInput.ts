@@ -14,7 +14,7 @@ interface NumberInput<Value extends number | undefined> {
 
 /**
  * A field whose number is taken with each key, so that a picture can follow. What it can't take in the end leaves the
- * value as it was before: "0,3" is a 0 on the way.
+ * value as it was before: "0,3" is a 0 on the way, and an emptied "24" a 2.
  */
 export function useNumberInput<Value extends number | undefined>(input: NumberInput<Value>) {
   const { value, shown, read, onCommit } = input;
@@ -34,10 +34,10 @@ export function useNumberInput<Value extends number | undefined>(input: NumberIn
       },
       onBlur() {
         setEdit(undefined);
-        const text = edit?.text.trim();
-        if (!edit || !text || read(text) !== undefined) return;
+        if (!edit || read(edit.text) !== undefined) return;
         if (edit.before !== undefined && edit.before !== value) onCommit(edit.before);
-        if (typedNumber(text) === undefined) refuse(text);
+        const text = edit.text.trim();
+        if (text && typedNumber(text) === undefined) refuse(text);
       },
     } satisfies Pick<InputProps, 'value' | 'onChange' | 'onBlur'>,
   };

@@ -24,11 +24,6 @@ function withPlainMinus(text: string) {
   return text.trim().replaceAll('−', '-');
 }
 
-/** "1,200" as "1200". A comma that parts no thousands stays, as in "0,3", which then is no number. */
-export function withoutThousandsCommas(text: string): string {
-  return text.replace(/(?<![\d.,])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g, (digits) => digits.replaceAll(',', ''));
-}
-
 /** What to say of a text that is no number. */
 export function noNumberText(text: string): { title: string; body: string } {
   const written = text.trim();

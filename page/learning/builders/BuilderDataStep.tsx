@@ -38,7 +38,9 @@ export function BuilderDataStep({
   useTypedData(data.draft ?? (isOwn ? data.data.table : undefined));
   return (
     <div className={styles.step}>
-      {editId && <SharedDataSetWarning constructId={editId} onCopy={() => data.separate(editId)} />}
+      {editId && !data.draft?.isOther && (
+        <SharedDataSetWarning constructId={editId} onCopy={() => data.separate(editId)} />
+      )}
       <DataSetChooser
         constructId={editId ?? undefined}
         value={data.data}

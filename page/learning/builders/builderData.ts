@@ -2,9 +2,11 @@ import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { DataSourceInfo, LearningConstruct } from '../../../common/document/learningTypes';
 import { networkNameOf, saveDataTableExcept } from '../../engine/constructs/rebuildFromTables';
 import { copyConstructDataTable } from '../../engine/constructs/sharedDataTables';
+import { codesInForm } from '../../model/dataTables/columnCodes';
 import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
 import { constructDataWithMap } from '../../model/dataTables/dataRoles';
 import { filterRows, newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { isExampleTable } from '../../model/dataTables/dataToAnalyse';
 import { useModelStore } from '../../model/store/modelStore';
 import type { DataSetChoice } from '../data/ColumnRolesTable';
 
@@ -92,18 +94,26 @@ export async function bindBuilderData(
   const { table, stored } = tableToStore(draft ?? data.table, constructId);
   if (!stored) store().putDataTable(table);
   const { map, rows } = data;
-  store().setConstructDataTable(constructId, { id: table.id, map, ...(rows && { rows }) });
+  const reads = { id: table.id, map };
+  const before = store().model.constructs?.find(({ id }) => id === constructId)?.dataTable;
+  store().setConstructDataTable(constructId, {
+    ...reads,
+    ...(rows && { rows }),
+    ...codesInForm(reads, table, before),
+  });
   return stored && stored !== table ? saveDataTableExcept(table, constructId) : [];
 }
 
-/** Other data that took the place of a data set in the form become a data set of their own: the old one stays. */
+/**
+ * Other data that were pasted or imported over a data set become one of their own, and the old one stays. Nobody misses
+ * an example.
+ */
 function tableToStore(table: DataTable, constructId: string): { table: DataTable; stored?: DataTable } {
   const { model } = store();
   const stored = model.dataTables?.find(({ id }) => id === table.id);
-  const isOnlyHere =
-    stored?.origin?.kind === 'dialog' &&
-    constructsReadingTable(model, stored.id).every(({ id }) => id === constructId);
-  if (!stored || isOnlyHere || !hasOtherColumns(stored.columns, table.columns)) return { table, stored };
+  if (!stored || !table.isOther) return { table, stored };
+  const readers = constructsReadingTable(model, stored.id);
+  if (isExampleTable(stored) && readers.every(({ id }) => id === constructId)) return { table, stored };
   const { link: _file, ...data } = table;
   const construct = model.constructs?.find(({ id }) => id === constructId);
   const name = uniqueTableName(model, `${networkNameOf(construct?.network)} data`);

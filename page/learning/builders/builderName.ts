@@ -28,7 +28,7 @@ export function builderName(
   const network = networkById(model, edited?.network);
   const proposed = uniqueNetworkName(model, base, network?.id);
   const name = network?.name;
-  const isProposed = name === opened || name?.replace(/ \d+$/, '') === opened;
+  const isProposed = name === uniqueNetworkName(model, opened, network?.id);
   const current = isProposed && base !== opened ? proposed : name;
   const shown = typed ?? current ?? '';
   return {

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { DataSourceInfo } from '../../../common/document/learningTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
-import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { newDataTableId, rowsFilterProblem, uniqueTableName } from '../../model/dataTables/dataTables';
 import { EXAMPLE_ORIGIN } from '../../model/dataTables/dataToAnalyse';
 import { type NameNow, renamedColumns } from '../../model/dataTables/renamedColumns';
 import { useModelStore } from '../../model/store/modelStore';
@@ -34,6 +34,8 @@ export interface BuilderDataTable extends BuilderData {
   data: DataSetChoice;
   /** The rows to learn from, with the columns' stated types, levels and roles. */
   table: DataTable;
+  /** Why it is not clear which rows are meant. */
+  problem?: string;
   /** The user has not brought data yet. */
   isExample: boolean;
   source?: DataSourceInfo;
@@ -88,6 +90,7 @@ export function useBuilderDataTable(options: BuilderDataOptions): BuilderDataTab
   };
   return {
     ...{ data, draft, table, source },
+    problem: rowsFilterProblem(draft ?? data.table, data.rows),
     isExample: !draft && data.table.rows === example.rows,
     clearSource: () => setHeld({ ...held, source: undefined }),
     choose(next) {

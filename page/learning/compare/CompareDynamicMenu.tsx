@@ -6,13 +6,14 @@ import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { hasAnalysisPage } from '../../model/views/analysisOpeners';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { compareWithSiblingNetworks, timeTableSiblings } from './compareDynamicNetworks';
 
 /** What a dynamic network can be weighed against by its time table. */
 export function CompareDynamicMenu({ network }: { network: Network }) {
   const model = useModelStore((state) => state.model);
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const series = networkById(model, network.seriesViewOf?.network);
   const siblings = timeTableSiblings(model, network).length;
   if (!hasAnalysisPage('modelComparison') || !(isBuilding || series || siblings)) return null;

@@ -14,6 +14,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
 import { hasAnalysisPage } from '../../model/views/analysisOpeners';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { compareWithAlternatives, type Variation } from './compareAlternatives';
 import { compareChoices, compareTip } from './compareTips';
 
@@ -25,7 +26,7 @@ interface CompareWithMenuProps {
 /** Makes versions of a learned network that differ in one respect, and weighs them by the data. */
 export function CompareWithMenu({ networkId, appearance = 'subtle' }: CompareWithMenuProps) {
   const construct = useModelStore(({ model }) => constructOfNetwork(model, networkId));
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const [busy, setBusy] = useState(false);
   if (!construct || !hasAnalysisPage('modelComparison')) return null;
   const compare = async (vary: Variation) => {

@@ -15,6 +15,7 @@ import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { hasAnalysisPage, openAnalysisOfNetwork } from '../../model/views/analysisOpeners';
+import { useModelLocked } from '../../widgets/useModelLocked';
 import { hasLearningForm } from '../dialog/learningForms';
 import { useFittedFormSupport } from '../export/fittedFormSupport';
 import { CompareWithMenu } from './CompareWithMenu';
@@ -45,7 +46,7 @@ interface CardProps {
 
 function Card({ construct, networkId }: CardProps) {
   const styles = useStyles();
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const isBuilding = useModelStore((state) => isBuildMode(state.usageMode));
   const model = useModelStore((state) => state.model);
   const particleNote = useMemo(() => hypothesisNeedsParticleNote(model, networkId), [model, networkId]);
@@ -132,7 +133,7 @@ function WorkingNodes({ construct, networkId }: CardProps) {
 
 /** How what was learned gets into networks that the user draws. */
 function WaysOut({ construct, networkId }: CardProps) {
-  const calculating = useModelStore((state) => state.calculating);
+  const calculating = useModelLocked();
   const isOwned = useModelStore(({ model }) => isLearningOwned(networkById(model, networkId)));
   const canExport = useFittedFormSupport(construct);
   const openExport = () => useModelStore.getState().openExportFitted(networkId);

@@ -12,6 +12,7 @@ import {
 } from '../../../common/learning/learningKinds';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { constructSpecHash } from '../../engine/constructs/constructSpecHash';
+import { networksBuilt } from '../../engine/constructs/networksBuilt';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
 import { shareConstructDataTable } from '../../engine/constructs/sharedDataTables';
 import { buildConstructSubgraph, describeAlternatives } from '../../engine/routes/constructRoutes';
@@ -36,6 +37,7 @@ const NOTHING_TO_COMPARE = 'This network has no alternatives to compare with yet
  * step to undo, and nothing is left behind when some of it fails.
  */
 export async function compareWithAlternatives(networkId: string, vary: Variation = 'pooling'): Promise<void> {
+  await networksBuilt();
   const { model: asked } = store();
   const construct = constructOfNetwork(asked, networkId);
   if (!construct || !LEARNING_KINDS.includes(construct.kind)) return;

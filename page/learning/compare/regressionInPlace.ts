@@ -1,3 +1,5 @@
+import { withLabelIds } from '../../../common/learning/labelIds';
+import { networksBuilt } from '../../engine/constructs/networksBuilt';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
 import { buildConstructSubgraph, describeAlternatives } from '../../engine/routes/constructRoutes';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
@@ -10,10 +12,11 @@ async function applyGlmAlternative(
   alternativeId: string,
   missingText: string,
 ): Promise<void> {
+  await networksBuilt();
   const { model } = useModelStore.getState();
   const construct = constructOfNetwork(model, networkId);
   if (construct?.kind !== 'glm') return;
-  const spec = specWithPredictionInputs(model, construct);
+  const spec = withLabelIds('glm', specWithPredictionInputs(model, construct));
   const { alternatives = [] } = await describeAlternatives('glm', spec, [alternativeId]);
   const chosen = alternatives.find(({ id }) => id === alternativeId);
   if (!chosen) throw new Error(missingText);

@@ -7,7 +7,9 @@ import { countOf } from '../../../common/text/countTexts';
 import { DataLinkBar } from '../../data/links/DataLinkBar';
 import { linkDataFile } from '../../data/links/linkedTables';
 import { DataTableEditor } from '../../data/tables/DataTableEditor';
+import { unclearNote } from '../../data/tables/dataTableDraft';
 import { networkNameOf } from '../../engine/constructs/rebuildFromTables';
+import { Banner } from '../../kit/blocks/Banner';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
@@ -75,6 +77,9 @@ export function DataSetChooser(props: DataSetChooserProps) {
   const { dataTables = [] } = model;
   const isStored = dataTables.some(({ id }) => id === table.id);
   const edited = draft?.id === table.id ? draft : table;
+  // A form makes a data set of its own of what was pasted or imported over another one.
+  const isOther = isStored && !!onDraft && !!edited.isOther;
+  const unclear = unclearNote(edited);
 
   const newTable = () => {
     const name = typeof networkName === 'string' ? networkName : networkName();
@@ -144,7 +149,7 @@ export function DataSetChooser(props: DataSetChooserProps) {
           onClick={() => openLibrary('dataSet')}
         />
         <MutedText>
-          {source && `From ${source} · `}
+          {isOther ? 'Becomes a data set of its own · ' : source && `From ${source} · `}
           {countOf(edited.rows.length, 'row')} × {countOf(edited.columns.length, 'column')}
         </MutedText>
         {folded !== undefined && (
@@ -160,11 +165,12 @@ export function DataSetChooser(props: DataSetChooserProps) {
           </Button>
         )}
       </div>
-      {isStored && showReaders && (
+      {isStored && showReaders && !isOther && (
         <OtherReaders tableId={table.id} constructId={construct?.id ?? props.constructId} />
       )}
       {showRoles && construct && <ColumnRolesTable construct={construct} value={value} onChange={onChange} />}
       {!isOpen && folded}
+      {!isOpen && unclear && <Banner intent="warning">{unclear}</Banner>}
       {(isOpen || rows) && (
         <RowsFilterEditor
           table={edited}

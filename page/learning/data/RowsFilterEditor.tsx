@@ -3,7 +3,7 @@ import type { DataTable, RowsFilter } from '../../../common/document/documentTyp
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { columnFacts } from '../../model/dataTables/columnTypes';
-import { filterRows } from '../../model/dataTables/dataTables';
+import { filterRows, rowsFilterProblem } from '../../model/dataTables/dataTables';
 
 const useStyles = makeStyles({
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '8px', fontSize: '12px' },
@@ -88,7 +88,8 @@ export function RowsFilterEditor({ table, rows, onRows }: RowsFilterEditorProps)
       )}
       {rows && (
         <span>
-          Reads {filterRows(table, rows).rows.length} of {table.rows.length} rows.
+          {rowsFilterProblem(table, rows) ??
+            `Reads ${filterRows(table, rows).rows.length} of ${table.rows.length} rows.`}
         </span>
       )}
     </div>

@@ -8,7 +8,6 @@ import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
 import { hasDataRoles } from '../../model/dataTables/dataRoles';
-import { statusCoding } from '../../model/dataTables/roleCells';
 import { useModelStore } from '../../model/store/modelStore';
 import { withSeparateCopy } from '../builders/builderData';
 import { DataSourceLine, SharedDataSetWarning } from '../builders/DataSourceNotes';
@@ -55,7 +54,7 @@ export function DialogDataStep({ state }: { state: DialogState }) {
   useTypedData(edited === readBack ? undefined : edited);
   return (
     <div className={styles.step}>
-      {editId && (
+      {editId && !state.draft?.isOther && (
         <SharedDataSetWarning
           constructId={editId}
           onCopy={() => changeDialog({ draft: undefined, ...withSeparateCopy(editId, state) })}
@@ -190,15 +189,12 @@ export function DialogRolesStep({ state }: { state: DialogState }) {
   const model = useModelStore((store) => store.model);
   const data = state.data!;
   const table = state.draft ?? data.table;
-  const status = table.columns.indexOf(data.map.status);
-  const isCodedFromOne =
-    state.form.kind === 'lifetime' &&
-    status >= 0 &&
-    statusCoding(table.rows.map((row) => row[status] ?? '')) === '1/2';
+  const construct = dialogConstruct(state, model);
+  const isCodedFromOne = state.form.kind === 'lifetime' && construct.dataTable?.codes?.status === '1/2';
   return (
     <div className={styles.step}>
       <ColumnRolesTable
-        construct={dialogConstruct(state, model)}
+        construct={construct}
         value={{ ...data, table }}
         onChange={({ map }) => chooseData({ ...data, map })}
       />

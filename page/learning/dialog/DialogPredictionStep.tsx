@@ -2,7 +2,7 @@ import { Button, Checkbox, Dropdown, makeStyles, Option } from '@fluentui/react-
 import { NEW_GROUP } from '../../../common/learning/groupIds';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
-import { predictionSizeProblem } from './dialogChecks';
+import { goneGroupProblem, predictionSizeProblem } from './dialogChecks';
 import { type DialogForm, groupNames, type PredictionForm } from './dialogForm';
 import { canChooseGroup, caseSizeOf } from './dialogSpec';
 import { PREDICTION_LABELS, SIZE_WORDS } from './dialogTexts';
@@ -26,7 +26,7 @@ export function DialogPredictionStep({ form }: { form: DialogForm }) {
   const hasGroups = canChooseGroup(form);
   const labels = PREDICTION_LABELS[kind];
   const label = hasGroups ? labels.group : pooling === 'perGroup' ? labels.newGroup : labels.shared;
-  const problem = predictionSizeProblem(form);
+  const problem = predictionSizeProblem(form) ?? goneGroupProblem(form);
   return (
     <div>
       <div className={styles.row}>
@@ -89,7 +89,7 @@ function CaseSize({ form }: { form: DialogForm }) {
 function GroupOfCase({ form }: { form: DialogForm }) {
   const styles = useStyles();
   const names = groupNames(form);
-  const chosen = names.includes(form.predict.group) ? form.predict.group : '';
+  const { group: chosen } = form.predict;
   return (
     <>
       for

@@ -4,7 +4,7 @@ import { fitFamilyEntry, SUPPORT_PHRASES, valuesFitSupport } from '../../../comm
 import { isHeld } from '../../../common/learning/heldRows';
 import { listMappingProblems, unreadableCellProblem } from '../../model/dataTables/dataChecks';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
-import { filterRows } from '../../model/dataTables/dataTables';
+import { filterRows, rowsFilterProblem } from '../../model/dataTables/dataTables';
 import {
   isFailureWord,
   isSurvivalWord,
@@ -12,8 +12,8 @@ import {
   trialBoundText,
 } from '../../model/dataTables/roleCells';
 import { type DialogState, dialogConstruct, dialogName } from './dialogData';
-import { type DialogForm, type DialogKind, hasRawValues } from './dialogForm';
-import { caseSizeOf, dialogSpec, textInEffect } from './dialogSpec';
+import { type DialogForm, type DialogKind, groupNames, hasRawValues } from './dialogForm';
+import { canChooseGroup, caseSizeOf, dialogSpec, textInEffect } from './dialogSpec';
 import { layoutNodesOf } from './layoutNodes';
 import { priorNumberProblem } from './priorFields';
 
@@ -29,6 +29,7 @@ export function dialogProblem(state: DialogState, model: Model, meanProblem?: st
     priorNumberProblem(form) ??
     spreadProblem(form) ??
     predictionSizeProblem(form) ??
+    goneGroupProblem(form) ??
     dialogName(state, model).problem ??
     sizeProblem(form)
   );
@@ -93,10 +94,20 @@ export function predictionSizeProblem(form: DialogForm): string | undefined {
   return Number.isFinite(size) && fits(size) ? undefined : problem;
 }
 
+/** No other group takes the place of one that has gone. */
+export function goneGroupProblem(form: DialogForm): string | undefined {
+  const { on, group } = form.predict;
+  if (!on || !group || !canChooseGroup(form) || groupNames(form).includes(group)) return undefined;
+  return `“${group}” is not in the data: choose another group for the prediction.`;
+}
+
 function rolesProblem(state: DialogState, model: Model): string | undefined {
   const { data, draft, userData } = state;
   if (!data || !userData) return undefined;
-  const table = filterRows(draft ?? data.table, data.rows);
+  const whole = draft ?? data.table;
+  const filter = rowsFilterProblem(whole, data.rows);
+  if (filter) return filter;
+  const table = filterRows(whole, data.rows);
   const problems = listMappingProblems(dialogConstruct(state, model), table, data.map);
   return problems.length
     ? `Choose the data set's column for each role (step 2): ${problems.join(' ')}`

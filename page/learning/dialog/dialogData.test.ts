@@ -62,7 +62,7 @@ test('data whose columns say nothing are read too: the user is asked, and a rena
   const opened = openedData(start, held, other);
   expect(opened).toMatchObject({ userData: true, data: { table: other, map: {} } });
   const chosen = { ...opened, data: { table: other, map: { trials: 'b', successes: 'c' } } };
-  const draft = { ...other, columns: ['a', 'tested', 'c', 'd'] };
+  const draft = { ...other, columns: ['a', 'tested', 'c', 'd'], columnsBefore: other.columns };
   const renamed = followed({ ...chosen, draft }, chosen, held);
   expect(renamed.data!.map).toEqual({ trials: 'tested', successes: 'c' });
 });

@@ -2,6 +2,7 @@ import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningPreset } from '../../../common/learning/learningKinds';
 import { sameDataTable } from '../../engine/constructs/sharedDataTables';
+import { codesInForm } from '../../model/dataTables/columnCodes';
 import { injectDataTable } from '../../model/dataTables/constructTables';
 import { columnTypesFromRoles, constructDataWithMap, dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
@@ -26,14 +27,16 @@ export interface DialogState extends BuilderData {
 }
 
 /** The network that the form stands for, as the data parts need it. */
-export function dialogConstruct({ form, editId }: DialogState, model: Model): LearningConstruct {
-  const network = model.constructs?.find(({ id }) => id === editId)?.network;
+export function dialogConstruct({ form, editId, data, draft }: DialogState, model: Model): LearningConstruct {
+  const { network, dataTable } = model.constructs?.find(({ id }) => id === editId) ?? {};
+  const reads = data && { id: data.table.id, map: data.map };
   return {
     id: editId ?? 'new construct',
     group: '',
     kind: form.kind,
     spec: dialogSpec(form),
     ...(network !== undefined && { network }),
+    ...(reads && { dataTable: { ...reads, ...codesInForm(reads, draft ?? data.table, dataTable) } }),
   };
 }
 

@@ -277,14 +277,16 @@ function predictionSpec(form: DialogForm): CasePrediction & Record<string, unkno
   const { stored } = predict;
   const size = caseSizeOf(form);
   const age = kind === 'lifetime' ? numberOrNull(predict.age) : null;
-  const group = groupNames(form).includes(predict.group) ? predict.group : '';
+  const { group } = predict;
   const isStoredGroup = (stored?.group ?? '') === group;
+  const { levelProbabilities, levelLabels } = (isStoredGroup && stored) || {};
   return {
     ...(size && { [size.member]: numberOrNull(predict.size) ?? size.usual }),
     ...(size && predict.input && { input: predict.input }),
     ...(canChooseGroup(form) && {
       group,
-      ...(isStoredGroup && stored?.levelProbabilities && { levelProbabilities: stored.levelProbabilities }),
+      ...(levelProbabilities && { levelProbabilities }),
+      ...(levelLabels && { levelLabels }),
     }),
     ...(age !== null && age >= 0 && { age }),
     ...(kind === 'lifetime' &&

@@ -50,7 +50,8 @@ export function openLearnDialog(): void {
     ...opened,
     ...{ stored: opened.form, busy: false, error: '', opening: opening + 1 },
   });
-  if (edited?.kind === 'betaBinomial') readNetworkBack(opening + 1);
+  // While the network does not follow its data yet, it holds none of them.
+  if (edited?.kind === 'betaBinomial' && !edited.next) readNetworkBack(opening + 1);
 }
 
 export function changeDialog(change: Partial<DialogState>): void {

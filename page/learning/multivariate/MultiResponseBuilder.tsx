@@ -78,7 +78,8 @@ export function MultiResponseBuilder({ editId, typeChoice, onClose }: LearningBu
   }, [form, columns, table, source]);
   const start = () =>
     analyse(() => {
-      if (name.problem ?? problem) throw new Error(name.problem ?? problem);
+      const blocked = data.problem ?? name.problem ?? problem;
+      if (blocked) throw new Error(blocked);
       return {
         ...{ kind: 'multiResponse', spec: spec!, name: name.inEffect },
         bindData: (id) => data.commit(id, name.inEffect, outcomeRoles(columns)),
@@ -144,7 +145,7 @@ export function MultiResponseBuilder({ editId, typeChoice, onClose }: LearningBu
             ? { content: <NewRow {...step} /> }
             : { none: 'Tick a covariate to give a new row its values.' },
         }}
-        missing={problem ?? name.problem}
+        missing={data.problem ?? problem ?? name.problem}
         error={error}
         busy={busy}
         editing={!!editId}

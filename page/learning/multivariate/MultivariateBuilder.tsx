@@ -71,7 +71,8 @@ export function MultivariateBuilder({ kind: asked, editId, typeChoice, onClose }
   }, [form, variables, table, source]);
   const start = () =>
     analyse(() => {
-      if (name.problem ?? problem) throw new Error(name.problem ?? problem);
+      const blocked = data.problem ?? name.problem ?? problem;
+      if (blocked) throw new Error(blocked);
       const roles = Object.fromEntries(variables.map((variable, k) => [`v:${k}`, variable]));
       return {
         ...{ kind, spec: spec!, name: name.inEffect },
@@ -159,7 +160,7 @@ export function MultivariateBuilder({ kind: asked, editId, typeChoice, onClose }
                 ),
               },
         }}
-        missing={problem ?? name.problem}
+        missing={data.problem ?? problem ?? name.problem}
         error={error}
         busy={busy}
         editing={!!editId}

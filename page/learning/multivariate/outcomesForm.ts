@@ -131,9 +131,9 @@ export function storedOutcomesForm(
   spec: Partial<MultiResponseSpec>,
   { table, map }: DataSetChoice,
 ): OutcomesForm {
-  const { outcomes = [], covariates = [], group, predict = {}, independent, coefPrior } = spec;
+  const { outcomes = [], covariates = [], group, predict = {}, independent, coefPrior, labelIds } = spec;
   const { values = {}, inputs = {} } = predict;
-  const ids = safeIdentifiers(covariates);
+  const ids = safeIdentifiers(covariates, labelIds?.covariate);
   const names = covariates.map((name, k) => map[`x:${k}`] ?? name);
   // A mean was not typed: it goes on following the data.
   const averages = dataAverages(names, table);

@@ -2,6 +2,7 @@ import { Button, Checkbox, Input, makeStyles } from '@fluentui/react-components'
 import { ChevronLeftRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { useId, useMemo } from 'react';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
+import { outcomeStatesOf } from '../../../common/learning/outcomeLabels';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { IconButton } from '../../kit/controls/IconButton';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
@@ -12,7 +13,7 @@ import { ColumnChoice } from '../builders/ColumnChoice';
 import { columnOutline } from '../data/columnProfile';
 import { unusableRowsText } from '../data/unusableRows';
 import { levelsOf } from './groupingFactors';
-import { COUNTS_HINT, outcomeKindHint } from './outcomeChoice';
+import { COUNTS_HINT, outcomeKindHint, yesChoice } from './outcomeChoice';
 import { regressionTitle } from './regressionNotes';
 import { leftOutRows, outcomeName } from './regressionSpec';
 import type { RegressionStepProps } from './regressionStep';
@@ -54,6 +55,7 @@ export function OutcomeStep({ onPoisson, numberOf, ...step }: OutcomeStepProps) 
     const { label } = columnOutline(table, outcome);
     return outcomeKindHint(form, label ? values : values.filter((value) => numberOrNull(value) !== null));
   }, [form, factors, outcome, table]);
+  const answers = yesChoice(form, columns, table);
   const nameId = useId();
   const isSame = trialsEach !== undefined;
   return (
@@ -63,8 +65,18 @@ export function OutcomeStep({ onPoisson, numberOf, ...step }: OutcomeStepProps) 
           label="outcome"
           value={outcome}
           names={table.columns}
-          onChange={(name) => change({ outcome: name ?? undefined, levels: undefined })}
+          onChange={(name) =>
+            change({ outcome: name ?? undefined, levels: undefined, outcomeStates: undefined })
+          }
         />
+        {answers && (
+          <ColumnChoice
+            label="counts as yes"
+            value={answers.yes}
+            names={answers.labels}
+            onChange={(yes) => yes && change({ outcomeStates: outcomeStatesOf(answers.labels, yes) })}
+          />
+        )}
         {family === 'binomial' && (
           <>
             {!isSame && (

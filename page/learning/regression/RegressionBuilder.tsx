@@ -1,5 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
+import type { DataTable } from '../../../common/document/documentTypes';
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
 import { learningKindInfo } from '../../../common/learning/learningKinds';
@@ -21,6 +22,7 @@ import { withKnownNumbers } from '../data/columnProfile';
 import { InputsStep } from './InputsStep';
 import { notesAhead, rowNodesNote } from './networkForm';
 import { OutcomeStep } from './OutcomeStep';
+import { yesChoice } from './outcomeChoice';
 import { RegressionChecksStep } from './RegressionChecksStep';
 import { RegressionModelStep } from './RegressionModelStep';
 import { RegressionPredictionStep } from './RegressionPredictionStep';
@@ -35,7 +37,7 @@ import {
   withRenamedInputs,
 } from './regressionForm';
 import { regressionDescription, regressionTitle } from './regressionNotes';
-import { outcomeName, regressionSpec } from './regressionSpec';
+import { NO_YES, outcomeName, regressionSpec } from './regressionSpec';
 import type { RegressionStepProps } from './regressionStep';
 import { useRegressionChecks } from './useRegressionChecks';
 
@@ -90,7 +92,8 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
   const run = () => {
     setSizeNote('');
     return analyse(async () => {
-      if (name.problem) throw new Error(name.problem);
+      const blocked = data.problem ?? name.problem;
+      if (blocked) throw new Error(blocked);
       const spec = await withCategories(specOf(form));
       return {
         ...{ kind: 'glm', spec, name: name.inEffect },
@@ -196,7 +199,8 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
           </div>
         }
         missing={
-          missingPart(form, columns, table.rows.length) ??
+          data.problem ??
+          missingPart(form, columns, table) ??
           name.problem ??
           (covariates.length || factors.length ? null : 'No input is ticked: only the average is learned.')
         }
@@ -239,9 +243,11 @@ function blanked(column: number, value: string) {
 }
 
 /** What is still missing before anything can be learned. */
-function missingPart({ intercept }: RegressionForm, columns: RegressionColumns, rowCount: number) {
-  if (!rowCount) return 'Choose or paste the data first.';
+function missingPart(form: RegressionForm, columns: RegressionColumns, table: DataTable) {
+  if (!table.rows.length) return 'Choose or paste the data first.';
   if (columns.outcome === undefined) return 'Choose the outcome.';
   const hasInputs = columns.covariates.length > 0 || columns.factors.length > 0;
-  return hasInputs || intercept ? undefined : 'Tick an input, or keep the intercept.';
+  const answers = yesChoice(form, columns, table);
+  if (answers && answers.yes === undefined) return NO_YES;
+  return hasInputs || form.intercept ? undefined : 'Tick an input, or keep the intercept.';
 }

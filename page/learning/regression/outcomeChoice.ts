@@ -1,6 +1,9 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { isYesKnown, yesOf } from '../../../common/learning/outcomeLabels';
 import type { RegressionFamily } from '../../../common/learning/regressionKinds';
+import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { type ColumnOutline, columnOutline, looksLikeRowId } from '../data/columnProfile';
+import { levelsOf } from './groupingFactors';
 import type { RegressionColumns } from './regressionColumns';
 import { REGRESSION_EXAMPLES } from './regressionExamples';
 import { type RegressionForm, regressionKindEntry } from './regressionForm';
@@ -114,6 +117,19 @@ function guessedOutcome(family: RegressionFamily, table: DataTable): string | un
         filled.filter(({ outline }) => LOOKS[family](outline));
   const found = fitting.length ? fitting : others;
   return found.length === 1 ? found[0].name : undefined;
+}
+
+/** The two labels of a yes/no outcome, and the one that counts as yes; none while new labels wait for a choice. */
+export function yesChoice(
+  { outcomeStates }: Pick<RegressionForm, 'outcomeStates'>,
+  { family, outcome }: Pick<RegressionColumns, 'family' | 'outcome'>,
+  table: DataTable,
+): { labels: string[]; yes?: string } | undefined {
+  if (family !== 'bernoulli' || outcome === undefined) return undefined;
+  const labels = levelsOf(table, outcome).map((text) => String(numberOrNull(text) ?? text));
+  if (labels.length !== 2 || labels.every((text) => text === '0' || text === '1')) return undefined;
+  const isOpen = outcomeStates && !isYesKnown(labels, outcomeStates);
+  return { labels, ...(!isOpen && { yes: yesOf(labels, outcomeStates) }) };
 }
 
 /** What the outcome's values suggest. */

@@ -1,6 +1,7 @@
 import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
 import { withTypedPriors } from '../../../common/learning/defaultPriors';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
+import { CODED_OUTCOME } from '../../../common/learning/outcomeLabels';
 import {
   REGRESSION_KINDS,
   type RegressionKind,
@@ -37,7 +38,13 @@ export interface RegressionPredictionForm {
   expressions: Record<string, SetOnNetwork<string>>;
   sizeExpression?: SetOnNetwork<string>;
   /** Shares over a factor's levels. */
-  shares: Record<string, SetOnNetwork<number[]>>;
+  shares: Record<string, SetOnNetwork<LevelShares>>;
+}
+
+export interface LevelShares {
+  shares: number[];
+  /** Older networks do not say them. */
+  labels?: string[];
 }
 
 /** The deviation of a coefficient's prior on standardised covariates. */
@@ -188,7 +195,7 @@ export function storedRegressionForm(spec: Partial<GlmSpec>, { table, map }: Dat
       factorOnColumns(factor, columnOf),
     ),
     levels: spec.family === 'ordinal' || spec.family === 'categorical' ? spec.categories : undefined,
-    outcomeStates: spec.outcomeStates,
+    outcomeStates: spec.family === 'bernoulli' ? (spec.outcomeStates ?? CODED_OUTCOME) : undefined,
     intercept: spec.intercept !== false,
     standardise: spec.standardise !== false,
     selection: !!spec.selection,
@@ -237,7 +244,7 @@ function storedPrediction(
 ): RegressionPredictionForm {
   const { predict } = spec;
   if (!predict) return NO_PREDICTION;
-  const { x = [], inputs = {}, levelProbabilities = {}, trials, exposure } = predict;
+  const { x = [], inputs = {}, levelProbabilities = {}, levelLabels = {}, trials, exposure } = predict;
   const levels = (predict.levels ?? []).map((level, i) => levelInColumn(spec, level, i));
   const size = String(trials ?? exposure ?? '');
   const isSet = Object.keys({ ...inputs, ...levelProbabilities }).length > 0;
@@ -251,13 +258,17 @@ function storedPrediction(
     );
   const setAt = <Value>(value: Value | undefined, field: unknown) =>
     value === undefined ? undefined : { value, field: String(field ?? '') };
+  const sharesOf = (id = '') => {
+    const shares = levelProbabilities[id];
+    return shares && { shares, labels: levelLabels[id] };
+  };
   const sizeText = ids && (inputs[ids.trials] ?? inputs[ids.exposure]);
   return {
     ...{ on: true, size },
     values: byName(covariates, (i) => String(x[i] ?? '')),
     levels: byName(factors, (i) => levels[i] ?? ''),
     expressions: byName(covariates, (i) => setAt(ids && inputs[ids.covariates[i]], x[i])),
-    shares: byName(factors, (i) => setAt(ids && levelProbabilities[ids.factors[i]], levels[i])),
+    shares: byName(factors, (i) => setAt(sharesOf(ids?.factors[i]), levels[i])),
     ...(sizeText !== undefined && { sizeExpression: { value: sizeText, field: size } }),
   };
 }

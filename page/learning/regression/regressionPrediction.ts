@@ -1,10 +1,10 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { GlmPrediction, GlmSpec } from '../../../common/document/learningTypes';
-import { mainFactors } from '../../../common/learning/regressionRows';
+import { mainFactors, regressionRows } from '../../../common/learning/regressionRows';
 import { regressionTerms } from '../../../common/learning/regressionTerms';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
 import type { RegressionColumns } from './regressionColumns';
-import type { RegressionPredictionForm, SetOnNetwork } from './regressionForm';
+import type { LevelShares, RegressionPredictionForm, SetOnNetwork } from './regressionForm';
 
 /**
  * The new row to predict for. What was set on the network in place of a field stays as long as the field is unchanged.
@@ -25,6 +25,10 @@ export function regressionPrediction(
     set && set.field === field.trim() ? set.value : undefined;
   const expressions = covariates.map((name) => held(form.expressions[name], form.values[name]));
   const shares = factors.map((name) => held(form.shares[name], form.levels[name]));
+  factors.forEach((name, i) => {
+    const gone = shares[i] ? goneShare(shares[i], name, spec) : goneLevel(form.levels[name], i, spec);
+    if (gone) throw new Error(`“${gone}” is not in the data: choose another ${name} for the new row.`);
+  });
   const hasSize = family === 'binomial' || exposure !== undefined;
   const sizeExpression = hasSize ? held(form.sizeExpression, form.size) : undefined;
   const isSet = [...expressions, ...shares, sizeExpression].some((value) => value !== undefined);
@@ -33,18 +37,31 @@ export function regressionPrediction(
     ...byId(ids.covariates, expressions),
     ...byId([family === 'binomial' ? ids.trials : ids.exposure], [sizeExpression]),
   };
-  const levelProbabilities = ids && byId(ids.factors, shares);
+  const chosen = ids && Object.entries(byId(ids.factors, shares));
+  const labels = chosen?.flatMap(([id, each]) => (each.labels ? [[id, each.labels]] : []));
   const size = numberOrNull(form.size);
   return {
     x: x as number[],
     ...(inputs && Object.keys(inputs).length && { inputs }),
     ...(factors.length && { levels: factors.map((name) => form.levels[name] ?? '') }),
-    ...(levelProbabilities && Object.keys(levelProbabilities).length && { levelProbabilities }),
+    ...(chosen?.length && {
+      levelProbabilities: Object.fromEntries(chosen.map(([id, each]) => [id, each.shares])),
+    }),
+    ...(labels?.length && { levelLabels: Object.fromEntries(labels) }),
     ...(family === 'binomial' && {
       trials: [size, numberOrNull(trialsEach)].find((trials) => trials !== null && trials >= 1) ?? 1,
     }),
     ...(exposure !== undefined && size !== null && size > 0 && { exposure: size }),
   };
+}
+
+function goneLevel(level = '', factor: number, { rows }: GlmSpec): string | undefined {
+  return level && !rows.some(({ levels }) => levels?.[factor] === level) ? level : undefined;
+}
+
+function goneShare({ shares, labels = [] }: LevelShares, name: string, spec: GlmSpec): string | undefined {
+  const known = [...regressionRows(spec).levels.get(name)!, `a new ${name}`];
+  return labels.find((label, i) => shares[i] > 0 && !known.includes(label));
 }
 
 function byId<Value>(ids: string[], values: (Value | undefined)[]): Record<string, Value> {

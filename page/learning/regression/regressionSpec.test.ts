@@ -66,7 +66,8 @@ north,4,8,a,19`);
   // Rows with random effects are not summed up.
   expect(spec).not.toHaveProperty('compact');
 
-  const called = { ...table, columns: ['place', 'years', 'load', 'note', 'strength'] };
+  const columns = ['place', 'years', 'load', 'note', 'strength'];
+  const called = { ...table, columns, columnsBefore: table.columns };
   const renamed = specOf(
     withRenamedInputs({ ...form, outcome: 'y' }, renamedColumns(table, called)!),
     called,

@@ -2,11 +2,13 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type { DataSourceInfo, GlmRow, GlmSpec } from '../../../common/document/learningTypes';
 import { withDefaultPriors } from '../../../common/learning/defaultPriors';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
+import { outcomeStatesOf } from '../../../common/learning/outcomeLabels';
 import { canSummariseRows } from '../../../common/learning/regressionNetworkForm';
 import { grouped } from '../../../common/text/countTexts';
-import { columnNumbers, numberOrNull } from '../../model/dataTables/columnTypes';
+import { columnLevels, columnNumbers, columnTypeOf, numberOrNull } from '../../model/dataTables/columnTypes';
 import { columnFactsCached, columnOutline, columnProfile } from '../data/columnProfile';
 import { factorForSpec, withReference } from './groupingFactors';
+import { yesChoice } from './outcomeChoice';
 import type { RegressionColumns } from './regressionColumns';
 import type { RegressionForm } from './regressionForm';
 import { positiveOrNone, priorScale } from './regressionNotes';
@@ -69,9 +71,9 @@ export function regressionSpec(
         inclusionPrior: inclusion !== null && inclusion > 0 && inclusion < 1 ? inclusion : 0.5,
       }),
     ...leftOutColumns(columns, table, sources),
-    ...(family === 'ordinal' && { categories: orderedCategories(columns, rows) }),
+    ...(family === 'ordinal' && orderedCategories(columns, rows, table)),
     ...(family === 'categorical' && form.levels && { categories: [...form.levels] }),
-    ...(family === 'bernoulli' && form.outcomeStates && { outcomeStates: form.outcomeStates }),
+    ...outcomeStatesIn(form, columns, table),
   };
   if (canSummariseRows(spec)) spec.compact = layout === 'summary';
   if (family === 'bernoulli') checkTwoOutcomes(rows);
@@ -195,12 +197,28 @@ function leftOutColumns(
   };
 }
 
-function orderedCategories({ levels }: RegressionColumns, rows: GlmRow[]): string[] {
+/** What is still to be said of a yes/no outcome whose labels are all new. */
+export const NO_YES = 'Choose which outcome counts as yes.';
+
+function outcomeStatesIn(form: RegressionForm, columns: RegressionColumns, table: DataTable) {
+  const answers = yesChoice(form, columns, table);
+  if (!answers) return {};
+  if (answers.yes === undefined) throw new Error(NO_YES);
+  return { outcomeStates: outcomeStatesOf(answers.labels, answers.yes) };
+}
+
+function orderedCategories(
+  { levels, outcome = '' }: RegressionColumns,
+  rows: GlmRow[],
+  table: DataTable,
+): Pick<GlmSpec, 'categories' | 'orderChosen'> {
   const present = new Set(rows.map(({ y }) => y));
   const categories = levels.filter((level) => present.has(level));
   if (categories.length < 2)
     throw new Error('An ordinal outcome needs at least two levels; put them in order, lowest first.');
-  return categories;
+  const stated = columnTypeOf(table, outcome) === 'ranked' ? columnLevels(table, outcome) : categories;
+  const isOther = String(stated.filter((level) => present.has(level))) !== String(categories);
+  return { categories, ...(isOther && { orderChosen: true }) };
 }
 
 function checkTwoOutcomes(rows: GlmRow[]) {

@@ -83,7 +83,7 @@ function fittedRows(model: Model, construct: LearningConstruct): ParameterRow[] 
   if (construct.kind !== 'multinomial')
     return rows.filter((row) => row.block !== 'predictions' && !row.states);
   const categories = (construct.spec.categories ?? []).map(String);
-  const ids = safeIdentifiers(categories);
+  const ids = safeIdentifiers(categories, construct.spec.labelIds?.category);
   return categories.flatMap((category, i) => {
     const row = rows.find(({ nodeId }) => nodeId === `p_${ids[i]}`);
     return row ? [{ ...row, name: `share of ${category}` }] : [];

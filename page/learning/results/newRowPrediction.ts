@@ -3,8 +3,10 @@ import type { GlmFactor, GlmSpec, LearningConstruct } from '../../../common/docu
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { mainFactors, regressionRows } from '../../../common/learning/regressionRows';
+import { regressionTerms } from '../../../common/learning/regressionTerms';
 import { firstCase, nodeResult } from '../../engine/constructs/learningNetworks';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { centralInterval, joinWithAnd } from './learningTexts';
 
 /** What a regression predicts for its new row, by which law; nothing where it predicts none. */
@@ -18,8 +20,23 @@ export function describeNewRowPrediction(model: Model, construct: LearningConstr
   const levels = spec.predict.levels ?? [];
   const isNew = ({ effect }: GlmFactor, i: number) => effect !== 'fixed' && !levels[i];
   const drawn = factors.filter(isNew).map(({ name }) => name);
+  const gone = goneLevels(model, construct);
+  if (gone)
+    return `A new row (${rowText(spec)}): no prediction, as the data no longer have ${gone}. Choose another in Settings.`;
   const figures = figuresText(nodeResult(firstCase(model), network, node));
   return `A new row (${rowText(spec)}): ${outcome} ~ ${lawText(spec, outcome, drawn)}${figures}.`;
+}
+
+/** What stands on the network for the new row although no row of the data has it. */
+function goneLevels(model: Model, { network, spec }: LearningConstruct): string {
+  const { levels, inputs } = regressionTerms(spec as Partial<GlmSpec>);
+  const nodes = networkById(model, network)?.nodes;
+  const gone = mainFactors(spec as Partial<GlmSpec>).flatMap(({ name }, i) => {
+    const { states = [], table } = nodes?.find(({ id }) => id === inputs.factors[i])?.configuration ?? {};
+    const known = [...(levels.get(name) ?? []), `a new ${name}`];
+    return states.filter((state, k) => (table?.probabilities?.[k]?.[0] ?? 0) > 0 && !known.includes(state));
+  });
+  return joinWithAnd(gone);
 }
 
 function rowText(spec: Partial<GlmSpec>) {

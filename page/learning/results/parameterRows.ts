@@ -73,7 +73,7 @@ function blockOfNode(
 ): ParameterBlock | undefined {
   const { role = '', working } = roles?.[node.id] ?? {};
   if (working) return undefined;
-  if (isNewGroupParameter(node)) return 'predictions';
+  if (isNewGroupParameter(node, roles)) return 'predictions';
   // The shares of a multinomial follow from its rates, but they are what it is about.
   if (kind === 'multinomial' && role === 'transform' && node.id.startsWith('p_')) return 'parameters';
   return Object.hasOwn(ROLE_BLOCKS, role) ? ROLE_BLOCKS[role] : undefined;
@@ -84,7 +84,9 @@ function figuresOf(result: NodeResult | undefined, level: number) {
   const { mean, standardDeviation: sd, median, particleSamplingError: se } = statistics ?? {};
   const exact = !!statistics?.exact;
   const [lo, hi] = centralInterval(statistics, level) ?? [];
-  const hasStates = !isFiniteNumber(mean) && !!result?.resultValues?.length;
+  const values = isFiniteNumber(mean) ? [] : (result?.resultValues ?? []);
+  // An outcome that can't be predicted has states without shares.
+  const hasStates = values.some(({ value }) => Number(value) > 0);
   return {
     ...(isFiniteNumber(mean) && { mean }),
     ...(isFiniteNumber(sd) && { sd }),
@@ -93,7 +95,7 @@ function figuresOf(result: NodeResult | undefined, level: number) {
     exact,
     ...(!exact && isFiniteNumber(se) && { se }),
     ...(hasStates && {
-      states: result.resultValues.map(({ label, value }) => ({
+      states: values.map(({ label, value }) => ({
         label: String(label),
         p: Number(value) || 0,
       })),

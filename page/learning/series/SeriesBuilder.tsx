@@ -93,7 +93,8 @@ export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningB
   }, [settled, table, context]);
   const start = () =>
     analyse(() => {
-      if (name.problem) throw new Error(name.problem);
+      const blocked = data.problem ?? name.problem;
+      if (blocked) throw new Error(blocked);
       const now = seriesSpec(form, columns, table, context);
       return {
         ...{ kind: 'timeSeries', spec: now, name: name.inEffect },
@@ -148,7 +149,7 @@ export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningB
           },
           prediction: { content: <ForecastStep {...{ form, change }} /> },
         }}
-        missing={problem ?? name.problem}
+        missing={data.problem ?? problem ?? name.problem}
         error={error}
         busy={busy}
         editing={!!editId}

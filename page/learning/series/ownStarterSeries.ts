@@ -13,7 +13,7 @@ export function ownStarterSeries(
   data: DataTable,
   { horizon, withInput }: { horizon: number; withInput: boolean },
 ): SeriesSpec {
-  const form = { ...newSeriesForm(kind), horizon: 0 };
+  const form = newSeriesForm(kind);
   const { time } = seriesColumns(form, data);
   const table = time === undefined ? data : { ...data, rows: rowsInOrder(data.columns, data.rows, time) };
   const columns = seriesColumns(form, table);
@@ -23,10 +23,15 @@ export function ownStarterSeries(
   if (withInput && input === undefined)
     throw new Error(`The data set “${data.name}” has no column for an input: a number for each row.`);
   const covariates = withInput ? [input] : [];
-  const spec = seriesSpec(form, { ...columns, covariates }, table, {
+  // Rows after the last value tell the input of the forecast.
+  const value = table.columns.indexOf(columns.value ?? '');
+  const observed = table.rows.findLastIndex((row) => row[value]?.trim()) + 1;
+  const given = withInput ? table.rows.length - observed : 0;
+  const spec = seriesSpec({ ...form, horizon: given }, { ...columns, covariates }, table, {
     test: null,
     numberOf: (row) => data.rows.indexOf(row) + 1,
   });
+  if (spec.future) return spec;
   const last = spec.series.at(-1)?.x;
   return { ...spec, horizon, ...(withInput && { future: Array<number[]>(horizon).fill(last!) }) };
 }

@@ -74,12 +74,9 @@ test('the rows after the last value hold the regressors of the forecast', () => 
   expect(spec).toMatchObject({ future: [[4], [5]], covariates: ['price'], forecastNodes: [1, 2] });
   expect(spec.series).toHaveLength(3);
   // What was set on the network stays where the data say what they said.
-  const typedFuture = {
-    covariates: ['price'],
-    before: [[4], [9]],
-    values: [[40], [90]],
-    texts: { x1_at_1: 'a', x1_at_2: 'b' },
-  };
+  const before = specOf(priced, data(MONTHS.replace(/5$/, '9')));
+  const now = { ...before, future: [[40], [90]], futureInputs: { x1_at_1: 'a', x1_at_2: 'b' } };
+  const typedFuture = { before, now };
   expect(specOf({ ...priced, typedFuture }, data(MONTHS))).toMatchObject({
     future: [[40], [5]],
     futureInputs: { x1_at_1: 'a' },
@@ -152,8 +149,17 @@ test.each([
   ['hours', ['2024-01-01 22:00', '2024-01-01 23:00', '2024-01-02 00:00'], { season: 24 }],
   ['years with months', ['1949', '1949.0833', '1949.1667'], { season: 12 }],
   ['months that begin again', ['11', '12', '1', '2', '11'], { repeated: [], missing: [] }],
+  ['months behind a point', ['2012.11', '2012.12', '2013.01', '2013.02'], { season: 12, missing: [] }],
+  ['months with a short year', ['Nov-23', 'Dec-23', 'Feb-24'], { order: 'rising', missing: ['2024-01-01'] }],
 ])('dates: %s', (_, times, found) => {
   expect(timeOrder(dated(times), 'month')).toMatchObject(found);
+});
+
+test.each([
+  ['Mar 17', 'Mar 24', 'Mar 31', 'Apr 07'],
+  ['17.03', '24.03', '31.03', '07.04'],
+])('days without a year are labels: %s', (...times) => {
+  expect(timeOrder(dated(times), 'month')).toEqual({ repeated: [], missing: [] });
 });
 
 test('the season follows from the dates until it is set, and rows out of order are refused', () => {
@@ -163,10 +169,12 @@ test('the season follows from the dates until it is set, and rows out of order a
   expect(() => specOf(form('ar'), dated(['2024-03', '2024-01', '2024-02']))).toThrow(
     'not stand in the order of time',
   );
-  const rows = [
-    ['2024-03', 'c'],
-    ['', 'x'],
-    ['2024-01', 'a'],
-  ];
-  expect(rowsInOrder(['t', 'y'], rows, 't', ['2024-02']).map(([, y]) => y)).toEqual(['a', '', 'c', 'x']);
+  const inOrder = (rows: string[][], added?: string[]) =>
+    rowsInOrder(['t', 'y'], rows, 't', added)
+      .map(([, y]) => y)
+      .join();
+  const april = ['', 'April'];
+  const [march, may, june] = ['2024-03', '2024-05', '2024-06'].map((month) => [month, month]);
+  expect(inOrder([june, may, april, march])).toBe('2024-03,April,2024-05,2024-06');
+  expect(inOrder([june, march, april, may], ['2024-07'])).toBe('2024-03,April,2024-05,2024-06,');
 });

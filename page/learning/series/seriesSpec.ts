@@ -14,7 +14,7 @@ import type { TestValidation } from '../../../common/learning/timeSeriesCatalogu
 import { withTypedFuture } from '../../engine/constructs/typedFuture';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { injectDataTable } from '../../model/dataTables/constructTables';
-import { regressorProblem } from '../../model/dataTables/dataChecks';
+import { forecastRowsProblem, regressorProblem } from '../../model/dataTables/dataChecks';
 import { timeAxisValues } from '../../model/dataTables/timeAxis';
 import { ROW_ORDER_PROBLEMS } from '../../model/dataTables/timeOrder';
 import { MOST_FORECAST_STEPS } from '../../model/dynamic/forecastTable';
@@ -130,10 +130,8 @@ function checkOne(form: SeriesForm, columns: SeriesColumns, table: DataTable, co
       );
   }
   checkRows(form, columns, table, context);
-  if (covariates.length && rows.length - observed < horizon)
-    throw new Error(
-      `The forecast needs the regressors’ values over the ${horizon} steps: add ${horizon} rows at the end with the regressors and no value.`,
-    );
+  const unknown = covariates.length ? forecastRowsProblem(rows.length - observed, horizon) : undefined;
+  if (unknown) throw new Error(unknown);
   if (covariates.length * horizon > MOST_INPUTS)
     throw new Error(
       `${covariates.length} regressors over ${horizon} steps are too many for one network: forecast fewer steps.`,

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { TestStorage } from '../../model/storage/testing/testStorage';
 import { useModelStore } from '../../model/store/modelStore';
 import { readFavourites, toggleFavourite } from './libraryFavourites';
 import { facetCounts, itemFacts, libraryImageUrl, loadLibraryIndex, readLibraryFile } from './libraryIndex';
@@ -19,11 +20,7 @@ const item = (title: string, more: Partial<LibraryIndexEntry> = {}): LibraryInde
 });
 
 beforeEach(() => {
-  const kept = new Map<string, string>();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => kept.set(key, value),
-  });
+  vi.stubGlobal('localStorage', new TestStorage());
   vi.stubGlobal('window', {});
 });
 afterEach(() => vi.unstubAllGlobals());

@@ -6,7 +6,7 @@ import type {
   NodeConfiguration,
 } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import type { LearningConstruct } from '../../../common/document/learningTypes';
+import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { dataTableOfConstruct } from '../dataTables/constructTables';
 import { tablesNamedBy } from '../dataTables/tableReaders';
@@ -221,11 +221,19 @@ const specDigests = new WeakMap<object, Digest>();
 /** What is learned from a linked file may wait for it: then the file stands for its data. */
 function constructDigest(model: Model, construct: LearningConstruct): Digest {
   const table = dataTableOfConstruct(model, construct);
+  // Figures of a network that does not follow its data yet are none of these data.
+  const { next = construct.spec } = construct;
   if (table?.link) {
-    const { kind, spec } = splitSpecFromTable(model, construct);
-    return joinedDigest(digestOfData([kind, specForEngine(spec)]), tableDigest(table));
+    const { kind, spec } = splitSpecFromTable(model, { ...construct, spec: next });
+    return joinedDigest(digestOfData([kind, learnedFrom(spec)]), tableDigest(table));
   }
-  return specDigestOf(construct);
+  return specDigestOf({ kind: construct.kind, spec: next });
+}
+
+/** The ids of labels stand in the nodes. */
+function learnedFrom(spec: LearningSpec): LearningSpec {
+  const { labelIds: _, ...own } = specForEngine(spec);
+  return own;
 }
 
 /** Kept with the specification: for large data, who can wait asks before the edit that puts them into the model. */
@@ -244,7 +252,7 @@ const longLists = new WeakMap<unknown[], Digest>();
 function specDigest({ kind, spec }: Pick<LearningConstruct, 'kind' | 'spec'>): Digest {
   const others: Record<string, unknown> = {};
   const long: Digest[] = [];
-  for (const [key, value] of Object.entries(specForEngine(spec))) {
+  for (const [key, value] of Object.entries(learnedFrom(spec))) {
     if (Array.isArray(value) && value.length >= LONG)
       long.push(joinedDigest(digestOf(key), listDigest(value)));
     else others[key] = value;

@@ -18,8 +18,8 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 export interface NodeClipboard {
   /** When they were copied. First in the text, where `latestCopy` looks for it. */
   at?: number;
-  /** The id of the model that they come from. */
-  model?: string;
+  /** Tells the open model that they come from. Nowhere else do its ids say anything: a copy of a file has the same. */
+  opening?: string;
   network: string;
   nodes: Node[];
   links: ParentLink[];
@@ -43,7 +43,8 @@ export interface NodeClipboard {
   /** Case id → the nodes' observations. */
   data?: Record<string, Omit<Observation, 'network'>[]>;
   nodeGroups?: (Pick<NodeGroup, 'label' | 'color'> & { memberKeys: string[] })[];
-  /** The pictures that their notes show, for another model. */
+  /** The tables that their expressions name, and the pictures that their notes show, for another model. */
+  dataTables?: DataTable[];
   images?: Model['images'];
 }
 
@@ -51,8 +52,7 @@ export interface NodeClipboard {
 export interface NetworkClipboard {
   /** As for nodes. */
   at?: number;
-  /** The id of the model that they come from. */
-  model?: string;
+  opening?: string;
   networks: Network[];
   links: NetworkLink[];
   /** By case id, as are the next five. */
@@ -67,7 +67,7 @@ export interface NetworkClipboard {
   groups?: CopiedGroup[];
   /** Older form of `groups`: one group of all copied networks. */
   group?: Omit<CopiedGroup, 'members'>;
-  /** The tables that the networks run over or learn from, for a model that lacks them. */
+  /** The tables that the networks run over, name or learn from, for another model. */
   dataTables?: DataTable[];
   /** The pictures that their notes show. */
   images?: Model['images'];

@@ -41,8 +41,13 @@ export function insertConstructNodes(
   const group = pasted.nodeGroups?.find(
     ({ network, members }) => network === networkId && members.some((key) => isNew.has(memberNodeId(key))),
   );
+  const names = new Map(networkById(pasted, networkId)!.nodes.map((node) => [node.id, node.name]));
   const roles = Object.fromEntries(
-    nodes.flatMap((node, i) => (nodeRoles?.[node.id] ? [[newIds[i], nodeRoles[node.id]]] : [])),
+    nodes.flatMap(({ id: builtId }, i) => {
+      const role = nodeRoles?.[builtId];
+      // Nobody gives another name to a node that is hidden.
+      return role ? [[newIds[i], role.working ? role : { ...role, name: names.get(newIds[i]) }]] : [];
+    }),
   );
   const construct: LearningConstruct = {
     id,

@@ -10,6 +10,7 @@ import type {
 } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { entryOf } from '../basis/entryOf';
+import { changePlaces } from '../document/changePlaces';
 import { nextNodeGroupId } from '../networks/groups';
 import type { NetworkClipboard } from './clipboardTypes';
 import { picturesShownBy } from './copiedPictures';
@@ -53,7 +54,6 @@ export function networkClipboardPayload(
   const dataTables = tablesReadBy(model, networks, extras.constructs);
   const images = picturesShownBy(networks, model.images);
   return structuredClone({
-    ...(model.id && { model: model.id }),
     networks,
     links,
     ...extras,
@@ -85,6 +85,13 @@ export function duplicateNetworks(
   return { model: addNetworkExtras(placed, extrasOf(model, originals), idMap), newIds };
 }
 
+interface Placing {
+  dropPoint?: Position;
+  positions?: MapPositions;
+  /** Networks whose names are taken are numbered, in place of being called copies. */
+  numbered?: boolean;
+}
+
 /**
  * Gives copied networks ids and names that are free, and a place on the model map. A copy of a view stands for
  * itself: a view is made again from its network, and would be left out of the model file.
@@ -93,7 +100,7 @@ export function placeNetworkCopies(
   model: Model,
   networks: Network[],
   links: NetworkLink[],
-  { dropPoint, positions = {} }: { dropPoint?: Position; positions?: MapPositions } = {},
+  { dropPoint, positions = {}, numbered = false }: Placing = {},
 ): PlacedCopies {
   const positionOf = ({ id, mapPosition }: Network) => mapPosition ?? positions[id];
   const offset = dropPoint
@@ -105,13 +112,14 @@ export function placeNetworkCopies(
   const ids = new Set(model.networks.map(({ id }) => id.toLowerCase()));
   const names = new Set(model.networks.map(({ name }) => name.toLowerCase()));
   const copies = networks.map((network): Network => {
-    const { seriesViewOf, unrolledFrom, ...content } = network;
+    const { seriesViewOf, unrolledFrom, ownedBy, ...content } = network;
     const position = positionOf(network);
     const mapPosition = position ? { x: position.x + offset.x, y: position.y + offset.y } : dropPoint;
     return {
       ...content,
-      id: freeCopyText(network.id, '_copy', (n) => `_${n}`, ids),
-      name: freeCopyText(network.name, ' (copy)', (n) => ` (${n})`, names),
+      ...(ownedBy && !seriesViewOf && { ownedBy }),
+      id: freeCopyText(network.id, numbered ? '' : '_copy', (n) => `_${n}`, ids),
+      name: freeCopyText(network.name, numbered ? '' : ' (copy)', (n) => ` (${n})`, names),
       ...(mapPosition && { mapPosition }),
     };
   });
@@ -136,7 +144,7 @@ export function placeNetworkCopies(
   };
 }
 
-/** The text when it is free, else as a copy, else as a numbered copy; it joins the taken ones. */
+/** The text when it is free, else as a copy, else with a number; it joins the taken ones. */
 function freeCopyText(text: string, copy: string, numbered: (n: number) => string, taken: Set<string>) {
   let candidate = text;
   for (let n = 1; taken.has(candidate.toLowerCase()); n++)
@@ -180,6 +188,9 @@ function copiedGroups(model: Model, { nodeGroups = [] }: Extras, idMap: IdMap) {
   return { nodeGroups: copies, groupIds };
 }
 
+/** Where a construct names networks beside its own. */
+const NETWORKS_NAMED = ['data.*.network', 'spec.elicitedFrom.network', 'next.elicitedFrom.network'];
+
 function copiedConstructs(model: Model, { constructs = [] }: Extras, idMap: IdMap, groupIds: IdMap) {
   const taken = new Set(model.constructs?.map(({ id }) => id));
   return constructs.flatMap((construct): LearningConstruct[] => {
@@ -188,15 +199,13 @@ function copiedConstructs(model: Model, { constructs = [] }: Extras, idMap: IdMa
     let n = 1;
     while (taken.has(`construct${n}`)) n++;
     taken.add(`construct${n}`);
-    return [
-      {
-        ...construct,
-        id: `construct${n}`,
-        group: groupIds.get(construct.group) ?? construct.group,
-        ...(network && { network }),
-        ...(construct.data && { data: construct.data.map((each) => withNewNetwork(each, idMap)) }),
-      },
-    ];
+    const copy: LearningConstruct = {
+      ...construct,
+      id: `construct${n}`,
+      group: groupIds.get(construct.group) ?? construct.group,
+      ...(network && { network }),
+    };
+    return [changePlaces(copy, NETWORKS_NAMED, (id) => idMap.get(id as string) ?? id)];
   });
 }
 

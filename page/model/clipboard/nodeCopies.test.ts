@@ -85,3 +85,42 @@ test.each([
     expect(nodes[1].configuration.table!.probabilities![0]).toHaveLength(links.length ? 2 : 1);
   },
 );
+
+test.each([
+  [
+    ['Wet', 'Dry'],
+    [0.4, 0.01],
+  ],
+  [
+    ['Dry', 'Wet', 'Snow'],
+    [0.01, 0.4, undefined],
+  ],
+  [
+    ['Dry', 'Snow'],
+    [0.01, undefined],
+  ],
+  [
+    ['Yes', 'No'],
+    [undefined, undefined],
+  ],
+])('below a parent with the states %j a copied table says of each what it said', (states, shares) => {
+  const rain = yesNoNode('rain', 'Rain');
+  const flood = yesNoNode('flood', 'Flood', 2);
+  rain.configuration = { ...rain.configuration, type: 'Labelled', states: ['Dry', 'Wet'] };
+  flood.configuration.table = {
+    type: 'Manual',
+    manualEdited: true,
+    probabilities: [
+      [0.99, 0.6],
+      [0.01, 0.4],
+    ],
+  };
+  const model = modelWith({ nodes: [rain, flood], links: [{ parent: 'rain', child: 'flood' }] });
+  const copied = nodeClipboardPayload(model.networks[0], ['flood'], false)!;
+  const here = { ...rain, configuration: { ...rain.configuration, states } };
+  const other = { ...model.networks[1], nodes: [here], links: [] };
+  const { model: pasted } = pasteNodeClipboard({ ...model, networks: [other] }, other.id, copied, OFFSET);
+  const { probabilities } = pasted.networks[0].nodes[1].configuration.table!;
+  // What nothing is known of is alike in all states.
+  expect(probabilities![1]).toEqual(shares.map((share) => share ?? 0.5));
+});

@@ -80,18 +80,22 @@ export function nodeGroupsOfNodes(
   return groups.length ? groups : undefined;
 }
 
-/** Adds copied nodes to a network, with their links, findings and groups, under ids and names that are free. */
+/**
+ * Adds copied nodes to a network, with their links, findings and groups, under ids and names that are free. `isReturn`
+ * says that it is the network of the open model that they come from.
+ */
 export function pasteNodeClipboard(
   model: Model,
   networkId: string,
   clipboard: NodeClipboard,
   offset: Position,
+  isReturn = clipboard.network === networkId,
 ): { model: Model; newIds: string[] } {
   const network = networkById(model, networkId);
   if (!network) return { model, newIds: [] };
   const newIds = freeIds(network, clipboard.nodes);
-  const nodes = copiesOf(network, clipboard, newIds, offset);
-  const pasted = withCopies(network, nodes, clipboard, newIds, knownNodes(model, network, clipboard));
+  const nodes = copiesOf(network, clipboard, newIds, offset, isReturn);
+  const pasted = withCopies(network, nodes, clipboard, newIds, isReturn);
   const nodeGroups = withGroups(model, networkId, clipboard, newIds);
   const changed: Model = {
     ...model,
@@ -115,9 +119,8 @@ export function pasteNodeClipboard(
  * The network's nodes that the copies may know. Every network has a "node_1": elsewhere than where the copies come
  * from, a node around them is the same only when it also has the same name.
  */
-function knownNodes(model: Model, network: Network, clipboard: NodeClipboard): ReadonlySet<string> {
-  const isOrigin = clipboard.network === network.id && (!clipboard.model || clipboard.model === model.id);
-  const names = new Map(isOrigin ? [] : clipboard.around?.nodes.map(({ id, name }) => [id, name]));
+function knownNodes(network: Network, clipboard: NodeClipboard, isReturn: boolean): ReadonlySet<string> {
+  const names = new Map(isReturn ? [] : clipboard.around?.nodes.map(({ id, name }) => [id, name]));
   return new Set(network.nodes.flatMap(({ id, name }) => ((names.get(id) ?? name) === name ? [id] : [])));
 }
 
@@ -139,11 +142,12 @@ function copiesOf(
   { nodes: copied, links }: NodeClipboard,
   newIds: Map<string, string>,
   offset: Position,
+  isReturn: boolean,
 ): Node[] {
   const names = new Set(network.nodes.map(({ name }) => name));
   const renames = [...newIds].filter(([from, to]) => from !== to);
   return copied.map((original) => {
-    const node = structuredClone(original);
+    const { givenLaw, ...node } = structuredClone(original);
     const { table } = node.configuration;
     const own = renames.filter(([from]) => !isOwnConstant(from, original, links));
     if (table && own.length) node.configuration.table = withNewIds(table, own);
@@ -152,6 +156,8 @@ function copiesOf(
       ...node,
       id: newIds.get(node.id)!,
       name: freeName(node.name, names),
+      // A copy beside the node that follows the data is the user's own.
+      ...(givenLaw && isReturn && newIds.get(node.id) === node.id && { givenLaw }),
       ...(node.forecastOf && { forecastOf: newIds.get(node.forecastOf) ?? node.forecastOf }),
       ...(position && {
         graphics: {
@@ -179,13 +185,13 @@ function withCopies(
   copies: Node[],
   clipboard: NodeClipboard,
   newIds: ReadonlyMap<string, string>,
-  known: ReadonlySet<string>,
+  isReturn: boolean,
 ): Network {
-  const returns = clipboard.restoreOutgoing && clipboard.network === network.id;
+  const known = knownNodes(network, clipboard, isReturn);
   const isLinked = ({ parent, child }: ParentLink) =>
     network.links.some((link) => link.parent === parent && link.child === child);
   const links = clipboard.links.flatMap((link): ParentLink[] => {
-    const isBack = returns && known.has(link.child) && !isLinked(link);
+    const isBack = isReturn && clipboard.restoreOutgoing && known.has(link.child) && !isLinked(link);
     const child = newIds.get(link.child) ?? (isBack ? link.child : undefined);
     const parent = newIds.get(link.parent) ?? (known.has(link.parent) ? link.parent : undefined);
     // Outside dynamic networks nothing can be read from an earlier step.
@@ -202,7 +208,8 @@ function withGroups(
   { nodeGroups = [] }: NodeClipboard,
   newIds: Map<string, string>,
 ): NodeGroup[] | undefined {
-  let groups = model.nodeGroups ?? [];
+  const before = model.nodeGroups ?? [];
+  let groups = before;
   for (const { label = 'Group', color, memberKeys } of nodeGroups) {
     const members = memberKeys.flatMap((key) => {
       const node = memberNodeId(key);
@@ -220,5 +227,5 @@ function withGroups(
           { id: nextNodeGroupId(groups), network: networkId, label, ...(color && { color }), members },
         ];
   }
-  return groups === (model.nodeGroups ?? groups) ? undefined : groups;
+  return groups === before ? undefined : groups;
 }

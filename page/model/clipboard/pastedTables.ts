@@ -88,19 +88,20 @@ function originOf(
   const here = new Map(network.nodes.map(({ id, configuration }) => [id, configuration]));
   return around.nodes.reduce((changed, { id, configuration: { type, states } }) => {
     const now = known.has(id) ? here.get(id) : undefined;
-    const steps = now?.states?.length && now.type === type ? stepsTo(now.states, states) : [];
+    const steps =
+      now?.states?.length && now.type === type ? stepsTo(now.states, states, type === 'Boolean') : [];
     return steps.reduce((each, step) => withNodeStates(each, id, step), changed);
   }, origin);
 }
 
-/** From other states to those of now: names first, then what went, then what came. */
-function stepsTo(now: string[], before: string[] = []): string[][] {
+/**
+ * From other states to those of now: first what went, then what came. Nobody typed one label over another here, so none
+ * takes the place of another. The states of a Boolean node are the false one and the true one, whatever they are called.
+ */
+function stepsTo(now: string[], before: string[] = [], isBoolean = false): string[][] {
   if (before.join('\0') === now.join('\0')) return [];
-  const isRenamed = (label: string, i: number) => !now.includes(label) && !before.includes(now[i]);
-  const named =
-    before.length === now.length ? before.map((label, i) => (isRenamed(label, i) ? now[i] : label)) : before;
-  const left = named.filter((label) => now.includes(label));
-  return left.length ? [named, left, now] : [now];
+  const left = before.filter((label) => now.includes(label));
+  return left.length && !isBoolean ? [left, now] : [now];
 }
 
 function withTable(node: Node, table: NodeTable | undefined): Node {

@@ -4,6 +4,7 @@ import { linkedParents } from '../../../common/document/parentCombinations';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { carriedTable } from '../tables/carriedGrids';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
+import { withoutNotes } from '../tables/gridFrames';
 import { rankedMeanWithout } from '../tables/rankedTables';
 import { isRecordedForm, type RecordedForm, recordedForm, tableFromRecord } from '../tables/recordedTables';
 import { isComputedNode } from '../tables/tableForm';
@@ -97,7 +98,7 @@ function withoutGeneratedGrid(node: Node): Node {
 }
 
 function withTableFromRecord(network: Network, node: Node, form: RecordedForm): Node {
-  const { partitions, cellRefs, ...table } = node.configuration.table ?? {};
+  const { partitions, ...table } = withoutNotes(node.configuration.table ?? {});
   const written = tableFromRecord(network, node, form);
   const isSame = written.type === 'Expression' && written.expressions[0] === table.expressions?.[0];
   return isSame && table.type === 'Expression' ? node : withTable(node, { ...table, ...written });
@@ -116,10 +117,9 @@ export function fitTable(network: Network, node: Node, before = network): Node {
   const probabilities = tableFittedToParents(withTable(node, table), parents);
   if (table.type && probabilities === node.configuration.table?.probabilities)
     return clearCompiledTable(node);
-  const fitted: NodeTable = { ...table, type: table.type ?? 'Manual', probabilities };
-  // Constants bound to cells of a grid that is gone would be written into others.
-  if (probabilities !== table.probabilities) delete fitted.cellRefs;
-  return clearCompiledTable(withTable(node, fitted));
+  // What was noted of a grid that is gone would be said of another.
+  const others = probabilities === table.probabilities ? table : withoutNotes(table);
+  return clearCompiledTable(withTable(node, { ...others, type: table.type ?? 'Manual', probabilities }));
 }
 
 /** Without its simulated parents a node for which nobody wrote an expression has its rules or its grid again. */

@@ -16,12 +16,21 @@ export function deriveConstructSpecs(model: Model, tableIds?: ReadonlySet<string
   if (!model.constructs?.some(isSpecFromTable)) return model;
   const constructs = model.constructs.map((construct) => {
     const table = dataTableOfConstruct(model, construct);
-    const isRead = table && !(table.link && !table.rows.length) && (!tableIds || tableIds.has(table.id));
-    if (!isSpecFromTable(construct) || !isRead) return construct;
-    const { specFromTable, ...whole } = construct;
-    return { ...whole, spec: specFrom(construct, { spec: construct.spec, specFromTable }, table) };
+    const isRead = table && !isUnread(table) && (!tableIds || tableIds.has(table.id));
+    return isRead ? withSpecFrom(construct, table) : construct;
   });
   return constructs.every((each, i) => each === model.constructs![i]) ? model : { ...model, constructs };
+}
+
+/** The rows of a linked table are not there yet. */
+export function isUnread({ link, rows }: DataTable): boolean {
+  return !!link && !rows.length;
+}
+
+export function withSpecFrom(construct: LearningConstruct, table: DataTable): LearningConstruct {
+  if (!isSpecFromTable(construct)) return construct;
+  const { specFromTable, ...whole } = construct;
+  return { ...whole, spec: specFrom(construct, { spec: construct.spec, specFromTable }, table) };
 }
 
 /** What a file holds of a specification whose other members its data table gives. */

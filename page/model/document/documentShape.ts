@@ -91,7 +91,8 @@ const dbnAnswer = record({
 });
 
 const outcome = record({ kind: needed(text), probs: listOf(number) });
-const table = record({
+const frameParents = listOf(record({ id: needed(text), states: needed(listOf(text)) }));
+const tableMembers: Record<string, Shape | Member> = {
   probabilities: kept(listOf(anyList)),
   expressions: kept(texts),
   partitions: kept(texts),
@@ -100,12 +101,17 @@ const table = record({
   initialParents: kept(listOf(text)),
   authored: anyList,
   cellRefs: mapOf(text),
+  typed: listOf(anyList),
+  unfilled: listOf(number),
+  expressionStash: text,
   partitionStash: record({ partitions: needed(texts), expressions: needed(texts) }),
   manualStash: record({
     probabilities: needed(listOf(anyList)),
     cellRefs: mapOf(text),
+    typed: listOf(anyList),
+    unfilled: listOf(number),
     states: listOf(text),
-    parents: listOf(record({ id: needed(text), states: needed(listOf(text)) })),
+    parents: frameParents,
   }),
   boolean: record({ fn: needed(text), parentIds: needed(listOf(text)), probs: anyRecord }),
   asymmetric: record({
@@ -129,7 +135,13 @@ const table = record({
       answers: filled(listOf(record({ id: needed(text), config: filled(anyRecord, () => ({})) }))),
     }),
   ),
+};
+const formerType = record({
+  frame: needed(record({ states: needed(listOf(text)), parents: needed(frameParents) })),
+  parentTypes: needed(listOf(text)),
+  table: needed(record(tableMembers)),
 });
+const table = record({ ...tableMembers, formerTypes: mapOf(formerType) });
 
 const node = record({
   id: needed(text),
@@ -218,11 +230,19 @@ const construct = record({
   kind: needed(text),
   network: text,
   spec: filled(anyRecord, () => ({})),
+  next: anyRecord,
   specFromTable: kept(listOf(text)),
   roles: mapOf(anyRecord),
   buildNotes: listOf(text),
   data: kept(listOf(finding)),
-  dataTable: kept(record({ id: needed(text), map: mapOf(text), rows: record({ column: needed(text) }) })),
+  dataTable: kept(
+    record({
+      id: needed(text),
+      map: mapOf(text),
+      rows: record({ column: needed(text) }),
+      codes: mapOf(text),
+    }),
+  ),
 });
 
 const analysis = record({
@@ -269,6 +289,8 @@ const model = record({
         levels: mapOf(anyList),
         link: kept(record({ absPath: needed(text), path: text, fingerprint: anyRecord })),
         stated: record({ outcomes: needed(texts) }),
+        chosenTypes: listOf(text),
+        unclear: listOf(text),
       }),
     ),
   ),

@@ -178,7 +178,10 @@ test('older files open in today’s form', () => {
       { id: 'Case 1' },
     ],
     analyses: [{ id: 'r', kind: 'risk', scope: { networkId: 'a', dataSetId: 'Scenario 1' } }],
-    groups: [{ id: 'g', members: ['a', 'gone'] }, { id: 'empty' }],
+    groups: [
+      { id: 'g', members: ['a', 'gone'] },
+      { id: 'empty', members: ['gone'] },
+    ],
     graphics: { canvasData: [`nothing\r\n${label}`] },
   });
   expect(model).toEqual({

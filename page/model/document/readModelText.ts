@@ -4,7 +4,6 @@ import { migrateGeneratedNetworks, rescopeAnalysesToSources } from '../networks/
 import { normalizeNetworkGroups, normalizeNodeGroups } from '../networks/groups';
 import { renameCaseId } from '../networks/idRenames';
 import { fillMissingNames } from '../networks/networkIdRepair';
-import { fitsFrame, gridFrame } from '../tables/gridFrames';
 import { deriveConstructSpecs } from './constructSpecs';
 import { asModelDocument } from './documentShape';
 import { legacyCanvasColours } from './legacyCanvasColours';
@@ -54,7 +53,6 @@ export function modelInCurrentForm(document: unknown): Model {
     rescopeAnalysesToSources,
     withCurrentAnalysisKinds,
     withRefreshedTables,
-    inPlace(frameKeptGrids),
     numericObservationValues,
     inPlace(legacyCanvasColours),
     withModelId,
@@ -137,17 +135,6 @@ function withoutPlaceholderDescriptions(model: Model): Model {
     network.nodes.forEach(clean);
   }
   return model;
-}
-
-/** Older files don't say what a kept grid was typed for: the states and parents of now, if it fits them. */
-function frameKeptGrids(model: Model) {
-  for (const network of model.networks)
-    for (const node of network.nodes) {
-      const kept = node.configuration.table?.manualStash;
-      if (!kept || kept.parents) continue;
-      const frame = gridFrame(network, node);
-      if (fitsFrame(kept, frame)) Object.assign(kept, frame);
-    }
 }
 
 /** Files name the kind of every network; in the page these follow from the network. */

@@ -1,7 +1,9 @@
 import type { DataTable, Model, Network, Node } from '../../../common/document/documentTypes';
 import { entryOf } from '../basis/entryOf';
+import { numbersInColumn } from '../dataTables/columnTypes';
 import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
 import { TIME_COLUMN_NAMES } from '../dataTables/timeAxis';
+import { timeOrder } from '../dataTables/timeOrder';
 import { networkById } from '../store/storeModelHelpers';
 
 /** The data table that holds a dynamic network's observed steps. */
@@ -24,11 +26,21 @@ export function withNewTimeColumn(model: Model, table: DataTable): Model {
     const before = timeTableOf(model, network)?.columns ?? [];
     const read = new Set(timeTableColumns(network, table).values());
     const timeColumn = table.columns.find(
-      (column) => TIME_COLUMN_NAMES.test(column.trim()) && !before.includes(column) && !read.has(column),
+      (column) =>
+        TIME_COLUMN_NAMES.test(column.trim()) &&
+        !before.includes(column) &&
+        !read.has(column) &&
+        mayTellTimes(table, column),
     );
     return timeColumn === undefined ? network : { ...network, dbn: { ...network.dbn, timeColumn } };
   });
   return networks.every((network, i) => network === model.networks[i]) ? model : { ...model, networks };
+}
+
+/** Numbers are times only where they rise: months may begin again with 1. Names are labels of the steps. */
+function mayTellTimes(table: DataTable, column: string): boolean {
+  const areNumbers = !!numbersInColumn(table.rows, table.columns.indexOf(column));
+  return !areNumbers || timeOrder(table, column).order === 'rising';
 }
 
 /**

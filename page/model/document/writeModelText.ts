@@ -121,6 +121,7 @@ function* networkPieces(model: Model, network: Network): JsonPieces {
     ...rest,
     kind,
     ...(learningType && { learningType }),
+    ...(learningType && !network.ownedBy && !network.derivedFrom && { ownedBy: 'user' }),
   };
   yield* recordPieces(saved, {
     nodes: (nodes) =>

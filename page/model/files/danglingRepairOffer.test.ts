@@ -31,7 +31,7 @@ test('the repair waits for an open dialog, and tells what is left', async () => 
   getState().closeAppDialog(true);
   await offer;
   expect(getState().appDialog?.message).toBe('1 reference repaired. 1 remain for you to review.');
-  expect(getState().past).toEqual([model]);
+  expect(getState().past).toMatchObject([{ model }]);
 
   getState().closeAppDialog();
   await offerDanglingRepair(linkedModel());

@@ -1,18 +1,14 @@
 import type { DataTable, GivenLaw, Model, Network, Node } from '../../../common/document/documentTypes';
 import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTypes';
 import { numberOrNull } from '../dataTables/columnTypes';
+import { changePlaces } from '../document/changePlaces';
 import { timeTableColumns } from '../document/timeTable';
+import { renameIdentifiers } from '../tables/identifierRenames';
 
 /*
  * A dynamic network that starts as a ready series has laws that are made for its example data. When other data take their
  * place, the laws that nobody changed are made anew.
  */
-
-/** The laws of a started network for the rows that its time table holds now. */
-export interface RenewedLaws {
-  network: string;
-  laws: GivenLaw[];
-}
 
 export function withGivenLaws(network: Network, spec: SeriesSpec): Network {
   const { series: _, times, future, inputs, futureInputs, ...startedAs } = spec;
@@ -63,23 +59,38 @@ export function changedLaws(network: Network, started: Network): GivenLaw[] {
   return started.nodes.map(lawOf).filter((law) => !given.has(JSON.stringify(law)));
 }
 
-export function withRenewedLaws(model: Model, renewed: readonly RenewedLaws[]): Model {
-  if (!renewed.length) return model;
-  const laws = new Map(renewed.map((each) => [each.network, each.laws]));
-  return {
-    ...model,
-    networks: model.networks.map((network) => {
-      const own = new Map(laws.get(network.id)?.map((law) => [law.id, law]));
-      return own.size ? { ...network, nodes: network.nodes.map((node) => renewedNode(node, own)) } : network;
-    }),
-  };
+/** Marks the networks whose laws have to follow the table's new rows. */
+export function withOutdatedLaws(model: Model, table: DataTable): Model {
+  const networks = model.networks.map((network) =>
+    network.dbn?.tableId === table.id && startedSeries(network, table)
+      ? { ...network, dbn: { ...network.dbn, outdatedLaws: true as const } }
+      : network,
+  );
+  return networks.some((network, i) => network !== model.networks[i]) ? { ...model, networks } : model;
 }
 
-function renewedNode(node: Node, laws: ReadonlyMap<string, GivenLaw>): Node {
+/** Laws that somebody has changed stay. */
+export function withRenewedLaws(network: Network, renewed: readonly GivenLaw[]): Network {
+  const { outdatedLaws: _, ...dbn } = network.dbn ?? {};
+  const laws = new Map(renewed.map((law) => [law.id, law]));
+  const idsNow = new Map(network.nodes.flatMap(({ id, givenLaw }) => (givenLaw ? [[givenLaw.id, id]] : [])));
+  return { ...network, dbn, nodes: network.nodes.map((node) => renewedNode(node, laws, idsNow)) };
+}
+
+/** Given laws name the nodes as they were called at the start. */
+function renewedNode(
+  node: Node,
+  laws: ReadonlyMap<string, GivenLaw>,
+  idsNow: ReadonlyMap<string, string>,
+): Node {
   const { givenLaw, configuration } = node;
   const law = givenLaw && laws.get(givenLaw.id);
-  if (!law || JSON.stringify({ ...lawOf(node), id: givenLaw.id }) !== JSON.stringify(givenLaw)) return node;
-  const { id: _, ...expressions } = law;
+  const lawNow = (given: GivenLaw) =>
+    changePlaces({ ...given, id: node.id }, ['expressions.*', 'initialExpressions.*'], (text) =>
+      renameIdentifiers(text as string, idsNow),
+    );
+  if (!law || JSON.stringify(lawOf(node)) !== JSON.stringify(lawNow(givenLaw))) return node;
+  const { id: _, ...expressions } = lawNow(law);
   const table = { ...configuration.table!, ...expressions };
   return { ...node, givenLaw: law, configuration: { ...configuration, table } };
 }

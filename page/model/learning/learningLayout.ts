@@ -4,7 +4,7 @@ import { DRAWING_SHAPE, packedBlocks } from './packedBlocks';
 import { workingNodeIds } from './workingNodes';
 
 const COLUMN = 300;
-const LAYER = 290;
+export const LAYER = 290;
 /** Between working nodes under the same node. */
 const STACKED = 80;
 const LEAST_GRID_COLUMNS = 4;

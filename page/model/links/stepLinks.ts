@@ -6,6 +6,11 @@ export function isStepLink({ step }: Pick<NetworkLink, 'step'>): boolean {
   return Number.isFinite(step) && step! >= 1;
 }
 
+/** The row of the step that the link concerned was deleted. */
+export function isLostStepLink({ step = 0 }: Pick<NetworkLink, 'step'>): boolean {
+  return step < 0;
+}
+
 const UNITS = ['year', 'quarter', 'month', 'week', 'day', 'hour'];
 
 /** What a step of the network is called, read from its time column's name. */

@@ -3,7 +3,8 @@ import type { Model, Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
 import { sourceNetworkOf } from '../networks/generatedNetworks';
 import { userNetworks } from '../networks/ownedNetworks';
-import { analysisProvenance, caseUidOf, provenanceBeside } from '../store/analysisStaleness';
+import { analysisProvenance, caseUidOf, isAnalysisStale, provenanceBeside } from '../store/analysisStaleness';
+import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
 import { activeOrFirstCaseId, caseById, networkById } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
@@ -16,6 +17,8 @@ interface NewAnalysis {
   settings?: Record<string, unknown>;
   /** "dd", "tpx" or "tpx+"; without one, that of the case's results. */
   engine?: string;
+  /** Nobody asked for it, so it is no step. */
+  byItself?: boolean;
 }
 
 /** What goes with a result. */
@@ -29,6 +32,8 @@ export interface ResultOrigin {
   /** Changed settings. */
   settings?: Record<string, unknown>;
   scope?: Partial<AnalysisScope>;
+  /** Nobody asked for it, so it is no step, and is stored only while the model is what it was calculated from. */
+  byItself?: boolean;
 }
 
 export interface AnalysisActions {
@@ -73,14 +78,17 @@ export function analysisActions({
   silentUpdate,
 }: StoreTools): AnalysisActions {
   const analysisById = (analysisId: string) => get().model.analyses?.find(({ id }) => id === analysisId);
-  function edit(analysisId: string, change: (analysis: Analysis) => Analysis, mergeKey?: string): boolean {
+  function edit(
+    analysisId: string,
+    change: (analysis: Analysis) => Analysis,
+    write: (update: StoreUpdate) => boolean = guardedUpdate,
+  ): boolean {
     const { model } = get();
     const analysis = analysisById(analysisId);
     const changed = analysis && change(analysis);
     if (!changed || changed === analysis) return false;
     const analyses = model.analyses!.map((each) => (each === analysis ? changed : each));
-    const update = { model: { ...model, analyses } };
-    return mergeKey ? mergingUpdate(mergeKey, update) : guardedUpdate(update);
+    return write({ model: { ...model, analyses } });
   }
   function editWindow(
     id: string,
@@ -92,7 +100,7 @@ export function analysisActions({
   }
 
   return {
-    addAnalysis({ kind, title, scope: wanted, settings = {}, ...given }) {
+    addAnalysis({ kind, title, scope: wanted, settings = {}, byItself, ...given }) {
       const { model } = get();
       const each = caseById(model, wanted.dataSetId);
       const scope: AnalysisScope = {
@@ -111,8 +119,9 @@ export function analysisActions({
         computedAt: '',
         provenance: analysisProvenance(model, { scope, engine }),
       };
-      const analyses = [...(model.analyses ?? []), analysis];
-      return guardedUpdate({ model: { ...model, analyses } }) ? analysis.id : '';
+      const update = { model: { ...model, analyses: [...(model.analyses ?? []), analysis] } };
+      const isAdded = byItself ? silentUpdate(update, { dirty: 'asBefore' }) : guardedUpdate(update);
+      return isAdded ? analysis.id : '';
     },
     renameAnalysis(analysisId, title) {
       const wanted = title.trim();
@@ -143,15 +152,15 @@ export function analysisActions({
         activeCaseId: activeOrFirstCaseId(without, activeCaseId),
       });
     },
-    setAnalysisResult(analysisId, data, engine, { from, caseIds, besideOthers, settings, scope }) {
+    setAnalysisResult(analysisId, data, engine, { from, caseIds, besideOthers, settings, scope, byItself }) {
       const { model } = get();
       if (from.id !== model.id) return false;
-      return edit(analysisId, (analysis) => {
+      const change = (analysis: Analysis): Analysis => {
         if (analysis.locked) return analysis;
         const { keptFp, ...newSettings } = { ...analysis.settings, ...settings };
         const newScope = { ...analysis.scope, ...scope };
         if (scope?.dataSetId && !scope.dataSetUid) newScope.dataSetUid = caseUidOf(from, scope.dataSetId);
-        return {
+        const computed = {
           ...analysis,
           scope: newScope,
           settings: newSettings,
@@ -167,7 +176,10 @@ export function analysisActions({
                   besideOthers && analysis.computedAt ? analysis.provenance : undefined,
                 ),
         };
-      });
+        return byItself && isAnalysisStale(model, computed) ? analysis : computed;
+      };
+      const write = (update: StoreUpdate) => silentUpdate(update, { dirty: true });
+      return edit(analysisId, change, byItself ? write : undefined);
     },
     updateAnalysisSettings(analysisId, settings) {
       const change = (analysis: Analysis) => {
@@ -175,7 +187,9 @@ export function analysisActions({
         return isSame ? analysis : { ...analysis, settings: { ...analysis.settings, ...settings } };
       };
       // A number is stored with each of its digits, and a colour all along a drag.
-      edit(analysisId, change, `analysis ${analysisId} ${Object.keys(settings)}`);
+      edit(analysisId, change, (update) =>
+        mergingUpdate(`analysis ${analysisId} ${Object.keys(settings)}`, update),
+      );
     },
     setAnalysesView(analysesView) {
       // Nothing that a running calculation reads.

@@ -1,4 +1,5 @@
 import type {
+  Model,
   ModelSettings,
   NetworkSettings,
   ParticleSettings,
@@ -28,6 +29,7 @@ export function calculationSettingsActions({
   mergingUpdate,
   textUpdate,
   silentUpdate,
+  lastingUpdate,
 }: StoreTools): CalculationSettingsActions {
   return {
     setModelSettings(patch, why = 'Model simulation settings changed') {
@@ -55,12 +57,13 @@ export function calculationSettingsActions({
       else guardedUpdate(update);
     },
     setSessionPrecision(key, value) {
-      const { model } = get();
-      const { particle = {}, ...settings } = model.settings ?? {};
-      if (particle[key] === value) return;
-      const changed = withMembers(particle, { [key]: value });
-      const kept = Object.keys(changed).length ? { ...settings, particle: changed } : settings;
-      silentUpdate({ model: { ...model, settings: kept } }, { dirty: 'asBefore' });
+      if (get().model.settings?.particle?.[key] === value) return;
+      const chosen = (model: Model) => {
+        const particle = withMembers(model.settings?.particle ?? {}, { [key]: value });
+        const kept = Object.keys(particle).length ? particle : undefined;
+        return { ...model, settings: withMembers(model.settings ?? {}, { particle: kept }) };
+      };
+      lastingUpdate(chosen, { dirty: 'asBefore' });
     },
     setCaseArcStrengths(caseId, strengths) {
       const { model } = get();

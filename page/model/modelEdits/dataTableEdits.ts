@@ -1,7 +1,8 @@
-import type { DataTable, Model } from '../../../common/document/documentTypes';
+import type { DataTable, GivenLaw, Model } from '../../../common/document/documentTypes';
 import type {
   ConstructDataBinding,
   ConstructSubgraph,
+  LearningConstruct,
   LearningSpec,
 } from '../../../common/document/learningTypes';
 import { uniqueTableName } from '../dataTables/dataTables';
@@ -9,36 +10,37 @@ import { tableReaders, withTableNamed } from '../dataTables/tableReaders';
 import { withTable } from '../dataTables/withTable';
 import { deriveConstructSpecs } from '../document/constructSpecs';
 import { withNewTimeColumn } from '../document/timeTable';
-import { type RenewedLaws, withRenewedLaws } from '../learning/givenLaws';
+import { withOutdatedLaws, withRenewedLaws } from '../learning/givenLaws';
 import type { Change } from '../store/modificationLog';
 import type { StoreTools } from '../store/storeActions';
-import type { StoreState } from '../store/storeState';
-import { rebuiltModel } from './learningConstructEdits';
+import { keepSelectionOnNewModel, withNetwork } from '../store/storeModelHelpers';
+import { tellOfGone } from './goneWithRebuild';
+import { rebuiltModel } from './rebuiltModel';
 
-/** What the engine made of a construct's new data. */
-export interface BuiltAgain {
-  constructId: string;
-  subgraph: ConstructSubgraph;
-  spec: LearningSpec;
-}
+/** What a construct has to be built from, now that its data have changed; its specification says what it stands on. */
+export type ChangedReader = Pick<LearningConstruct, 'id' | 'spec' | 'next'>;
 
 export interface DataTableActions {
   /** What the construct reads, with its row filter; without a binding it keeps the data it was built from. */
   setConstructDataTable(constructId: string, binding?: ConstructDataBinding | null): void;
   /**
-   * Takes the place of the table with the same id, else is added. The networks that were built again from it come with
-   * it, so that Undo never parts them. `draft` is the edited copy that is stored with it; what was typed after it stays
-   * one. False when it was refused.
+   * Takes the place of the table with the same id, else is added. With its rows it brings what its readers have to be
+   * built from, which the engine does afterwards. `draft` is the edited copy that is stored with it; what was typed
+   * after it stays one. False when it was refused.
    */
-  putDataTable(table: DataTable, networks?: (BuiltAgain | RenewedLaws)[], draft?: DataTable): boolean;
+  putDataTable(table: DataTable, changed?: { readers: ChangedReader[]; draft?: DataTable }): boolean;
   /**
    * Takes over what a linked file holds. To read it is no edit, and Undo does not bring back the file's old content;
    * with `isNew` the model was made of another one.
    */
-  putLinkedData(
-    table: DataTable,
-    options: { isNew: boolean; networks?: (BuiltAgain | RenewedLaws)[] },
-  ): boolean;
+  putLinkedData(table: DataTable, options: { isNew: boolean; readers?: ChangedReader[] }): boolean;
+  /**
+   * Puts in what the engine made of a construct's changed data; without an answer the network stays as it was. Nobody
+   * did it, so it is no step. False when it was refused, or the data are others by now.
+   */
+  networkBuilt(next: LearningSpec, built?: { subgraph: ConstructSubgraph; spec: LearningSpec }): boolean;
+  /** The same for the laws of a network that was started as a ready series. */
+  lawsRenewed(networkId: string, laws: GivenLaw[]): boolean;
   /** The expressions that name the table follow. */
   renameDataTable(tableId: string, name: string): void;
   /** Answers why the table stays, or null. */
@@ -63,27 +65,51 @@ export function dataTableActions(tools: StoreTools): DataTableActions {
       });
       mergingUpdate(TABLES_STEP, { model: { ...model, constructs } });
     },
-    putDataTable(table, networks = [], draft) {
-      const state = get();
-      const timed = draft ? withNewTimeColumn(state.model, table) : state.model;
+    putDataTable(table, changed) {
+      const { model } = get();
+      const { readers = [], draft } = changed ?? {};
+      const timed = draft ? withNewTimeColumn(model, table) : model;
+      const stored = withTable(timed, table);
       const update = {
-        ...withNetworks(state, withTable(timed, table), networks),
+        model: changed ? withReaders(stored, table, readers) : stored,
         why: whyOf(table),
-        storedDraft: draft,
+        storedDraft: draft && { place: { table: table.id }, value: draft },
       };
       // Generated networks read it too, and are built from it like the others.
-      return networks.length || draft ? generatedUpdate(update) : mergingUpdate(TABLES_STEP, update);
+      return readers.length || draft ? generatedUpdate(update) : mergingUpdate(TABLES_STEP, update);
     },
-    putLinkedData(table, { isNew, networks = [] }) {
-      const state = get();
-      const read = deriveConstructSpecs(withTable(state.model, table), new Set([table.id]));
+    putLinkedData(table, { isNew, readers }) {
+      const { model, dirty } = get();
+      const read = deriveConstructSpecs(withTable(model, table), new Set([table.id]));
       return silentUpdate(
         {
-          ...withNetworks(state, read, networks),
+          model: readers ? withReaders(read, table, readers) : read,
           ...(isNew ? { why: whyOf(table) } : { sameFigures: true }),
         },
-        { dirty: state.dirty || isNew },
+        { dirty: dirty || isNew },
       );
+    },
+    networkBuilt(next, built) {
+      const state = get();
+      const waiting = state.model.constructs?.find((construct) => construct.next === next);
+      if (!waiting) return false;
+      const { id, dataTable } = waiting;
+      const rebuilt = built && rebuiltModel(state, id, built.subgraph, built.spec, dataTable);
+      const { constructs, ...model } = rebuilt ?? state.model;
+      const update = keepSelectionOnNewModel(state, {
+        ...model,
+        constructs: constructs!.map((construct) => {
+          const { next: _, ...own } = construct;
+          return construct.id === id ? own : construct;
+        }),
+      });
+      if (!silentUpdate(update, { dirty: 'asBefore' })) return false;
+      tellOfGone(state.model, update.model);
+      return true;
+    },
+    lawsRenewed(networkId, laws) {
+      const model = withNetwork(get().model, networkId, (network) => withRenewedLaws(network, laws));
+      return silentUpdate({ model }, { dirty: 'asBefore' });
     },
     renameDataTable(tableId, name) {
       const { model } = get();
@@ -121,20 +147,12 @@ function whyOf({ name }: DataTable): Change[] {
   return [[null, `Data changed: ${name}`]];
 }
 
-function withNetworks(
-  state: StoreState,
-  before: Model,
-  networks: (BuiltAgain | RenewedLaws)[],
-): Partial<StoreState> {
-  const again = networks.flatMap((each) => ('subgraph' in each ? each : []));
-  const model = withRenewedLaws(
-    before,
-    networks.flatMap((each) => ('laws' in each ? each : [])),
-  );
-  if (!again.length) return { model };
-  const rebuilt = again.reduce((built, { constructId, subgraph, spec }) => {
-    const binding = built.constructs?.find(({ id }) => id === constructId)?.dataTable;
-    return rebuiltModel({ ...state, model: built }, constructId, subgraph, spec, binding) ?? built;
-  }, model);
-  return { model: rebuilt, selectedNodeId: null, selectedNodeIds: [] };
+function withReaders(model: Model, table: DataTable, readers: readonly ChangedReader[]): Model {
+  const marked = withOutdatedLaws(model, table);
+  if (!readers.length) return marked;
+  const constructs = marked.constructs?.map((construct) => {
+    const reader = readers.find(({ id }) => id === construct.id);
+    return reader ? { ...construct, ...reader } : construct;
+  });
+  return { ...marked, constructs };
 }

@@ -10,6 +10,7 @@ import { lagOf } from '../dynamic/lagRules';
 import { unrolledViewsOf } from '../dynamic/writeOutNetworks';
 import { withMembers } from '../networkEdits/editedNodes';
 import { withoutCauses } from '../networkEdits/findings';
+import type { Draft } from '../store/drafts';
 import type { StoreTools } from '../store/storeActions';
 import { activeOrFirstCaseId, networkById, withNetwork } from '../store/storeModelHelpers';
 import { shownAlone } from './generatedNetworkEdits';
@@ -33,7 +34,8 @@ export interface DynamicNetworkActions {
   setDbnView(networkId: string, view: string): void;
   setDbnCalculating(networkId: string | null): void;
   /** Members given as undefined are removed. */
-  setDbnSettings(networkId: string, settings: Partial<DbnSettings>): void;
+  /** `draft`: the edited table that they were read from. */
+  setDbnSettings(networkId: string, settings: Partial<DbnSettings>, draft?: Draft): void;
   /** Removes what was written out from the network. */
   retractUnrolled(networkId: string): void;
   /** Removes the dynamic view of a time series and goes back to the series. */
@@ -47,6 +49,7 @@ export function dynamicNetworkActions({
   guardedUpdate,
   generatedUpdate,
   silentUpdate,
+  lastingUpdate,
 }: StoreTools): DynamicNetworkActions {
   return {
     setDbnResult(networkId, result, key = '', basis) {
@@ -98,17 +101,18 @@ export function dynamicNetworkActions({
     setDbnCalculating(dbnCalculating) {
       guardedUpdate({ dbnCalculating });
     },
-    setDbnSettings(networkId, settings) {
+    setDbnSettings(networkId, settings, storedDraft) {
       const { model } = get();
-      const changed = withNetwork(model, networkId, (network) => ({
-        ...network,
-        dbn: withMembers(network.dbn ?? {}, settings),
-      }));
-      if (changed === model) return;
+      const change = (each: Model) =>
+        withNetwork(each, networkId, (network) => ({
+          ...network,
+          dbn: withMembers(network.dbn ?? {}, settings),
+        }));
+      if (!networkById(model, networkId)) return;
       // What a chart shows is no edit; what was typed for the steps ahead is.
       const isView = 'overTimeNodes' in settings || 'overlayNodes' in settings;
-      if (isView) silentUpdate({ model: changed }, { dirty: true, whileCalculating: true });
-      else generatedUpdate({ model: changed });
+      if (isView) lastingUpdate(change, { whileCalculating: true });
+      else generatedUpdate({ model: change(model), storedDraft });
     },
     retractUnrolled(networkId) {
       const { model, activeNetworkId } = get();

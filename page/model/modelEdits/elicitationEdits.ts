@@ -10,6 +10,7 @@ import { networkById, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { clearCompiledTable } from '../tables/compiledTables';
 import { isElicitedGrid } from '../tables/elicitedGrids';
+import { WITHOUT_NOTES } from '../tables/gridFrames';
 import { manualStashOf, partitionStashOf, withAuthored } from '../tables/tableStash';
 
 type FocusRequest = NonNullable<StoreState['elicitationFocus']>['request'];
@@ -118,7 +119,7 @@ function withElicitedTable(
       withMembers(table, {
         ...written,
         // Cells that showed constants and a grid that stood for an expression belong to the table before.
-        cellRefs: undefined,
+        ...WITHOUT_NOTES,
         exprGenerated: undefined,
         // One that an earlier elicitation wrote must not take the place of the user's own.
         manualStash: isElicitedGrid(table) ? table.manualStash : manualStashOf(network, node),

@@ -1,30 +1,39 @@
 import { expect, test } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
+import { userNetworks } from '../networks/ownedNetworks';
 import { linkedModel, linkedStore } from '../store/testing/storeFixture';
 
 test('networks of another model come in under free ids with all that belongs to them', () => {
   const other: Model = linkedModel({
     groups: [{ id: 'grp-7', label: 'Outside', members: ['weather', 'gone'] }],
+    nodeGroups: [{ id: 'ngrp-4', network: 'road', label: 'Outcomes', members: ['slip'] }],
     dataTables: [{ id: 'dt', name: 'Steps', columns: ['wet'], rows: [['Yes']] }],
+    analyses: [{ id: 'a', kind: 'risk', title: 'A', scope: { networkId: 'road' }, settings: {} }],
   });
   other.networks[1] = {
     ...other.networks[1],
     kind: 'dynamic',
     dbn: { tableId: 'dt' },
-    derivedFrom: { analysisId: 'left behind' },
+    derivedFrom: { analysisId: 'a' },
   };
+  other.networks[1].nodes[1].configuration.table = {
+    type: 'Expression',
+    expressions: ['AggregateCount("Steps", "wet", wet)'],
+  };
+  other.dataSets[0].interventions = [{ network: 'road', node: 'wet', state: 'Yes' }];
   other.dataSets[0].observations.push(
     { node: 'slip', entries: [{ value: 'No' }] },
     { node: 'nowhere', entries: [{ value: 'No' }] },
   );
-  const store = linkedStore({ dataTables: [{ id: 'dt', name: 'Steps', columns: [], rows: [] }] });
+  const { analyses } = other;
+  const store = linkedStore({ analyses, dataTables: [{ id: 'dt', name: 'Steps', columns: [], rows: [] }] });
   expect(store.getState().importModel(other)).toBe(true);
 
   const { model, ...state } = store.getState();
   expect(state).toMatchObject({
     activeNetworkId: 'weather_2',
     workspace: 'model',
-    past: [{ id: 'model-1' }],
+    past: [{ model: { id: 'model-1' } }],
   });
   expect(model.networks.map(({ id, name }) => [id, name])).toEqual([
     ['weather', 'Weather'],
@@ -40,6 +49,10 @@ test('networks of another model come in under free ids with all that belongs to 
   expect(brought).toMatchObject({ name: 'Steps 2', rows: [['Yes']] });
   expect(brought.id).not.toBe('dt');
   expect(model.networks[3].dbn?.tableId).toBe(brought.id);
+  expect(model.networks[3].nodes[1].configuration.table!.expressions).toEqual([
+    'AggregateCount("Steps 2", "wet", wet)',
+  ]);
+  expect(model.nodeGroups).toMatchObject([{ network: 'road_2', label: 'Outcomes', members: ['slip'] }]);
 
   const [first, second] = model.dataSets;
   expect(first.observations.map(({ network, node }) => [network, node])).toEqual([
@@ -47,7 +60,30 @@ test('networks of another model come in under free ids with all that belongs to 
     ['weather_2', 'rain'],
     ['road_2', 'slip'],
   ]);
-  expect(second.results).toHaveLength(8);
+  expect(first.interventions).toEqual([{ network: 'road_2', node: 'wet', state: 'Yes' }]);
+  // Figures are known by the text of a formula, and that of the second network names another table now.
+  expect(second.results.map(({ network }) => network).slice(4)).toEqual(['weather_2', 'weather_2']);
+});
+
+test('a learned network goes on learning from its data, under its own analysis', () => {
+  const other = linkedModel({
+    dataTables: [{ id: 'sites', name: 'Sites', columns: ['a'], rows: [['1']] }],
+    constructs: [
+      {
+        ...{ id: 'construct1', kind: 'normal', network: 'road', group: '', spec: {} },
+        dataTable: { id: 'sites', map: {} },
+      },
+    ],
+    links: [],
+  });
+  other.networks = [{ ...other.networks[1], ownedBy: 'learning' }];
+  const store = linkedStore({ dataTables: [{ id: 'sites', name: 'Sites', columns: ['b'], rows: [] }] });
+  store.getState().importModel(other);
+  const { model, workspace } = store.getState();
+  expect(workspace).toBe('analyses');
+  expect(userNetworks(model).map(({ id }) => id)).toEqual(['weather', 'road']);
+  expect(model.constructs).toMatchObject([{ network: 'road_2', dataTable: { id: model.dataTables![1].id } }]);
+  expect(model.dataTables![1]).toMatchObject({ name: 'Sites 2', rows: [['1']] });
 });
 
 test('networks of another model bring the pictures of their notes, whatever has the same id here', () => {

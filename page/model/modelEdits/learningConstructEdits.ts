@@ -1,4 +1,4 @@
-import type { Case, Intervention, Model, Network } from '../../../common/document/documentTypes';
+import type { Network } from '../../../common/document/documentTypes';
 import type {
   ConstructDataBinding,
   ConstructSubgraph,
@@ -8,17 +8,22 @@ import type {
 } from '../../../common/document/learningTypes';
 import { insertConstructNodes } from '../clipboard/constructInsertion';
 import { constructDataMap } from '../dataTables/dataRoles';
-import { conformTables } from '../document/childTables';
 import {
   FIRST_HIDDEN_NODES,
   hiddenNodeIds,
   MANY_HIDDEN_NODES,
   workingNodeIds,
 } from '../learning/workingNodes';
-import { constructOfNetwork, memberNodeId } from '../networks/constructLookups';
+import { constructOfNetwork } from '../networks/constructLookups';
 import type { StoreTools } from '../store/storeActions';
-import { activeOrFirstCaseId, networkById, withNetwork } from '../store/storeModelHelpers';
-import type { StoreState } from '../store/storeState';
+import {
+  activeOrFirstCaseId,
+  keepSelectionOnNewModel,
+  networkById,
+  withNetwork,
+} from '../store/storeModelHelpers';
+import { tellOfGone } from './goneWithRebuild';
+import { rebuiltModel } from './rebuiltModel';
 
 export interface LearningConstructActions {
   /**
@@ -57,8 +62,11 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
     spec: LearningSpec,
     dataTable?: LearningConstruct['dataTable'],
   ) => {
-    const model = rebuiltModel(get(), constructId, subgraph, spec, dataTable);
-    return model && guardedUpdate({ model, selectedNodeId: null, selectedNodeIds: [] }) ? constructId : '';
+    const state = get();
+    const model = rebuiltModel(state, constructId, subgraph, spec, dataTable);
+    if (!model || !guardedUpdate(keepSelectionOnNewModel(state, model))) return '';
+    tellOfGone(state.model, model);
+    return constructId;
   };
 
   return {
@@ -145,91 +153,4 @@ function withVisibility(network: Network, nodeIds: string[], visible: boolean): 
       return { ...node, graphics: visible ? graphics : { ...graphics, visible } };
     }),
   };
-}
-
-/** The model with the construct built anew under its id; nothing when its network is gone. */
-export function rebuiltModel(
-  { model, activeNetworkId, activeCaseId }: Pick<StoreState, 'model' | 'activeNetworkId' | 'activeCaseId'>,
-  constructId: string,
-  subgraph: ConstructSubgraph,
-  spec: LearningSpec,
-  dataTable?: ConstructDataBinding,
-): Model | undefined {
-  const construct = model.constructs?.find(({ id }) => id === constructId);
-  const group = model.nodeGroups?.find(({ id }) => id === construct?.group);
-  const network = networkById(model, construct?.network ?? group?.network ?? activeNetworkId);
-  if (!network) return undefined;
-  const own = !!construct?.network;
-  const old = new Set(own ? network.nodes.map(({ id }) => id) : group?.members.map(memberNodeId));
-  const emptied: Model = {
-    ...model,
-    networks: model.networks.map((each) => (each === network ? withoutNodes(network, old) : each)),
-    nodeGroups: model.nodeGroups?.filter((each) => each !== group && !(own && each.network === network.id)),
-    constructs: model.constructs?.filter((each) => each !== construct),
-    dataSets: model.dataSets.map((each) => withoutFindings(each, network.id, old, own)),
-  };
-  const caseId = activeOrFirstCaseId(model, activeCaseId);
-  const kind = construct?.kind ?? 'betaBinomial';
-  const inserted = insertConstructNodes(emptied, network.id, caseId, subgraph, kind, spec, {
-    own,
-    id: constructId,
-  }).model;
-  const linked = own ? withoutLooseLinks(inserted, network.id) : withOuterLinks(inserted, network, old);
-  const rebuilt = withoutLooseInterventions(linked, network.id);
-  if (!dataTable) return rebuilt;
-  const constructs = rebuilt.constructs!.map((each) =>
-    each.id === constructId ? { ...each, dataTable } : each,
-  );
-  return { ...rebuilt, constructs };
-}
-
-function withoutNodes(network: Network, gone: Set<string>): Network {
-  return {
-    ...network,
-    nodes: network.nodes.filter(({ id }) => !gone.has(id)),
-    links: network.links.filter(({ parent, child }) => !gone.has(parent) && !gone.has(child)),
-  };
-}
-
-function withoutFindings(each: Case, networkId: string, nodes: Set<string>, all: boolean): Case {
-  const observations = each.observations.filter(({ network, node }) =>
-    network === undefined ? !nodes.has(node) : network !== networkId || !(all || nodes.has(node)),
-  );
-  return observations.length === each.observations.length ? each : { ...each, observations };
-}
-
-/** Links between networks stay as long as the rebuild makes their nodes again. */
-function withoutLooseLinks(model: Model, networkId: string): Model {
-  const nodes = new Set(networkById(model, networkId)!.nodes.map(({ id }) => id));
-  const links = model.links?.filter(
-    ({ sourceNetwork, sourceNode, targetNetwork, targetNode }) =>
-      (sourceNetwork !== networkId || nodes.has(sourceNode)) &&
-      (targetNetwork !== networkId || nodes.has(targetNode)),
-  );
-  return links?.length === model.links?.length ? model : { ...model, links };
-}
-
-/** A do() setting holds on for a node that the rebuild makes again. */
-function withoutLooseInterventions(model: Model, networkId: string): Model {
-  const nodes = new Set(networkById(model, networkId)!.nodes.map(({ id }) => id));
-  const isLoose = ({ network, node }: Intervention) => network === networkId && !nodes.has(node);
-  const dataSets = model.dataSets.map((each) =>
-    each.interventions?.some(isLoose)
-      ? { ...each, interventions: each.interventions.filter((setting) => !isLoose(setting)) }
-      : each,
-  );
-  return { ...model, dataSets };
-}
-
-/** What other nodes read of the construct they go on reading, where the rebuild made it again. */
-function withOuterLinks(model: Model, before: Network, old: Set<string>): Model {
-  return withNetwork(model, before.id, (network) => {
-    const present = new Set(network.nodes.map(({ id }) => id));
-    const outgoing = before.links.filter(({ parent, child }) => old.has(parent) && !old.has(child));
-    if (!outgoing.length) return network;
-    const readers = new Set(outgoing.map(({ child }) => child));
-    const others = network.links.filter(({ child }) => !readers.has(child));
-    const kept = before.links.filter(({ parent, child }) => readers.has(child) && present.has(parent));
-    return conformTables({ ...network, links: [...others, ...kept] }, readers, before);
-  });
 }

@@ -1,4 +1,8 @@
 import { expect, test } from 'vitest';
+import { parseModelText } from '../document/readModelText';
+import { serializeModel } from '../document/writeModelText';
+import { ownLearningNetworks } from '../networks/generatedMigrations';
+import { userNetworks } from '../networks/ownedNetworks';
 import { linkedModel, storeWith, yesNoNode } from '../store/testing/storeFixture';
 
 function learningStore(nodes: number) {
@@ -30,6 +34,14 @@ test('a large learning network is copied in slices, as the user’s own', async 
   expect(copied).toMatchObject({ name: expect.stringMatching(/^Sites \(/), rows: [['1']] });
   expect(model.constructs!.map(({ dataTable }) => dataTable!.id)).toEqual(['sites', copied.id]);
   expect(store.getState().addLearningCopy('road')).toBe('road_copy_2');
+});
+
+test('a copy stays the user’s own in the file, whatever it is linked with', () => {
+  const store = learningStore(1);
+  const copy = store.getState().addLearningCopy('road');
+  const opened = parseModelText(serializeModel(store.getState().model));
+  expect(ownLearningNetworks(opened)).toMatchObject({ owned: [], kept: [] });
+  expect(userNetworks(opened).map(({ id }) => id)).toContain(copy);
 });
 
 test('an edit or a stop ends the copying', async () => {

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Case, Model } from '../../../common/document/documentTypes';
+import { parseModelText } from '../document/readModelText';
+import { isAnalysisStale } from '../store/analysisStaleness';
+import { calculationInputs } from '../store/fingerprints';
 import { storeUpdates } from '../store/guardedUpdate';
 import { linkedModel, linkedStore, result } from '../store/testing/storeFixture';
 
@@ -68,6 +71,41 @@ test('a file’s results of other engines are kept, shown by a change of engine,
   expect(store.getState().buildSaveModel()).toBe(store.getState().model);
   setSettings({ ...settings, particle: { count: 9 } });
   expect(store.getState().buildSaveModel().dataSets[0]).not.toHaveProperty('engineResults');
+});
+
+test('a kept grid of an older file gets its frame, and the figures beside it stay current', () => {
+  const model = linkedModel({ id: 'older', settings: { engine: 'particle' } });
+  const [, wet] = model.networks[0].nodes;
+  wet.configuration.table = {
+    type: 'Expression',
+    expressions: ['rain'],
+    manualStash: {
+      probabilities: [
+        [1, 0],
+        [0, 1],
+      ],
+    } as never,
+  };
+  const inputs = calculationInputs(model, 'Case 1');
+  model.dataSets[0].engineResults = { tpx: { results: particleResults, ...inputs } };
+  model.analyses = [
+    {
+      id: 'a',
+      kind: 'dependency',
+      title: 'A',
+      scope: { networkId: 'weather', dataSetId: 'Case 1' },
+      settings: {},
+      computedAt: '2024-01-01T00:00:00.000Z',
+      provenance: inputs,
+    },
+  ];
+  const store = linkedStore();
+  store.getState().setModel(parseModelText(JSON.stringify({ model })), {});
+
+  const open = store.getState().model;
+  expect(open.networks[0].nodes[1].configuration.table!.manualStash!.parents).toMatchObject([{ id: 'rain' }]);
+  expect(isAnalysisStale(open, open.analyses![0])).toBe(false);
+  expect(open.dataSets[0].results).toEqual(particleResults);
 });
 
 test('older forms are put right and missing positions filled', () => {

@@ -1,7 +1,8 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
-import { NOTHING_REMEMBERED } from '../basis/ownFigures';
+import { NOTHING_REMEMBERED, type RememberedFigures } from '../basis/ownFigures';
 import { ensureConstructDataTables, repairRegressionOutcomes } from '../dataTables/constructTables';
+import { withFramedGrids } from '../document/framedGrids';
 import { assignCaseUids } from '../document/modelTemplate';
 import { PARTS_DO_NOT_FIT } from '../document/readModelText';
 import { storedDbnResults } from '../dynamic/dbnResult';
@@ -93,7 +94,7 @@ function reloaded(state: StoreState, incoming: Model): Partial<StoreState> {
   const placed = ensureNodePositions(incoming, state.activeNetworkId || userNetworks(incoming)[0]?.id);
   const activeCaseId = activeOrFirstCaseId(placed, state.activeCaseId);
   return {
-    ...withoutEngineResults(withBasesOfOlderFiles(placed), state.remembered),
+    ...withOwnFiguresOfFile(placed, state.remembered),
     activeCaseId,
     showWelcome: false,
     pendingRuns: [],
@@ -109,7 +110,7 @@ function replaced(incoming: Model) {
     layoutUnplacedNetworks,
   ].reduce((changed, change) => change(changed), incoming);
   const { model: named, repairs } = repairDynamicNames(ordered);
-  const { model, remembered } = withoutEngineResults(withBasesOfOlderFiles(named), NOTHING_REMEMBERED);
+  const { model, remembered } = withOwnFiguresOfFile(named, NOTHING_REMEMBERED);
   return {
     ...freshModelState(model),
     opens: true,
@@ -121,6 +122,11 @@ function replaced(incoming: Model) {
     ...(modelOpensOn(model) === 'analyses' && { workspace: 'analyses' as const }),
     ...(model.view?.opensOn === 'model' && { workspace: 'model' as const }),
   };
+}
+
+function withOwnFiguresOfFile(incoming: Model, known: RememberedFigures) {
+  const { model, remembered } = withoutEngineResults(withBasesOfOlderFiles(incoming), known);
+  return { model: withFramedGrids(model), remembered };
 }
 
 function withPendingRuns(

@@ -78,4 +78,7 @@ test('without replacing, everything stays and the new network gets free names', 
   expect(model.networks[4]).toMatchObject({ name: 'Year 1 (2)', mapPosition: { x: 10, y: 0 } });
   expect(model.links).toEqual(before.links);
   expect(model.dataSets).toEqual(before.dataSets);
+  // Expressions find a table by its name.
+  store.getState().applyRollUp(ROLL_UP, false);
+  expect(store.getState().model.dataTables!.map(({ name }) => name)).toEqual(['Steps', 'Steps 2']);
 });

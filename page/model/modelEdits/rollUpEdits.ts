@@ -1,6 +1,7 @@
 import type { DataTable, Model, Network } from '../../../common/document/documentTypes';
 import { uniqueIdentifier } from '../../../common/document/identifiers';
 import type { FoldedRun } from '../../../common/routes/dynamicTypes';
+import { uniqueTableName } from '../dataTables/dataTables';
 import { uniqueName } from '../document/uniqueNames';
 import { matchDbnOutputsToTarget } from '../dynamic/rollUpRules';
 import { type RemovedReferences, removeNetworkReferences } from '../links/removedReferences';
@@ -49,7 +50,7 @@ function withRollUp(
   const others = model.networks.filter(({ id }) => !replaced.has(id));
   const table: DataTable = {
     id: numberedId(dataTable.id, new Set(model.dataTables?.map(({ id }) => id))),
-    name: dataTable.name,
+    name: uniqueTableName(model, dataTable.name),
     columns: dataTable.columns,
     rows: textRows(dataTable.rows),
   };

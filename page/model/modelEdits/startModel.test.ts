@@ -10,7 +10,6 @@ test('a new model leaves nothing of the old one behind', () => {
     dirty: true,
     netViewports: { net: { x: 1, y: 1, zoom: 1 } },
     cardPositions: { npt: { x: 1, y: 1 } },
-    past: [store.getState().model],
   });
   store.getState().setObservation('rain', 'No');
   expect(store.getState().newModel()).toBe(true);

@@ -21,12 +21,21 @@ export function copyGeneratedToOwn(model: Model, networkId: string): { model: Mo
     nodeGroups: withFreeIds(model, siblings),
     dataSets: [],
   });
-  const dataSets = model.dataSets.map((each) => {
-    const repeated = (each.derivedFor ? [] : (each.interventions ?? [])).flatMap((intervention) => {
-      const network = newIds.get(intervention.network ?? '');
-      return network ? [{ ...intervention, network }] : [];
+  // The findings are half of what the analysis asks.
+  const repeated = <T extends { network?: string }>(entries: T[] = []) =>
+    entries.flatMap((entry) => {
+      const network = newIds.get(entry.network ?? '');
+      return network ? [{ ...entry, network }] : [];
     });
-    return repeated.length ? { ...each, interventions: [...each.interventions!, ...repeated] } : each;
+  const dataSets = model.dataSets.map((each) => {
+    const observations = repeated(each.observations);
+    const interventions = repeated(each.interventions);
+    if (each.derivedFor || !(observations.length || interventions.length)) return each;
+    return {
+      ...each,
+      observations: [...each.observations, ...observations],
+      ...(interventions.length && { interventions: [...each.interventions!, ...interventions] }),
+    };
   });
   return {
     model: {

@@ -3,7 +3,6 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { workingLikelihoodNodes } from '../learning/workingNodes';
 import { networkById } from '../store/storeModelHelpers';
 import { generatingAnalysisId, isGeneratedNetwork, sourceNetworkOf } from './generatedNetworks';
-import { isLearningOwned } from './ownedNetworks';
 
 /** Analyses of these kinds don't keep a learning network in the network lists. */
 const NON_READING_ANALYSIS_KINDS: readonly string[] = [
@@ -54,13 +53,16 @@ interface OwnedLearningNetworks {
   kept: { name: string; why: string }[];
 }
 
-/** Puts learning networks under their analyses, but for those that the user built on. */
+/**
+ * Puts learning networks under their analyses, but for those that the user built on. Only older files don't say whose a
+ * learning network is.
+ */
 export function ownLearningNetworks(model: Model): OwnedLearningNetworks {
   const owned: string[] = [];
   const kept: OwnedLearningNetworks['kept'] = [];
   const networks = model.networks.map((network) => {
     const construct = model.constructs?.find((each) => each.network === network.id);
-    if (!construct || isLearningOwned(network) || isGeneratedNetwork(network)) return network;
+    if (!construct || network.ownedBy || isGeneratedNetwork(network)) return network;
     const why = whyUsersOwn(model, network, construct);
     if (why) kept.push({ name: network.name, why });
     else owned.push(network.name);

@@ -40,10 +40,12 @@ describe('groups read from a file', () => {
       group('a', ['y']),
       group('b', ['x']),
       group('c', ['x', 'y']),
+      group('to fill', []),
     ];
     expect(normalizeNetworkGroups(modelOf({ networks: [network('x'), network('y')], groups }))).toEqual([
       { id: 'a', label: 'a', members: ['x'], color: 'red' },
       group('c', ['y']),
+      group('to fill', []),
     ]);
   });
 

@@ -39,7 +39,7 @@ function nextId(prefix: string, groups: MaybeGroups<{ id: string }>) {
   return prefix + n;
 }
 
-/** Groups as read from a file, without strangers: each network stands in one group, and no group is empty. */
+/** Groups as read from a file, without strangers: each network stands in one group, and none has lost all its members. */
 export function normalizeNetworkGroups(model: Model): NetworkGroup[] {
   const networks = new Set(model.networks.map(({ id }) => id));
   return withoutStrangers(model.groups, () => networks);
@@ -60,7 +60,9 @@ function withoutStrangers<T extends { id: string; label: string; members: string
     if (typeof group?.id !== 'string' || ids.has(group.id)) return [];
     const free = freeMembers(group);
     const members = (group.members ?? []).filter((member) => free?.delete(member));
-    if (!members.length) return [];
+    // One that was empty is still to be filled.
+    const isToFill = free && group.members?.length === 0;
+    if (!members.length && !isToFill) return [];
     ids.add(group.id);
     return { ...group, label: group.label || group.id, members };
   });

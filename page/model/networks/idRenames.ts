@@ -43,6 +43,7 @@ const NETWORK_ID_PLACES = [
   'constructs.*.network',
   'constructs.*.data.*.network',
   'constructs.*.spec.elicitedFrom.network',
+  'constructs.*.next.elicitedFrom.network',
   'riskTable.*.questions.*.network',
   'elicitationArchive.*.network',
   'annotations.*.linkedNetworkId',

@@ -56,6 +56,7 @@ const NODE_RECORDS = [
   'elicitationArchive.*',
   'constructs.*.data.*',
   'constructs.*.spec.elicitedFrom',
+  'constructs.*.next.elicitedFrom',
   'settings.particle.sharpen',
   'settings.particle.requiredNodes.*',
   'settings.particle.ignoredNodes.*',

@@ -111,11 +111,13 @@ test('learning networks go under their analyses unless the user built on them', 
 test('a copy of a generated network takes along what was generated with it', () => {
   const taken = model();
   taken.networks.push(network('twin_copy'));
+  taken.dataSets[0].observations = [{ network: 'pair', node: 'x', entries: [{ value: 'True' }] }];
   const { model: copied, ids: newIds } = copyGeneratedToOwn(taken, 'pair');
   expect(newIds).toEqual(['twin_copy_2', 'pair_copy']);
   expect(copied.networks.at(-1)).toEqual(network('pair_copy', { name: 'pair (copy)' }));
   expect(copied.links!.at(-1)).toMatchObject({ sourceNetwork: 'twin_copy_2', targetNetwork: 'pair_copy' });
   expect(copied.dataSets[0].interventions).toHaveLength(2);
+  expect(copied.dataSets[0].observations.map((each) => each.network)).toEqual(['pair', 'pair_copy']);
   expect(copyGeneratedToOwn(taken, 'own')).toEqual({ model: taken, ids: [] });
 });
 

@@ -76,7 +76,8 @@ test('where the column stays, as a file has it, the figures are out of date', ()
 test('a formula follows the new name of the column whose units it counts', () => {
   const store = countingStore();
   const [table] = store.getState().model.dataTables!;
-  store.getState().putDataTable({ ...table, columns: ['shower ', 'how "many"'] });
+  const columns = ['shower ', 'how "many"'];
+  store.getState().putDataTable({ ...table, columns, columnsBefore: table.columns });
   const { nodes } = store.getState().model.networks[0];
   expect(nodes.at(-1)!.configuration.table!.expressions).toEqual([
     'AggregateCount("Houses", "how \\"many\\"", wet, "Yes")',

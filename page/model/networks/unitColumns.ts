@@ -1,5 +1,5 @@
 import type { DataTable, Model, Network } from '../../../common/document/documentTypes';
-import { withKeys } from '../dataTables/renamedColumns';
+import { withFactsNamed } from '../dataTables/renamedColumns';
 import { tablesNamedBy } from '../dataTables/tableReaders';
 import { withTable } from '../dataTables/withTable';
 import { networkById } from '../store/storeModelHelpers';
@@ -106,12 +106,10 @@ function withColumnsNow(table: DataTable, columns: ColumnNow[]): DataTable {
   );
   const nameNow = (column: string) => names.get(column) ?? column;
   const copied = columns.flatMap(({ title, isShared }, i) => (title && isShared ? [{ title, i }] : []));
-  const { types, levels } = table;
   return {
-    ...table,
+    ...withFactsNamed(table, nameNow),
     columns: [...table.columns.map(nameNow), ...copied.map(({ title }) => title)],
+    columnsBefore: [...table.columns, ...copied.map(() => null)],
     ...(copied.length && { rows: table.rows.map((row) => [...row, ...copied.map(({ i }) => row[i])]) }),
-    ...(types && { types: withKeys(types, nameNow) }),
-    ...(levels && { levels: withKeys(levels, nameNow) }),
   };
 }

@@ -1,39 +1,30 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { APP_SETTINGS_DEFAULTS, readAppSettings, stepUiScale, writeAppSettings } from './appSettings';
+import { TestStorage } from './testing/testStorage';
 
 const KEY = 'zorvik-modeller-settings-v1';
-const stored = new Map<string, string>();
 
 beforeEach(() => {
-  stored.clear();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => stored.get(key) ?? null,
-    setItem: (key: string, text: string) => stored.set(key, text),
-  });
+  vi.stubGlobal('localStorage', new TestStorage());
 });
 afterEach(() => {
   vi.unstubAllGlobals();
 });
 
 test('stored settings lie over the defaults, older values in their new form', () => {
-  stored.set(KEY, '{"defaultView":"map","uiScale":3,"later":1,"settingsVersion":1}');
+  localStorage.setItem(KEY, '{"defaultView":"map","uiScale":3,"later":1,"settingsVersion":1}');
   expect(readAppSettings()).toEqual({
     ...APP_SETTINGS_DEFAULTS,
     defaultView: 'model',
     uiScale: 1.5,
     later: 1,
   });
-  writeAppSettings({ theme: 'dark' });
-  expect(JSON.parse(stored.get(KEY)!)).toMatchObject({
-    theme: 'dark',
-    uiScale: 1.5,
-    later: 1,
-    settingsVersion: 1,
-  });
+  writeAppSettings({ theme: 'dark', defaultView: 'network' });
+  expect(readAppSettings()).toMatchObject({ theme: 'dark', defaultView: 'network', uiScale: 1.5, later: 1 });
 });
 
 test('settings that can’t be read are the defaults', () => {
-  stored.set(KEY, 'not JSON');
+  localStorage.setItem(KEY, 'not JSON');
   expect(readAppSettings()).toEqual(APP_SETTINGS_DEFAULTS);
   vi.stubGlobal('localStorage', undefined);
   writeAppSettings({ theme: 'dark' });

@@ -1,3 +1,5 @@
+import { readStored } from './storedLists';
+
 /** The user's settings of the application, kept in the page's local storage. */
 export interface AppSettings {
   theme: 'light' | 'dark';
@@ -82,34 +84,36 @@ export const APP_SETTINGS_DEFAULTS: Readonly<AppSettings> = {
 export const UI_SCALE_STEPS: readonly number[] = [0.8, 0.9, 1, 1.1, 1.25, 1.5];
 
 const KEY = 'zorvik-modeller-settings-v1';
-const VERSION = 1;
 const OLDER_VIEWS: Record<string, AppSettings['defaultView']> = { map: 'model', data: 'network' };
 
-/** The stored settings over the defaults; the defaults alone when nothing readable is stored. */
+/** The stored settings over the defaults. */
 export function readAppSettings(): AppSettings {
-  const defaults = () => ({ ...APP_SETTINGS_DEFAULTS, assistantPermissions: {} });
-  try {
-    const text = localStorage.getItem(KEY);
-    if (!text) return defaults();
-    const { settingsVersion, ...stored } = JSON.parse(text);
-    const settings: AppSettings = { ...defaults(), ...stored };
-    settings.defaultView = OLDER_VIEWS[settings.defaultView] ?? settings.defaultView;
-    settings.uiScale = clampUiScale(settings.uiScale);
-    return settings;
-  } catch {
-    return defaults();
-  }
+  const defaults: AppSettings = { ...APP_SETTINGS_DEFAULTS, assistantPermissions: {} };
+  // Earlier versions kept all settings as one record.
+  const { settingsVersion, ...older } = Object(readStored(KEY)) as object & { settingsVersion?: number };
+  const own = Object.keys(defaults).map((name) => [name, readStored(keyOf(name))]);
+  const settings: AppSettings = {
+    ...defaults,
+    ...older,
+    ...Object.fromEntries(own.filter(([, value]) => value !== undefined)),
+  };
+  settings.defaultView = OLDER_VIEWS[settings.defaultView] ?? settings.defaultView;
+  settings.uiScale = clampUiScale(settings.uiScale);
+  return settings;
 }
 
 /** Changes the stored settings. A page whose storage is off goes on without. */
 export function writeAppSettings(changed: Partial<AppSettings>): void {
   try {
-    const settings = { ...readAppSettings(), ...changed, settingsVersion: VERSION };
-    localStorage.setItem(KEY, JSON.stringify(settings));
+    for (const [name, value] of Object.entries(changed))
+      localStorage.setItem(keyOf(name), JSON.stringify(value));
   } catch {
     // Settings that can't be kept hold until the page closes.
   }
 }
+
+/** Each has a key of its own, so that two windows can change different ones. */
+const keyOf = (name: string) => `${KEY}/${name}`;
 
 export function clampUiScale(scale: number): number {
   if (!Number.isFinite(scale)) return 1;

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { readList, writeList } from './storedLists';
 
 /** A model that the user opened, or marked as a favourite. */
 export interface RecentModel {
@@ -19,7 +20,7 @@ const FAVORITES = { key: 'zorvik.favorites.v1', limit: 6 };
 
 /** The newest first. */
 export function readRecents(): RecentModel[] {
-  return readList(RECENTS.key);
+  return entriesOf(RECENTS);
 }
 
 /** Puts a model just opened or saved at the head of the list. */
@@ -29,7 +30,7 @@ export function addRecent(name: string, model: Model, path?: string): void {
 }
 
 export function readFavorites(): RecentModel[] {
-  return readList(FAVORITES.key);
+  return entriesOf(FAVORITES);
 }
 
 export function isFavorite(name: string, path?: string): boolean {
@@ -43,9 +44,8 @@ export function addFavorite(name: string, model: Model | undefined, path?: strin
 export function removeFavorite(name: string, path?: string): void {
   const isRemoved = hasKey(recentKey(name, path));
   saveBoundedList(
-    FAVORITES.key,
+    FAVORITES,
     readFavorites().filter((each) => !isRemoved(each)),
-    FAVORITES.limit,
   );
 }
 
@@ -55,41 +55,44 @@ export function recentKey(name: string, path?: string): string {
 }
 
 /** Keeps the first entries. Where they don't fit into the storage, copies of models are left out. */
-function saveBoundedList(key: string, entries: RecentModel[], limit: number): void {
-  const kept = entries.slice(0, limit);
+function saveBoundedList(list: typeof RECENTS, entries: RecentModel[]): void {
+  const kept = entries.slice(0, list.limit);
   const short = kept.map(({ name, ts, path }) => ({ name, ts, path }));
   const whole = kept.map((entry, i) =>
-    entry.path ? { ...short[i], ...(entry.analysis && { analysis: true }) } : entry,
+    entry.path ? { ...short[i], ...(entry.analysis && { analysis: true as const }) } : entry,
   );
   try {
-    localStorage.setItem(key, JSON.stringify(whole));
+    writeList(list.key, byKey(whole));
   } catch {
     try {
-      localStorage.setItem(key, JSON.stringify(short));
+      writeList(list.key, byKey(short));
     } catch (error) {
-      console.warn(`[${key}] save failed (storage quota exceeded)`, error);
+      console.warn(`[${list.key}] save failed (storage quota exceeded)`, error);
     }
   }
+}
+
+function byKey(entries: RecentModel[]) {
+  return new Map(entries.map((entry) => [recentKey(entry.name, entry.path), entry]));
 }
 
 function entryOf(name: string, model: Model | undefined, path?: string): RecentModel {
   return { name, ts: Date.now(), model, ...(path && { path }) };
 }
 
-function putFirst({ key, limit }: typeof RECENTS, entry: RecentModel) {
+function putFirst(list: typeof RECENTS, entry: RecentModel) {
   const isSame = hasKey(recentKey(entry.name, entry.path));
-  saveBoundedList(key, [entry, ...readList(key).filter((each) => !isSame(each))], limit);
+  saveBoundedList(list, [entry, ...entriesOf(list).filter((each) => !isSame(each))]);
 }
 
 function hasKey(key: string) {
   return ({ name, path }: RecentModel) => recentKey(name, path) === key;
 }
 
-function readList(key: string): RecentModel[] {
-  try {
-    const list: unknown = JSON.parse(localStorage.getItem(key) ?? '[]');
-    return Array.isArray(list) ? list.filter((entry) => typeof entry?.name === 'string') : [];
-  } catch {
-    return [];
-  }
+/** The newest first. Several windows together may have left more than the list shows. */
+function entriesOf({ key, limit }: typeof RECENTS): RecentModel[] {
+  const entries = readList<RecentModel | null>(key, (entry) =>
+    typeof entry?.name === 'string' ? recentKey(entry.name, entry.path) : undefined,
+  );
+  return ([...entries.values()] as RecentModel[]).sort((a, b) => b.ts - a.ts).slice(0, limit);
 }

@@ -1,7 +1,9 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { carriedEdits, sameTable } from '../dataTables/carriedEdits';
+import { withNotesSince } from '../dataTables/renamedColumns';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { buildForecastStepsTable, inputNodesOf } from '../dynamic/forecastSteps';
+import { notify } from '../notices/notifications';
 import { gridFrame } from '../tables/gridFrames';
 import type { StoreTools } from './storeActions';
 import { networkById } from './storeModelHelpers';
@@ -24,6 +26,8 @@ export interface DraftPlace {
 export interface Draft {
   place: DraftPlace;
   value: unknown;
+  /** A part of edits that were stored. When Undo brings it back it is stored again, since nobody took back the rest. */
+  isStored?: boolean;
 }
 
 /** The steps ahead of a dynamic network are edited in a table that is made of its settings. */
@@ -36,17 +40,22 @@ export const ANALYSIS_DATA: DraftPlace = { field: 'data of a new analysis' };
 export const LIBRARY_ITEM = 'library item';
 
 export interface DraftActions {
-  /** Without a value the draft goes. */
-  setDraft(place: DraftPlace, value?: unknown): void;
+  /**
+   * Without a value the draft goes. Edits of a table are undo steps; all that is `typed` into the same field is one,
+   * until `endStep`.
+   */
+  setDraft(place: DraftPlace, value?: unknown, typed?: boolean): void;
 }
 
-export function draftActions({ get, guardedUpdate }: StoreTools): DraftActions {
+export function draftActions({ get, guardedUpdate, textUpdate }: StoreTools): DraftActions {
   return {
-    setDraft(place, value) {
+    setDraft(place, value, typed) {
       const { drafts } = get();
       if (draftAt(drafts, place) === value) return;
       const others = drafts.filter((draft) => !isSamePlace(draft.place, place));
-      guardedUpdate({ drafts: value === undefined ? others : [...others, { place, value }] });
+      const update = { drafts: value === undefined ? others : [...others, { place, value }] };
+      if (typed) textUpdate(`draft ${JSON.stringify(place)}`, update);
+      else guardedUpdate(update);
     },
   };
 }
@@ -55,7 +64,7 @@ export function draftAt(drafts: readonly Draft[], place: DraftPlace): unknown {
   return drafts.find((draft) => isSamePlace(draft.place, place))?.value;
 }
 
-function isSamePlace(a: DraftPlace, b: DraftPlace) {
+export function isSamePlace(a: DraftPlace, b: DraftPlace) {
   return a.table === b.table && a.network === b.network && a.node === b.node && a.field === b.field;
 }
 
@@ -86,6 +95,11 @@ function hasOwner(model: Model, { table, network, node }: DraftPlace) {
   return !network || (!!owner && (!node || owner.nodes.some(({ id }) => id === node)));
 }
 
+/** The drafts that undo steps hold. */
+export function editedTables(drafts: Draft[]): Draft[] {
+  return drafts.filter(({ place }) => isOfTable(place));
+}
+
 const isOfTable = ({ table, field }: DraftPlace) => (table && !field) || field === FORECAST_STEPS;
 
 /** The table of which a draft at this place is an edited copy. */
@@ -109,19 +123,34 @@ export function tableAt(model: Model, place: DraftPlace): DataTable | undefined 
  * The drafts after a change of the model: edits of a table are laid over what it is now. `stored` is the edited copy
  * that has just become the table; what was typed after it stays.
  */
-export function carriedDrafts(drafts: Draft[], before: Model, now: Model, stored?: DataTable): Draft[] {
+export function carriedDrafts(drafts: Draft[], before: Model, now: Model, stored?: Draft): Draft[] {
   if (!drafts.length || before.id !== now.id) return drafts;
   return drafts.flatMap((draft) => {
     const { place } = draft;
-    if (place.node && asksOtherwise(before, now, place)) return [];
+    if (place.node && asksOtherwise(before, now, place)) {
+      tellOfLostAnswer(now, place);
+      return [];
+    }
     const edited = draft.value as DataTable;
     const is = tableAt(now, place);
-    const wasStored = !!place.table && place.table === stored?.id;
-    const was = wasStored ? stored : tableAt(before, place);
-    if (!is || (is === was && !wasStored)) return draft;
-    const value = !was || sameTable(was, is) ? edited : carriedEdits(edited, was, is);
-    if (edited === stored || sameTable(value, is)) return [];
+    const taken = stored && isSamePlace(place, stored.place) ? (stored.value as DataTable) : undefined;
+    const was = taken ?? tableAt(before, place);
+    if (!is || (is === was && !taken)) return draft;
+    const noted = taken ? withNotesSince(edited, tableAt(before, place) ?? is, taken) : edited;
+    const value = !was || sameTable(was, is) ? noted : carriedEdits(edited, was, is);
+    if (edited === taken || sameTable(value, is)) return [];
     return value === edited ? draft : { ...draft, value };
+  });
+}
+
+function tellOfLostAnswer(model: Model, { network, node }: DraftPlace) {
+  const asked = networkById(model, network)?.nodes.find(({ id }) => id === node);
+  notify({
+    id: 'lost-answer',
+    intent: 'info',
+    timeout: 10_000,
+    title: `The answer begun for “${asked?.name || node}” is gone`,
+    body: 'The node has other states or parents now, so another question is asked.',
   });
 }
 

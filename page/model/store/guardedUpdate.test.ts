@@ -32,11 +32,11 @@ test('a change of the model is an undo step, a silent one is none', () => {
   expect(store.getState()).toMatchObject({ dirty: false, past: [], workspace: 'data' });
 
   guardedUpdate({ model: named(first, 'road', 'Street'), dirty: false });
-  expect(store.getState()).toMatchObject({ dirty: true, past: [first] });
+  expect(store.getState()).toMatchObject({ dirty: true, past: [{ model: first }] });
 
   store.getState().undo();
   silentUpdate({ model: named(first, 'road', 'Lane') }, { dirty: false });
-  expect(store.getState()).toMatchObject({ dirty: false, past: [], future: [{ id: 'model-1' }] });
+  expect(store.getState()).toMatchObject({ dirty: false, past: [], future: [{ model: { id: 'model-1' } }] });
 });
 
 test('while a calculation runs only findings change the model', () => {
@@ -55,7 +55,7 @@ test('while a calculation runs only findings change the model', () => {
 
   expect(guardedUpdate({ workspace: 'data' })).toBe(true);
   expect(findingsUpdate({ model: changed })).toBe(true);
-  expect(store.getState()).toMatchObject({ model: changed, past: [model], workspace: 'data' });
+  expect(store.getState()).toMatchObject({ model: changed, past: [{ model }], workspace: 'data' });
 });
 
 test('an edit ends a calculation that started by itself, and is not lost to it', () => {

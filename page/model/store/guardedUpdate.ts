@@ -1,14 +1,15 @@
-import type { DataTable, Model } from '../../../common/document/documentTypes';
+import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { withOwnEditedViews } from '../basis/editedViews';
 import { withOwnFigures } from '../basis/ownFigures';
 import { generatedEditNotice, guardGeneratedNetworks } from '../networks/generatedNetworks';
 import { type LearningDataConflict, mergeLearningData } from '../networks/learningData';
 import { dismissAllNotes, notify } from '../notices/notifications';
-import { carriedDrafts } from './drafts';
+import { carriedDrafts, type Draft, editedTables, isSamePlace } from './drafts';
 import { appendModLog, type Change, changeLines } from './modificationLog';
 import { needsNoOtherSave } from './savedContents';
 import { answersAfter } from './shownAnswers';
+import { type LastingChange, lastingSince, stepTo, withEditsStored } from './steps';
 import type { ModelStore } from './storeActions';
 import { networkById, UNDO_LIMIT } from './storeModelHelpers';
 import type { StoreState } from './storeState';
@@ -26,8 +27,10 @@ interface ModelChange {
   forgets?: boolean;
   /** Another model takes the place of the open one, whose figures are none of its own. */
   opens?: boolean;
-  /** The edited copy of a data table that is in the model now. */
-  storedDraft?: DataTable;
+  /** The edited copy of a table that is in the model now. */
+  storedDraft?: Draft;
+  /** An earlier model comes back, with the edits of its time. */
+  restores?: boolean;
 }
 
 type Update = Partial<StoreState> & ModelChange;
@@ -54,6 +57,8 @@ export interface StoreUpdates {
    * save; "asBefore" is for a change that is not worth a save.
    */
   silentUpdate(update: StoreUpdate, options: SilentOptions): boolean;
+  /** The same for what the user chooses: it stays so when he undoes or redoes something else. */
+  lastingUpdate(change: LastingChange, options?: Partial<SilentOptions> & Pick<Update, 'why'>): boolean;
   /** How many changes a running calculation has kept out of the model. */
   refusals(): number;
 }
@@ -95,10 +100,11 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
   function write(update: StoreUpdate, options: Write = {}): boolean {
     const { whileCalculating, generatedToo, silent } = options;
     const state = store.getState();
-    const { why, sameFigures, forgets, opens, storedDraft, ...result } =
+    const { why, sameFigures, forgets, opens, storedDraft, restores, ...result } =
       typeof update === 'function' ? update(state) : update;
     if (!result.model) {
-      store.setState({ ...result, ...silent });
+      const isEdit = !silent && !!result.drafts && hasOtherEdits(state.drafts, result.drafts);
+      store.setState({ ...result, ...silent, ...(isEdit && undoStep(state, options, false)) });
       return true;
     }
     if (!whileCalculating && isLocked(state)) {
@@ -121,7 +127,9 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     const found: Partial<StoreState> = {
       model,
       remembered,
-      drafts: carriedDrafts(result.drafts ?? state.drafts, state.model, model, storedDraft),
+      drafts: restores
+        ? result.drafts
+        : carriedDrafts(result.drafts ?? state.drafts, state.model, model, storedDraft),
       particle: modelDefaultEngine(model) === 'particle',
       dbnResults: answersAfter(
         result.dbnResults ? { model: edited, activeCaseId, dbnResults: result.dbnResults } : state,
@@ -135,17 +143,40 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
     const isStep = !silent && model !== state.model;
     if (!isStep) last = { at: 0 };
     if (silent && silent.dirty === undefined) needsNoOtherSave(model, state.model);
-    store.setState({ ...result, ...found, ...(isStep ? undoStep(state, options) : silent) });
+    store.setState({
+      ...result,
+      ...found,
+      ...(isStep
+        ? {
+            dirty: true,
+            ...((storedDraft && editsStored(state, storedDraft)) || undoStep(state, options)),
+          }
+        : silent),
+    });
     return true;
   }
 
-  function undoStep({ model, past }: StoreState, { mergeKey, isText }: Write) {
+  function undoStep(state: StoreState, { mergeKey, isText }: Write, changesModel = true) {
     const at = Date.now();
     const isSoon = isText || at - last.at < UNDO_MERGE_WINDOW_MS;
     const merges = mergeKey !== undefined && mergeKey === last.key && isSoon;
     last = { key: mergeKey, at };
-    return { dirty: true, past: merges ? past : [...past, model].slice(-UNDO_LIMIT), future: [] };
+    if (merges) return { future: [] };
+    const past = [...state.past, stepTo(state, changesModel)].slice(-UNDO_LIMIT);
+    // Nothing goes further back than the first step.
+    return { past, future: [], lasting: lastingSince(past[0], state.lasting) };
   }
+
+  /** The edits of a table are steps already, if the history still knows them. What can be redone stays when Undo stores them. */
+  function editsStored({ model, past, future, drafts }: StoreState, { place }: Draft) {
+    const isAgain = drafts.some((draft) => draft.isStored && isSamePlace(draft.place, place));
+    if (!past.length && !isAgain) return undefined;
+    last = { at: 0 };
+    return { past: withEditsStored(past, model, place), future: isAgain ? future : [] };
+  }
+
+  const silentUpdate: StoreUpdates['silentUpdate'] = (update, { dirty, whileCalculating }) =>
+    write(update, { silent: dirty === 'asBefore' ? {} : { dirty }, whileCalculating });
 
   return {
     guardedUpdate: (update) => write(update),
@@ -156,10 +187,19 @@ export function storeUpdates(store: PlainStore): StoreUpdates {
       last = { at: 0 };
     },
     generatedUpdate: (update) => write(update, { generatedToo: true }),
-    silentUpdate: (update, { dirty, whileCalculating }) =>
-      write(update, { silent: dirty === 'asBefore' ? {} : { dirty }, whileCalculating }),
+    silentUpdate,
+    lastingUpdate: (change, { why, dirty = true, whileCalculating } = {}) =>
+      silentUpdate(({ model, lasting }) => ({ model: change(model), lasting: [...lasting, change], why }), {
+        dirty,
+        whileCalculating,
+      }),
     refusals: () => refusals,
   };
+}
+
+function hasOtherEdits(before: Draft[], now: Draft[]) {
+  const [were, are] = [before, now].map(editedTables);
+  return were.length !== are.length || were.some((edit, i) => edit !== are[i]);
 }
 
 /** Each learning network keeps one data set for all cases; says so when cases differed. */

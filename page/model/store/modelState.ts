@@ -1,11 +1,13 @@
 import type { Model, Position, Viewport } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { newUuid } from '../../../common/document/ids';
 import type { DbnResultEntry, RunRecord } from '../../../common/document/resultTypes';
 import { NOTHING_REMEMBERED } from '../basis/ownFigures';
 import type { LinkedNameRepair } from '../links/linkedNameRepairs';
 import type { Draft } from './drafts';
 import type { EngineMode } from './engineModes';
 import type { ModificationLog } from './modificationLog';
+import type { LastingChange, Step } from './steps';
 import type * as Records from './storeRecords';
 import type { WaitingEntry } from './waitingEntries';
 
@@ -17,7 +19,7 @@ export function modelState(model: Model) {
   return {
     model,
     /** Another object whenever a model is put in the place of the open one: a copy of a file has the same id. */
-    opening: {},
+    opening: { id: newUuid() },
     saveTarget: null as Records.SaveTarget | null,
     /** The model has changes that are not saved. */
     dirty: false,
@@ -34,10 +36,12 @@ export function modelState(model: Model) {
     /** The data table that a new learning analysis starts with. */
     dataSeed: null as string | null,
     seedForAnalysis: false,
-    /** Earlier models, the oldest first. */
-    past: [] as Model[],
-    /** Undone models, the next one to redo first. */
-    future: [] as Model[],
+    /** What Undo brings back, the oldest first. */
+    past: [] as Step[],
+    /** What was undone, the next one to redo first. */
+    future: [] as Step[],
+    /** What was chosen without a step, the oldest first. */
+    lasting: [] as readonly LastingChange[],
     modLog: {} as ModificationLog,
 
     activeNetworkId: model.networks[0]?.id ?? '',
@@ -100,6 +104,8 @@ export function modelState(model: Model) {
     notesTarget: null as Records.NotesTarget | null,
     diagnosticsDialogNetwork: null as string | null,
     routingDialogNetwork: null as string | null,
+    /** The precision report of the model's last run. */
+    accuracyRunOpen: false,
     /** What the window that learns from data edits, or starts with. */
     constructDialog: null as Records.ConstructDialog | null,
     /** Null: the active network. */

@@ -75,7 +75,8 @@ import { type HistoryActions, historyActions } from './undoHistory';
  * - `guardedUpdate(update)` is how actions write. An update with a new `model` becomes an undo step and
  *   marks the model as changed. It answers false when the change was refused, as model changes are while a
  *   calculation runs.
- * - `silentUpdate(update, { dirty })` changes the model without an undo step.
+ * - `silentUpdate(update, { dirty })` changes the model without an undo step, as results do.
+ * - `lastingUpdate(change)` too, for what the user chooses: the choice stays when he undoes something else.
  * - `findingsUpdate` also works while a calculation runs: for findings, interventions and what experts say.
  * - `mergingUpdate(key, update)` joins quick edits with the same key into one undo step.
  * - `textUpdate(key, update)` is for long texts, of which every letter is stored.

@@ -1,4 +1,5 @@
 import type { RememberedResults } from '../basis/currentResults';
+import { entryOf } from '../basis/entryOf';
 import type { RememberedFigures } from '../basis/ownFigures';
 import { renameKey } from '../networks/idRenames';
 import { renamedDrafts } from './drafts';
@@ -64,10 +65,10 @@ function rememberedRenamed(
     kept.map((own) => ({ ...own, results: own.results.map((result) => ({ ...result, network: to })) }));
   return {
     results: Object.fromEntries(
-      Object.entries(results).map(([key, { [from]: own, ...others }]) => [
-        key,
-        own ? { ...others, [to]: renamed(own) } : others,
-      ]),
+      Object.entries(results).map(([key, all]) => {
+        const own = entryOf(all, from);
+        return [key, own ? renameKey({ ...all, [from]: renamed(own) }, from, to) : all];
+      }),
     ),
     answers: renameKey(answers, from, to),
   };

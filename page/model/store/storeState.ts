@@ -101,7 +101,6 @@ export function startState() {
     // Floating windows that show whichever model is open.
     findOpen: false,
     settingsOpen: null as 'app' | 'model' | 'network' | null,
-    accuracyRunOpen: false,
     sharpenOpen: false,
     boundsDialogLevel: null as 'model' | 'network' | null,
     groupDialogOpen: false,

@@ -1,6 +1,8 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { withMembers } from '../networkEdits/editedNodes';
 import { renamedNodeState } from '../networkEdits/renamedNodeState';
+import { carriedDrafts, type Draft, editedTables } from './drafts';
+import { lastingSince, type Step, stepTo } from './steps';
 import type { StoreTools } from './storeActions';
 import { renamedCaseState, renamedNetworkState } from './storeIdRenames';
 import { caseById, keepSelectionOnNewModel, UNDO_LIMIT } from './storeModelHelpers';
@@ -13,7 +15,7 @@ export interface HistoryActions {
    * Makes everything since the snapshot one step. `past` is the history that the snapshot had: with it
    * nothing is lost when the steps since then were more than the history holds.
    */
-  squashUndoSince(snapshot: Model, past?: Model[]): void;
+  squashUndoSince(snapshot: Model, past?: Step[]): void;
   /** For a last step after which everything is as before. */
   forgetLastStep(): void;
   /** What is written from now on is an undo step of its own. */
@@ -21,39 +23,42 @@ export interface HistoryActions {
 }
 
 export function historyActions({ get, guardedUpdate, silentUpdate, endStep }: StoreTools): HistoryActions {
+  /** `history` is what is then left of it. */
+  function bringBack(step: Step, history: Pick<StoreState, 'past' | 'future'>) {
+    const state = get();
+    const ticked = { ...history, historyTick: state.historyTick + 1 };
+    endStep();
+    if (step.model) silentUpdate({ ...ticked, ...inPlace(state, step.model, step) }, { dirty: true });
+    else silentUpdate({ ...ticked, drafts: withEdits(state.drafts, step.edits) }, { dirty: 'asBefore' });
+  }
   return {
     undo() {
       const state = get();
-      const model = state.past.at(-1);
-      if (!model) return;
-      const update = {
-        ...putInPlace(state, model),
-        past: state.past.slice(0, -1),
-        future: [state.model, ...state.future].slice(0, UNDO_LIMIT),
-        historyTick: state.historyTick + 1,
-      };
-      silentUpdate(update, { dirty: true });
+      const { past, future } = state;
+      const step = past.at(-1);
+      if (step)
+        bringBack(step, {
+          past: past.slice(0, -1),
+          future: [stepTo(state, !!step.model), ...future].slice(0, UNDO_LIMIT),
+        });
     },
     redo() {
       const state = get();
-      const model = state.future[0];
-      if (!model) return;
-      const update = {
-        ...putInPlace(state, model),
-        past: [...state.past, state.model].slice(-UNDO_LIMIT),
-        future: state.future.slice(1),
-        historyTick: state.historyTick + 1,
-      };
-      silentUpdate(update, { dirty: true });
+      const [step, ...future] = state.future;
+      if (step)
+        bringBack(step, { past: [...state.past, stepTo(state, !!step.model)].slice(-UNDO_LIMIT), future });
     },
     squashUndoSince(snapshot, before) {
       const { model, past } = get();
       if (model === snapshot || model.id !== snapshot.id) return;
       if (before) {
-        if (before !== past) guardedUpdate({ past: [...before, snapshot].slice(-UNDO_LIMIT) });
+        // The first step since then knows what else was there.
+        const first = past[past.lastIndexOf(before.at(-1)!) + 1] ?? stepTo(get());
+        const step = { ...first, model: snapshot };
+        if (before !== past) guardedUpdate({ past: [...before, step].slice(-UNDO_LIMIT) });
         return;
       }
-      const position = past.lastIndexOf(snapshot);
+      const position = past.findLastIndex((step) => step.model === snapshot);
       if (position >= 0 && position < past.length - 1) guardedUpdate({ past: past.slice(0, position + 1) });
     },
     forgetLastStep: () => void guardedUpdate({ past: get().past.slice(0, -1) }),
@@ -61,14 +66,30 @@ export function historyActions({ get, guardedUpdate, silentUpdate, endStep }: St
   };
 }
 
-/** The choice of the engine is no step of its own, but goes with the model that it is stored in. */
-function putInPlace(state: StoreState, model: Model) {
-  const otherEngine = model.settings?.engine !== state.model.settings?.engine;
+/** The edited tables of the step, and all that was typed elsewhere as it is. */
+function withEdits(drafts: Draft[], edits: Draft[]): Draft[] {
+  const edited = new Set(editedTables(drafts));
+  return [...drafts.filter((draft) => !edited.has(draft)), ...edits];
+}
+
+/** Members of the model that no step changes: how it is shown, and what was calculated when. */
+const UNSTEPPED = ['view', 'analysesView', 'runHistory'] as const satisfies (keyof Model)[];
+
+/** The model of the step in the place of the one now, with what is no step as it is now. */
+function inPlace(state: StoreState, earlier: Model, step: Step) {
+  const now = Object.fromEntries(UNSTEPPED.map((member) => [member, state.model[member]]));
+  const isSame = UNSTEPPED.every((member) => earlier[member] === now[member]);
+  const model = lastingSince(step, state.lasting).reduce(
+    (changed, change) => change(changed),
+    isSame ? earlier : withMembers(earlier, now),
+  );
   const renamed = stateWithIdsOf(model, state);
+  const { drafts = state.drafts } = renamed;
   return {
     ...renamed,
     ...keepSelectionOnNewModel({ ...state, ...renamed }, model),
-    ...(otherEngine && { particle: modelDefaultEngine(model) === 'particle' }),
+    drafts: withEdits(carriedDrafts(withEdits(drafts, []), state.model, model), step.edits),
+    restores: true,
   };
 }
 

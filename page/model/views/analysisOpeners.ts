@@ -16,11 +16,12 @@ export function hasAnalysisPage(kind: string): boolean {
 
 /**
  * The id of the network's analysis of that kind in the active case, which is added under the kind's title when
- * there is none.
+ * there is none; `byItself`: as no step of the user's.
  */
 export function openOrCreateAnalysis(
   { kind, title }: { kind: AnalysisKind; title: string },
   networkId: string,
+  byItself?: boolean,
 ): string {
   const { model, activeCaseId: dataSetId, addAnalysis } = useModelStore.getState();
   const found = model.analyses?.find(
@@ -31,7 +32,7 @@ export function openOrCreateAnalysis(
       (scope.dataSetId ?? '') === dataSetId,
   );
   const scope = { networkId, dataSetId };
-  return found?.id ?? addAnalysis({ kind, title, scope, settings: { ...scope }, engine: 'tpx' });
+  return found?.id ?? addAnalysis({ kind, title, scope, settings: { ...scope }, engine: 'tpx', byItself });
 }
 
 /** Shows the network's analysis of a kind that has a page. */

@@ -27,6 +27,8 @@ export interface PendingAsk {
   reason?: string;
   /** Whether the answer may hold for later calls too. */
   canRemember: boolean;
+  /** Not after a new model: Undo does not bring back the one before. */
+  canUndo: boolean;
   resolve(answer: AskAnswer): void;
 }
 

@@ -30,7 +30,7 @@ export interface CalculationOutcomeActions extends FieldSetters<typeof FIELDS> {
 }
 
 export function calculationOutcomeActions(tools: StoreTools): CalculationOutcomeActions {
-  const { get, guardedUpdate, silentUpdate } = tools;
+  const { get, guardedUpdate, lastingUpdate } = tools;
   const setKept = settingsUpdate(tools);
 
   return {
@@ -61,15 +61,13 @@ export function calculationOutcomeActions(tools: StoreTools): CalculationOutcome
     },
     clearAllEngineOverrides() {
       const { model } = get();
-      const changed = withoutOwnEngines(model);
-      if (changed === model) return;
+      if (withoutOwnEngines(model) === model) return;
       const text = 'Engine overrides cleared (apply default to all networks)';
-      silentUpdate({ model: changed, why: [[null, text]] }, { dirty: true });
+      lastingUpdate(withoutOwnEngines, { why: [[null, text]] });
     },
     setParticle(particle) {
-      const { model } = get();
-      const settings = { ...model.settings, engine: particle ? ('particle' as const) : ('dd' as const) };
-      silentUpdate({ particle, model: { ...model, settings } }, { dirty: true });
+      const engine = particle ? 'particle' : 'dd';
+      lastingUpdate((model) => ({ ...model, settings: { ...model.settings, engine } }));
     },
   };
 }

@@ -6,12 +6,12 @@ export interface EngineModeActions {
   switchEngineMode(mode: EngineMode): void;
 }
 
-export function engineModeActions({ get, silentUpdate }: StoreTools): EngineModeActions {
+export function engineModeActions({ get, lastingUpdate }: StoreTools): EngineModeActions {
   return {
     switchEngineMode(mode) {
       const { model, particle } = get();
       if (mode === engineModeOf(model, particle) && model.settings?.engine) return;
-      silentUpdate({ model: inEngineMode(model, mode) }, { dirty: true });
+      lastingUpdate((chosen) => inEngineMode(chosen, mode));
     },
   };
 }

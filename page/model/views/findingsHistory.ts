@@ -1,8 +1,10 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { refusedWhileCalculating } from '../modelEdits/replaceModel';
 import { useModelStore } from '../store/modelStore';
+import { type Step, stepTo } from '../store/steps';
 
 /** The ends of the history when the user began to use the model: what lies beyond them was built. */
-let built: { past?: Model; future?: Model } = {};
+let built: { past?: Step; future?: Step } = {};
 
 useModelStore.subscribe(({ usageMode, past, future }, before) => {
   if (usageMode === 'use' && before.usageMode !== 'use') built = { past: past.at(-1), future: future[0] };
@@ -12,21 +14,25 @@ useModelStore.subscribe(({ usageMode, past, future }, before) => {
 export function undoFindings(): void {
   const { model, past, undo } = useModelStore.getState();
   const own = past.slice(past.lastIndexOf(built.past!) + 1);
-  const last = own.findLast((earlier) => !hasSameFindings(earlier, model));
-  if (!last) return;
-  useModelStore.setState({ past: [...past.slice(0, past.lastIndexOf(last)), withFindingsOf(last, model)] });
+  const last = own.findLast((earlier) => earlier.model && !hasSameFindings(earlier.model, model));
+  if (!last || refusedWhileCalculating()) return;
+  useModelStore.setState({ past: [...past.slice(0, past.lastIndexOf(last)), stepToFindings(last)] });
   undo();
 }
 
 export function redoFindings(): void {
-  const { model, future, redo } = useModelStore.getState();
+  const { future, redo } = useModelStore.getState();
   const [next, ...later] = future;
-  if (!next || next === built.future) return;
-  useModelStore.setState({ future: [withFindingsOf(next, model), ...later] });
+  if (!next?.model || next === built.future || refusedWhileCalculating()) return;
+  useModelStore.setState({ future: [stepToFindings(next), ...later] });
   redo();
 }
 
-const withFindingsOf = ({ dataSets }: Model, model: Model): Model => ({ ...model, dataSets });
+/** The way to the findings of the step, on which all else is as it is now. */
+function stepToFindings({ model: earlier }: Step): Step {
+  const state = useModelStore.getState();
+  return stepTo({ ...state, model: { ...state.model, dataSets: earlier!.dataSets } });
+}
 
 /** Results come and go without being steps. */
 function hasSameFindings(a: Model, b: Model): boolean {

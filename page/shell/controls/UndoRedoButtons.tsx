@@ -1,11 +1,11 @@
 import { ArrowRedoRegular, ArrowUndoRegular } from '@fluentui/react-icons';
 import { IconButton } from '../../kit/controls/IconButton';
 import { useModelStore } from '../../model/store/modelStore';
+import { redoNextStep, undoLastStep } from '../../model/views/historyKeys';
 
 export function UndoRedoButtons() {
   const canUndo = useModelStore((state) => state.past.length > 0);
   const canRedo = useModelStore((state) => state.future.length > 0);
-  const { undo, redo } = useModelStore.getState();
   return (
     <>
       <IconButton
@@ -13,14 +13,14 @@ export function UndoRedoButtons() {
         name="Undo"
         tip="Undo (Ctrl+Z)"
         disabled={!canUndo}
-        onClick={undo}
+        onClick={undoLastStep}
       />
       <IconButton
         icon={<ArrowRedoRegular />}
         name="Redo"
         tip="Redo (Ctrl+Shift+Z)"
         disabled={!canRedo}
-        onClick={redo}
+        onClick={redoNextStep}
       />
     </>
   );

@@ -31,7 +31,7 @@ import { InlineNameField } from '../../kit/controls/InlineNameField';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { useInk } from '../../widgets/charts/useInk';
 import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
@@ -113,6 +113,7 @@ export function CasesPanel() {
   const isLocked = useModelLocked();
   const [isOpen, setOpen] = useState(false);
   const [isOut, setOut] = useState(false);
+  const [renamed, setRenamed] = useState<string | null>(null);
   const [position, setPosition] = useState({ x: 120, y: 140 });
   if (hasNone) return null;
   return (
@@ -146,9 +147,9 @@ export function CasesPanel() {
                 setOpen(false);
               }}
             />
-            <AddCaseButton />
+            <AddCaseButton onAdd={() => setRenamed(addCase())} />
           </div>
-          <CaseList />
+          <CaseList renamed={renamed} setRenamed={setRenamed} />
         </PopoverSurface>
       </Popover>
       {isOut && (
@@ -159,10 +160,10 @@ export function CasesPanel() {
           initial={{ ...position, w: 320, h: 0 }}
           onPosChange={setPosition}
           onDock={() => setOut(false)}
-          headerAction={<AddCaseButton />}
+          headerAction={<AddCaseButton onAdd={() => setRenamed(addCase())} />}
         >
           <div inert={isLocked}>
-            <CaseList />
+            <CaseList renamed={renamed} setRenamed={setRenamed} />
           </div>
         </FloatingWindow>
       )}
@@ -170,7 +171,14 @@ export function CasesPanel() {
   );
 }
 
-function AddCaseButton() {
+/** Answers the key of the new case, for the user to name it. */
+function addCase(): string | null {
+  const id = useModelStore.getState().addCase();
+  const added = caseById(useModelStore.getState().model, id);
+  return added ? keyOf(added) : null;
+}
+
+function AddCaseButton({ onAdd }: { onAdd(): void }) {
   const isLocked = useModelLocked();
   return (
     <IconButton
@@ -178,14 +186,19 @@ function AddCaseButton() {
       disabled={isLocked}
       name="Add case"
       tip="New empty case"
-      onClick={() => useModelStore.getState().addCase()}
+      onClick={onAdd}
     />
   );
 }
 
-function CaseList() {
+interface CaseListProps {
+  /** The key of the case whose name is being typed. */
+  renamed: string | null;
+  setRenamed(key: string | null): void;
+}
+
+function CaseList({ renamed, setRenamed }: CaseListProps) {
   const model = useModelStore((state) => state.model);
-  const [renamed, setRenamed] = useState<string | null>(null);
   const [dragged, setDragged] = useState<string | null>(null);
   const cases = ownCases(model);
   const item = (each: Case, index: number) => (
@@ -212,6 +225,7 @@ function CaseList() {
           index={index}
           isOnly={cases.length === 1}
           onRename={() => setRenamed(keyOf(each))}
+          onAdd={() => setRenamed(addCase())}
         />
       )}
     </div>
@@ -219,7 +233,11 @@ function CaseList() {
   return (
     // biome-ignore lint/a11y/useSemanticElements: the rows hold further controls
     <div role="list" aria-label="Cases">
-      <GrowingList count={cases.length} item={(index) => item(cases[index], index)} />
+      <GrowingList
+        count={cases.length}
+        item={(index) => item(cases[index], index)}
+        needed={cases.findIndex((each) => keyOf(each) === renamed)}
+      />
     </div>
   );
 }
@@ -247,9 +265,10 @@ interface CaseRowProps {
   index: number;
   isOnly: boolean;
   onRename(): void;
+  onAdd(): void;
 }
 
-function CaseRow({ each, index, isOnly, onRename }: CaseRowProps) {
+function CaseRow({ each, index, isOnly, ...actions }: CaseRowProps) {
   const styles = useStyles();
   const ink = useInk();
   const { id } = each;
@@ -270,7 +289,7 @@ function CaseRow({ each, index, isOnly, onRename }: CaseRowProps) {
           aria-current={isActive}
           className={mergeClasses(styles.name, isActive && styles.active)}
           onClick={() => setActiveCase(id)}
-          onDoubleClick={onRename}
+          onDoubleClick={actions.onRename}
         >
           {id}
         </button>
@@ -284,19 +303,17 @@ function CaseRow({ each, index, isOnly, onRename }: CaseRowProps) {
         style={isShown ? { color } : undefined}
         onClick={() => toggleShownCase(id)}
       />
-      <CaseMenu caseId={id} isActive={isActive} isOnly={isOnly} onRename={onRename} />
+      <CaseMenu caseId={id} isActive={isActive} isOnly={isOnly} {...actions} />
     </div>
   );
 }
 
-interface CaseMenuProps {
+interface CaseMenuProps extends Pick<CaseRowProps, 'isOnly' | 'onRename' | 'onAdd'> {
   caseId: string;
   isActive: boolean;
-  isOnly: boolean;
-  onRename(): void;
 }
 
-function CaseMenu({ caseId, isActive, isOnly, onRename }: CaseMenuProps) {
+function CaseMenu({ caseId, isActive, isOnly, onRename, onAdd }: CaseMenuProps) {
   const isLocked = useModelLocked();
   const store = useModelStore.getState();
   return (
@@ -315,7 +332,7 @@ function CaseMenu({ caseId, isActive, isOnly, onRename }: CaseMenuProps) {
           <MenuItem disabled={isLocked} onClick={() => store.cloneCase(caseId)}>
             Duplicate (with its observations)
           </MenuItem>
-          <MenuItem disabled={isLocked} onClick={() => store.addCase()}>
+          <MenuItem disabled={isLocked} onClick={onAdd}>
             New empty case
           </MenuItem>
           <MenuItem disabled={isLocked} onClick={() => store.clearCase(caseId)}>

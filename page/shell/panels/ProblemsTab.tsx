@@ -1,5 +1,6 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ErrorCircleFilled, WarningRegular } from '@fluentui/react-icons';
+import type { TableForm } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
 import { keepsAll, useApplyFix, useApplyProblemFixes } from '../../calculation/problems/problemFixes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
@@ -140,7 +141,7 @@ function byNetwork(problems: readonly ModelProblem[]): Map<string, ModelProblem[
 function ProblemRow({ problem }: { problem: ModelProblem }) {
   const styles = useStyles();
   const applyFix = useApplyFix();
-  const { severity, nodeName, message, fix } = problem;
+  const { severity, nodeName, message, fix, otherFix } = problem;
   const Icon = severity === 'error' ? ErrorCircleFilled : WarningRegular;
   return (
     <div className={styles.row}>
@@ -153,14 +154,22 @@ function ProblemRow({ problem }: { problem: ModelProblem }) {
           </span>
         </button>
       </AppTooltip>
-      {fix && (
-        <Button size="small" className={styles.fix} onClick={() => applyFix(fix)}>
-          {fix.label}
-        </Button>
+      {[fix, otherFix].map(
+        (each) =>
+          each && (
+            <Button key={each.label} size="small" className={styles.fix} onClick={() => applyFix(each)}>
+              {each.label}
+            </Button>
+          ),
       )}
     </div>
   );
 }
+
+const FORM_OF_TARGET: Partial<Record<string, TableForm>> = {
+  expression: 'expression',
+  partition: 'partitioned',
+};
 
 /** Shows the node, with its table open where the problem lies in it. */
 function goTo({ networkId, nodeId, target }: ModelProblem) {
@@ -169,7 +178,8 @@ function goTo({ networkId, nodeId, target }: ModelProblem) {
   store.setWorkspace('network');
   if (!nodeId) return;
   store.focusNode(nodeId);
-  if (target?.kind !== 'expression' && target?.kind !== 'partition') return;
+  const form = target?.form ?? (target && FORM_OF_TARGET[target.kind]);
+  if (!form) return;
   if (!store.nptFloating) store.toggleNptFloating();
-  store.requestNptForm(nodeId, target.kind === 'partition' ? 'partitioned' : 'expression');
+  store.requestNptForm(nodeId, form);
 }

@@ -6,12 +6,14 @@ import { setPictureNotice } from '../../kit/charts/chartExport';
 import { setDbnStarter } from '../../model/modelEdits/startModel';
 import { notify } from '../../model/notices/notifications';
 import { AppRoot } from './AppRoot';
+import { leaveFieldsInTime } from './fieldsLeftInTime';
 import { installGlobalGuards } from './globalGuards';
 import { supplyPageFonts } from './pageFonts';
 
 // Before anything is awaited: until then the browser would open a dropped file in place of the page.
 installGlobalGuards();
 installModelFileDrop();
+leaveFieldsInTime();
 setEngineRunRecorder(recordCalcRun);
 setPictureNotice((name) =>
   notify({

@@ -149,6 +149,16 @@ function nodeWithRecords(): Node {
         authored: ['manual'],
         initialProbabilities: [[0.5], [0.5]],
         cellRefs: { '0,1': 'share' },
+        typed: probabilities,
+        unfilled: [1],
+        expressionStash: 'Boolean(0.5)',
+        formerTypes: {
+          Labelled: {
+            frame: { states: ['Low', 'High'], parents: [] },
+            parentTypes: [],
+            table: { expressions: ['Comparative("Low")'] },
+          },
+        },
         manualStash: {
           probabilities,
           cellRefs: {},
