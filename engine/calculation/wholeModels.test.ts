@@ -8,10 +8,12 @@ import type {
   Observation,
 } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import { engineModelOf } from '../document/engineModel';
 import { quietRun } from '../particles/smallModels';
 import { calculateOn } from '../routes/calculateCase';
 import { neverStop } from '../work/stop';
 import type { TaskContext } from '../work/taskContext';
+import { planOf } from './solvePlaces';
 
 const TYPES: Record<string, NodeType> = {
   num: 'ContinuousInterval',
@@ -649,6 +651,32 @@ test.each([
   const alone = await calculated(text, true, 4000, { networkIds: ['C'], results: whole.results });
   expect(alone.figure('C.x sd') / whole.figure('C.x sd')).toBeCloseTo(1, 1);
 });
+
+test.each([
+  ['particle', ['A', 'B', 'C']],
+  ['dd', ['B', 'C']],
+])(
+  'a network calculated alone has a common origin calculated again that is drawn: %s',
+  async (engine, again) => {
+    const text = `A.k: num = Gamma(2, 3)
+    B.k: num = Normal(0, 1)
+    B.c(k): num = Normal(k, 1)
+    C.k: num = Normal(0, 1)
+    C.c: num = Normal(0, 1)
+    A.k -> B.k MarginalForward
+    A.k -> C.k MarginalForward
+    B.c -> C.c MarginalForward
+    use A ${engine}
+    use B ${engine}`;
+    const { results } = await calculated(text, true, 1000);
+    const { model, data } = modelOf(text);
+    const request = { token: 'm', particle: true, networkIds: ['C'] };
+    const known = engineModelOf(model, true);
+    const { places } = planOf({ model: known, request, data: { ...data, results } });
+    const solved = places.flatMap((place) => known.groups[place].networks.map((i) => known.networks[i].id));
+    expect(solved).toEqual(again);
+  },
+);
 
 test('errors go along with what lies in a state, and through dynamic discretisation', async () => {
   const { results } = await calculated(

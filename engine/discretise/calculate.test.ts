@@ -239,6 +239,15 @@ describe('quotients', () => {
     expect(worst).toBeCloseTo(11.3, 0);
   });
 
+  it.each(['1 / (a * a)', '1 / (a - 1) ^ 2'])(
+    'have no mean where a square reaches 0: %s',
+    async (quotient) => {
+      const nodes = { a: 'Normal(3, 4)', b: `Arithmetic(${quotient})` };
+      const { results } = await solveKnown({ nodes, links: 'a b' });
+      expect(results.get('b')!.summaryStatistics!.momentsReason).toBe('no finite mean');
+    },
+  );
+
   it('have no mean where the divisor is often near 0', async () => {
     const { results } = await solveKnown(price(2500));
     for (const node of ['price', 'bill'])
@@ -247,6 +256,26 @@ describe('quotients', () => {
         momentsReason: 'no finite mean',
       });
   });
+});
+
+it.each([
+  ['a division by a count', 'Arithmetic(a / n)', 1 / 8],
+  ['a law', 'Normal(a, n - 1)', 1 / 2],
+])('tells what has no value by %s, also where a formula takes it off again', async (_, share, none) => {
+  const { results } = await solveKnown({
+    nodes: {
+      a: 'Normal(5, 1)',
+      b: 'Normal(2, 9)',
+      n: { type: 'IntegerInterval', expression: 'Binomial(3, 0.5)' },
+      share,
+      all: 'Arithmetic(share + b)',
+      rest: 'Arithmetic(all - share)',
+    },
+    links: 'a share, n share, share all, b all, all rest, share rest',
+  });
+  const { mean, undefined: missing } = results.get('rest')!.summaryStatistics!;
+  expect(missing).toBeCloseTo(none, 3);
+  expect(mean).toBeCloseTo(2, 1);
 });
 
 it.each([

@@ -91,6 +91,7 @@ export function planOf(task: GroupTask, writing: Writing): Plan {
     numbers: new Map(),
     made: new Map(),
     sources: sourcesReader(plan),
+    isSure: surenessReader(plan),
     moving,
     isWritten: moving.size > 0,
     writing,
@@ -176,6 +177,7 @@ interface Known {
   made: Map<string, number>;
   /** The numbers that an axis is made of. */
   sources(axis: number): ReadonlySet<number>;
+  isSure(axis: number): boolean;
   /** Variables that are told as a place and their own chance around it. */
   moving: ReadonlySet<number>;
   writing: Writing;
@@ -198,6 +200,22 @@ function sourcesReader({ axes, steps }: Plan) {
     return found;
   };
   return sourcesOf;
+}
+
+/** Whether an axis always has a value, as no formula above it may lack one. */
+function surenessReader({ steps }: Plan) {
+  const known = new Map<number, boolean>();
+  const isSure = (axis: number): boolean => {
+    const before = known.get(axis);
+    if (before !== undefined) return before;
+    const step = steps.find((each) => each.kind === 'expression' && each.child === axis);
+    const found =
+      step?.kind !== 'expression' ||
+      (!step.turns.some(({ mayLack }) => mayLack) && [...step.partitions, ...step.others].every(isSure));
+    known.set(axis, found);
+    return found;
+  };
+  return isSure;
 }
 
 function addNumber({ axes, steps }: Plan, { index, node }: Variable, { numbers }: Known) {
@@ -311,7 +329,12 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable,
     if (isKnown && !node.states && !partitions.length && first.kind === 'value')
       written.set(index, writtenValue(spelled[0][0], written));
     const keepsRepeated = writing === 'apart' || (writing === 'statesApart' && !!node.states);
-    const sources = { sizeOf, sourcesOf: known.sources, keepsRepeated };
+    const isSpread = (axis: number) => {
+      const step = steps.find((each) => each.kind === 'expression' && each.child === axis);
+      const isLaw = step?.kind === 'expression' && step.expressions.every(({ kind }) => kind === 'law');
+      return isLaw && axes[axis].free && !axes[axis].whole;
+    };
+    const sources = { sizeOf, sourcesOf: known.sources, isSure: known.isSure, isSpread, keepsRepeated };
     const out = writing === 'plain' ? spelled : writtenOut(spelled, written, sources);
     if (out !== spelled) known.isWritten = true;
     const cutter = {

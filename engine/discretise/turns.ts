@@ -23,6 +23,8 @@ export interface Turns {
   bends: CompiledExpression[];
   /** What it divides by. */
   divisors: CompiledExpression[];
+  /** It may have no value for some of what it reads. */
+  mayLack: boolean;
 }
 
 export function turnsOf(
@@ -54,6 +56,9 @@ export function turnsOf(
     },
     get divisors() {
       return all('divisors', divisorsIn);
+    },
+    get mayLack() {
+      return formulas.some((each) => hasLimits(each) || isPositive(each) || divisorsIn(each).length > 0);
     },
     passing: (x) => formulas.flatMap((formula) => passing(formula, x, parents)).flatMap(compiled),
   };
@@ -113,7 +118,7 @@ function jumpsIn(formula: Formula): Formula[] {
     return [difference(formula.left, formula.right), ...inner];
   // Beyond a division by 0 the value goes on from the other end.
   if (formula.kind === 'binary' && formula.operator === '/' && formula.right.kind !== 'number')
-    return [formula.right, ...inner];
+    return [...factorsOf(formula.right), ...inner];
   if (formula.kind === 'call' && formula.name === 'pand')
     return [...formula.args.slice(1).map((time, i) => difference(time, formula.args[i])), ...inner];
   if (formula.kind === 'call' && formula.name === 'signum') return [formula.args[0], ...inner];
@@ -122,10 +127,18 @@ function jumpsIn(formula: Formula): Formula[] {
   return inner;
 }
 
-function divisorsIn(formula: Formula): Formula[] {
+export function divisorsIn(formula: Formula): Formula[] {
   const inner = partsOf(formula).flatMap(divisorsIn);
   const isQuotient = formula.kind === 'binary' && formula.operator === '/' && formula.right.kind !== 'number';
-  return isQuotient ? [formula.right, ...inner] : inner;
+  return isQuotient ? [...factorsOf(formula.right), ...inner] : inner;
+}
+
+/** A square reaches 0 without a change of its sign, but what is squared has one there. */
+function factorsOf(formula: Formula): Formula[] {
+  if (formula.kind !== 'binary') return [formula];
+  const { operator, left, right } = formula;
+  if (operator === '*') return [left, right].flatMap(factorsOf).filter(({ kind }) => kind !== 'number');
+  return operator === '^' && right.kind === 'number' && right.value > 0 ? factorsOf(left) : [formula];
 }
 
 const ROUNDING = new Set(['round', 'floor', 'ceil']);

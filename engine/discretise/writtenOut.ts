@@ -3,7 +3,7 @@ import { withParts } from '../document/preparedGroup';
 import type { Named, Scope } from '../expressions/compile';
 import { cutFormulas, EXPECTED_BINS, isTruth, MOST_COLUMNS, type Steps } from './chains';
 import { withoutSharedTerms } from './sharedTerms';
-import { hasLimits } from './turns';
+import { divisorsIn, hasLimits } from './turns';
 
 /*
  * Values that are calculated from the same others rise and fall together, of which bins know little. So a formula that
@@ -52,6 +52,10 @@ export interface Sources {
   sizeOf(axis: number): number;
   /** All numbers that an axis is made of, itself included. */
   sourcesOf(axis: number): ReadonlySet<number>;
+  /** Whether an axis always has a value. */
+  isSure(axis: number): boolean;
+  /** Whether no single value of an axis has a probability. */
+  isSpread(axis: number): boolean;
   /** As for the steps in which the formulas are calculated then. */
   keepsRepeated: boolean;
 }
@@ -85,7 +89,27 @@ export function writtenOut(
 
   function isSure(part: Formula): boolean {
     const all = [part, ...[...axesIn(part)].flatMap((axis) => known.get(axis)?.at(-1) ?? [])];
-    return !all.some(hasLimits);
+    const axes = all.flatMap((formula) => [...axesIn(formula)]);
+    return (
+      !all.some(hasLimits) &&
+      axes.every((axis) => known.get(axis)?.length || sources.isSure(axis)) &&
+      all.flatMap(divisorsIn).every(isSpread)
+    );
+  }
+
+  /** Whether the formula is never just 0. */
+  function isSpread(formula: Formula): boolean {
+    const axis = axisOfName(formula);
+    if (axis !== undefined) {
+      const written = known.get(axis)?.at(-1);
+      return written ? isSpread(written) : sources.isSpread(axis);
+    }
+    if (formula.kind === 'number') return formula.value !== 0;
+    if (formula.kind !== 'binary') return false;
+    const sides = [formula.left, formula.right];
+    if (formula.operator === '*' || formula.operator === '/') return sides.every(isSpread);
+    const isSum = formula.operator === '+' || formula.operator === '-';
+    return isSum && sides.some((side) => side.kind !== 'number' && isSpread(side));
   }
 }
 

@@ -31,8 +31,9 @@ export function upstream(model: EngineModel, place: number): Set<number> {
 /** The groups above one that reads what comes from a common origin by several ways; else none. */
 export function meetingOrigins(model: EngineModel, place: number): number[] {
   const ways = sourcesOfDraws(model)[place].flatMap((source) => [...upstream(model, source)]);
-  const origins = new Set(ways);
-  return origins.size < ways.length ? [...origins] : [];
+  // Dynamic discretisation passes laws alone, which stored results tell as well.
+  const drawn = ways.filter((each) => model.groups[each].engine !== 'dd');
+  return new Set(drawn).size < drawn.length ? [...new Set(ways)] : [];
 }
 
 const pairedByModel = new WeakMap<EngineModel, Set<number>>();
