@@ -160,11 +160,18 @@ test('steps whose common source has learned from their data are not written out'
   const [prices, sales] = model.networks;
   const dbn = { tableId: 't', horizon: STEPS - 1 };
   model.networks = [prices, ...['sales', 'others'].map((id) => ({ ...sales, id, name: id, dbn }))];
+  const apart = { ...sales, id: 'apart', name: 'apart', dbn };
+  model.networks.push(apart);
   model.links = model.links!.flatMap((link) => [link, { ...link, targetNetwork: 'others' }]);
+  model.links.push({ ...model.links[0], targetNetwork: 'apart', step: undefined });
   model.dataTables = [{ id: 't', name: 'Times', columns: ['level'], rows: [['1']] }];
   useModelStore.getState().setModel(model, {});
   await calculateCommand();
   await unrollToStepNetworks('sales', plannedStepNow('sales').step!, { link: 'Marginals' });
-  expect(useModelStore.getState().model.networks).toHaveLength(3);
+  expect(useModelStore.getState().model.networks).toHaveLength(4);
   expect(shownNotes().at(-1)).toMatchObject({ title: 'sales cannot be written out' });
+
+  // Its own time table has told the source nothing.
+  await unrollToStepNetworks('apart', plannedStepNow('apart').step!, { link: 'Marginals' });
+  expect(useModelStore.getState().model.networks).toHaveLength(5);
 });

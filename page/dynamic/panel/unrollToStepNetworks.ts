@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { counted } from '../../../common/text/countTexts';
-import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
+import { hearsOfData, sharedHubGroups } from '../../engine/commonSources/sharedHubs';
 import { answerWithNames } from '../../engine/dynamicRun/refusalNames';
 import { unrollDbn } from '../../engine/routes/dbnRoutes';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
@@ -72,7 +72,8 @@ function heardTwice(model: Model, networkId: string, name: string, { nodes, tabl
     return column >= 0 && table.rows.some((row) => row[column] !== null);
   };
   if (!nodes.some(({ id, role }) => role === 'dynamic' && isFound(id))) return null;
-  const learning = commonSourceIds(model);
+  const { groups } = sharedHubGroups(model, [networkId]);
+  const learning = groups.filter((group) => hearsOfData(model, group)).flatMap(({ hubs }) => hubs);
   const source = model.links?.find(
     ({ sourceNetwork, targetNetwork }) => targetNetwork === networkId && learning.includes(sourceNetwork),
   );

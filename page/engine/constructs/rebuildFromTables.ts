@@ -71,9 +71,10 @@ function readingOf({ construct: stored, table, binding }: Reader): Reading {
     injectDataTable(construct, withTypedPriors(kind, spec), table, map, rows),
   );
   const before = dataTableOfConstruct(model, stored);
-  // Nobody knows what a linked file said before it was read.
   const typed =
     before && typedFutureOf(construct, spec, isUnread(before) ? table : before, stored.dataTable!);
+  // Of what a linked file said before it was read, only the steps ahead that the network was built from are known.
+  if (typed && isUnread(before)) typed.before = { ...construct.spec, future: stored.spec.future };
   const next = typed ? withTypedFuture(read as SeriesSpec, typed) : read;
   return { next: withLabelIds(kind, next, stored.spec) };
 }

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { LearningKind, LearningSpec } from '../../../common/document/learningTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
+import { splitSpecFromTable } from '../../model/document/constructSpecs';
 import { goneWithRebuild } from '../../model/modelEdits/goneWithRebuild';
 import { useModelStore } from '../../model/store/modelStore';
 import { engineForTests } from '../client/testing/realEngine';
@@ -111,6 +112,28 @@ test('what was set for a month ahead is not used for the next one', async () => 
   expect(tableOf(april).expressions).toEqual(['Arithmetic(1)']);
   await change(`${past}|Apr 30 1|May _ 0|Jun _ 0`);
   expect([april, may].map((id) => tableOf(id).expressions)).toEqual([['Arithmetic(2)'], ['Arithmetic(0)']]);
+});
+
+test.each([
+  ['a past number is corrected', undefined, 'Apr _ 1', 1],
+  ['a past number is corrected', 2, 'Apr _ 1', 2],
+  ['the file plans otherwise', undefined, 'Apr _ 5', 5],
+  ['April has come', undefined, 'Apr 30 1|May _ 0', 0],
+  ['April has come', 2, 'Apr 30 1|May _ 0', 0],
+])('a linked file changed while the model was closed: %s, typed %s', async (_, typed, ahead, expected) => {
+  const spec = { model: 'localLevel', covariates: ['promo'], horizon: 1, series: [] };
+  const past = 'month sold promo|Jan 10 0|Feb 11 0';
+  await learn('timeSeries', spec, { time: 'month', y: 'sold', 'x:0': 'promo' }, `${past}|Mar 12 0|Apr _ 1`);
+  if (typed) set('x1_at_1', { expressions: [`Arithmetic(${typed})`] });
+  const { model } = store();
+  const link = { absPath: '/s.csv', format: 'csv', fingerprint: { size: 1, modified: 1, hash: 'h' } };
+  const linked = { ...model, dataTables: [{ ...model.dataTables![0], link }] };
+  const constructs = linked.constructs!.map((each) => splitSpecFromTable(linked, each));
+  useModelStore.setState({
+    model: { ...linked, constructs, dataTables: [{ ...table(past), rows: [], link }] },
+  });
+  await saveDataTableAndRebuild({ ...table(`${past}|Mar 13 0|${ahead}`), link });
+  expect(tableOf('x1_at_1').expressions).toEqual([`Arithmetic(${expected})`]);
 });
 
 test('without times, steps ahead keep what was set for them when the first row is corrected', async () => {

@@ -160,6 +160,23 @@ test('numbers of one source, with a time table far from what they lead to expect
   expect(Math.abs(mean! - 2)).toBeLessThan(0.25);
 });
 
+test('numbers of which one has ranges for states', async () => {
+  const a = numberNode('a', 'Normal(5, 1)');
+  Object.assign(a.configuration, { simulated: false, states: ['0 - 4', '4 - 6', '6 - 10'] });
+  const source = { nodes: [a, numberNode('b', 'Arithmetic(3 * a)')], links: ['a > b'] };
+  const run = {
+    nodes: [
+      ...['a', 'b'].map((id) => numberNode(id, 'Normal(0, 1)', FIXED)),
+      numberNode('left', 'Arithmetic(b - 3 * a)'),
+    ],
+    links: ['a > left', 'b > left'],
+  };
+  const result = await runWith(source, run, ['a > a', 'b > b']);
+  // Three times a number that spreads by 1, had the two nothing to do with each other.
+  const { standardDeviation } = nodeResultAtStep(result, 'left', 0)!.summaryStatistics!;
+  expect(standardDeviation).toBeLessThan(3);
+});
+
 test('a node whose id means something else in a formula', async () => {
   const run = {
     nodes: [numberNode('e', 'Normal(0, 1)', FIXED), numberNode('again', 'Normal(0, 1)', FIXED)],

@@ -1,4 +1,5 @@
 import { afterEach, expect, test } from 'vitest';
+import type { NodeType } from '../../../common/document/documentTypes';
 import { holdFunctionsMeta } from '../bridge/functionsCatalogue';
 import { linkedModel, linkedStore, storeWith } from '../store/testing/storeFixture';
 
@@ -68,6 +69,25 @@ test('another type starts the node anew, but a simulated node keeps an expressio
   expect(weatherOf(store).nodes[0].configuration).not.toHaveProperty('simulated');
   changeNodeType('rain', 'IntegerInterval');
   expect(weatherOf(store).nodes[0].configuration).toMatchObject({ simulated: true, table });
+});
+
+test('numbers below a node come back with its type, whichever types it had meanwhile', () => {
+  const model = linkedModel();
+  const probabilities = [
+    [0.8, 0.3],
+    [0.2, 0.7],
+  ];
+  const [, wet] = model.networks[0].nodes;
+  wet.configuration.table = { type: 'Manual', probabilities, manualEdited: true };
+  const store = storeWith(model);
+  const gridAs = (...types: NodeType[]) => {
+    for (const type of types) store.getState().changeNodeType('rain', type);
+    return weatherOf(store).nodes[1].configuration.table!.probabilities;
+  };
+  expect(gridAs('Ranked', 'Labelled')).not.toEqual(probabilities);
+  expect(gridAs('Boolean')).toEqual(probabilities);
+  // As many states leave it where it is.
+  expect(gridAs('Labelled')).toEqual(probabilities);
 });
 
 test.each([

@@ -4,10 +4,11 @@ import type { FormerType, NodeTable } from '../../../common/document/tableTypes'
 import { conformChildTables, conformTables } from '../document/childTables';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { SIMULATION_NODE_EXPRESSION } from '../store/storeModelHelpers';
+import { carriedTable } from './carriedGrids';
 import { clearCompiledTable } from './compiledTables';
 import { gridFrame } from './gridFrames';
 import { moveNodeStates } from './stateReorders';
-import { isTypedGrid, manualStashOf } from './tableStash';
+import { isTypedGrid, manualStashOf, restoredGrid } from './tableStash';
 
 /**
  * The network with the node as another type: as it was when it last had that one, else anew with the type's states.
@@ -35,7 +36,9 @@ export function withNodeOfType(network: Network, node: Node, type: NodeType): Ne
     table: { type: 'Manual', probabilities, ...(manualStash && { manualStash }), ...kept },
   });
   const retyped = withNode(network, anew);
-  const changed = isInPlaces ? retyped : moveNodeStates(network, retyped, node.id);
+  const changed = isInPlaces
+    ? withWaitingGrids(network, retyped, node.id)
+    : moveNodeStates(network, retyped, node.id);
   const followed = conformChildTables(changed, node.id, network);
   if (!former) return followed;
   const { simulated, frame } = former;
@@ -47,6 +50,18 @@ export function withNodeOfType(network: Network, node: Node, type: NodeType): Ne
   const returned = withNode(followed, back);
   const own = conformTables(returned, new Set([node.id]), networkOfFrame(returned, back, former));
   return simulated ? conformChildTables(own, node.id, followed) : own;
+}
+
+/** The grids below the node stay in their places, but one that was typed for just these states, and waits, comes back. */
+function withWaitingGrids(before: Network, after: Network, nodeId: string): Network {
+  const children = new Set(after.links.filter(({ parent }) => parent === nodeId).map(({ child }) => child));
+  const nodes = after.nodes.map((node) => {
+    const kept = children.has(node.id) ? restoredGrid(after, node) : undefined;
+    const table = kept && carriedTable(before, after, node);
+    const isBack = JSON.stringify(table?.probabilities) === JSON.stringify(kept?.probabilities);
+    return table && isBack ? { ...node, configuration: { ...node.configuration, table } } : node;
+  });
+  return { ...after, nodes };
 }
 
 /** Whether the user gave the node anything that its type does not begin with. */
