@@ -35,7 +35,8 @@ async function fitted(construct: string, spec: object) {
   );
   const idOf = (name: string) => nodes.find((node: Node) => node.name === name)?.id ?? name;
   /** By a node's name or id. */
-  return { fit, figures: (node: string) => results.get(idOf(node))!.summaryStatistics! };
+  const resultOf = (node: string) => results.get(idOf(node))!;
+  return { fit, nodes, resultOf, figures: (node: string) => resultOf(node).summaryStatistics! };
 }
 
 const { normal, uniform } = randomStream({ seed: 8 });
@@ -150,6 +151,17 @@ test('uncertain estimates of one population are exported as what they say togeth
   const { figures } = await fitted('normal', spec);
   expect(figures('average').mean).toBeCloseTo(10.5, 0);
   expect(figures('average').standardDeviation).toBeCloseTo(7.38, 0);
+});
+
+test('a yes/no outcome comes as a node that gates can read, and is true as often as in the data', async () => {
+  const data = rows(200, (i) => ({ x: [i % 2], y: i % 10 < (i % 2 ? 5 : 1) ? 'yes' : 'no' }));
+  const share = data.filter(({ y }) => y === 'yes').length / data.length;
+  const spec = { family: 'bernoulli', outcome: 'Failed', covariates: ['x'], rows: data };
+  const { nodes, resultOf } = await fitted('glm', spec);
+  const { configuration } = nodes.find(({ name }: Node) => name === 'Failed');
+  expect(configuration).toMatchObject({ type: 'Boolean', states: ['no', 'yes'] });
+  const { value } = resultOf('Failed').resultValues.find(({ label }) => label === 'yes')!;
+  expect(Math.abs(value - share)).toBeLessThan(0.05);
 });
 
 test.each<[string, object]>([

@@ -123,7 +123,7 @@ function writeOutcome(spec: GlmSpec, design: Design, { network, predictors, esti
     const labels = Object.entries(outcomeStates ?? {});
     const stateOf = (state: string) => labels.find(([, each]) => each === state)?.[0] ?? state;
     const law = link === 'probit' ? `Probit(${scores[0]}, 1, 0)` : `MultinomialLogit(${scores[0]})`;
-    network.states(text, 'Labelled', [stateOf('False'), stateOf('True')], law, role);
+    network.states(text, 'Boolean', [stateOf('False'), stateOf('True')], law, role);
     return;
   }
   const cuts = categories.slice(1).map((_, k) => estimates.get(`cut_${k + 1}`));
