@@ -4,7 +4,7 @@ import { regressionTerms } from './regressionTerms';
 
 /**
  * A text of older data and the one that stands in its place now. Columns may share texts, such as yes and no, so each says
- * which it is of: the member of the specification that holds it, with a number for one of several factors.
+ * which it is of: the member of the `spec` that holds it, with a number for one of several factors.
  */
 type CorrectedText = readonly [text: string, now: string, column: string];
 export type CorrectedTexts = readonly CorrectedText[];
@@ -59,7 +59,7 @@ export function dataOf(spec: LearningSpec): LearningSpec {
   };
 }
 
-/** The specification with the names as they are written now, wherever its settings say them. */
+/** The `spec` with the names as they are written now, wherever its settings say them. */
 export function withCorrectedTexts<Spec extends LearningSpec>(spec: Spec, texts: CorrectedTexts): Spec {
   const ownIn = (column: string) => {
     const own = new Map(texts.flatMap(([text, now, of]) => (of === column ? [[text, now]] : [])));

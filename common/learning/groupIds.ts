@@ -29,7 +29,7 @@ export function splitRows({ rows, splitBy = [] }: Pick<BetaBinomialSpec, 'rows' 
   return populations;
 }
 
-/** What the groups of a population are called among the specification's labels: each numbers its own. */
+/** What the groups of a population are called among the labels of its `spec`: each numbers its own. */
 export function groupsIn(population: string): string {
   return `group in ${population}`;
 }

@@ -18,7 +18,7 @@ import { newRowLabel, regressionTerms } from './regressionTerms';
 
 /*
  * The nodes of a learned network are called after the groups, levels and columns of its data. Labels that give the same id
- * are numbered in their order, and the next data may have another one. So the specification says what each label has.
+ * are numbered in their order, and the next data may have another one. So the `spec` keeps what each label has.
  */
 
 /** Labels of one kind in their order, each with its part of node ids. */
@@ -28,7 +28,7 @@ interface Labels {
 }
 
 /**
- * The specification with the ids of its labels. Those that the network built from `before` has keep theirs, whatever their
+ * The `spec` with the ids of its labels. Those that the network built from `before` has keep theirs, whatever their
  * order is now, and a corrected name counts as the same label. `fromForm`: it says all that was chosen under the names of
  * now, and nothing of before takes its place.
  */

@@ -50,7 +50,7 @@ export interface RegressionTerms {
 
 /**
  * All terms of a regression with their nodes. Names that give the same identifier, such as "a b" and "a-b" or any
- * two in another script, are numbered in the order of the specification, unless that says what they had before: never
+ * two in another script, are numbered in the order of the `spec`, unless that says what they had before: never
  * make such an id elsewhere.
  */
 export function regressionTerms(

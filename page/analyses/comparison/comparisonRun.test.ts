@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { Model, Node } from '../../../common/document/documentTypes';
+import type { Model } from '../../../common/document/documentTypes';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
+import { numberNode } from '../../engine/client/testing/numberNode';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { useModelStore } from '../../model/store/modelStore';
 import { compareNetworks } from './comparisonRun';
@@ -10,11 +11,6 @@ beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {});
 });
-
-function numberNode(id: string, expression: string): Node {
-  const table = { type: 'Expression' as const, expressions: [expression] };
-  return { id, name: id, configuration: { type: 'ContinuousInterval', simulated: true, table } };
-}
 
 test('networks over time are weighed with what they read of another', async () => {
   const dynamic = (id: string, sales: string) => ({

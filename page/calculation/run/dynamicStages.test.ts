@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { numberNode } from '../../engine/client/testing/numberNode';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { planNow } from '../../engine/planNow';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
@@ -17,11 +18,6 @@ beforeEach(() => {
 
 const store = () => useModelStore.getState();
 const titles = () => shownNotes().map(({ title }) => title);
-
-function numberNode(id: string, expression: string, more: Partial<Node> = {}): Node {
-  const table = { type: 'Expression' as const, expressions: [expression] };
-  return { id, name: id, configuration: { type: 'ContinuousInterval', simulated: true, table }, ...more };
-}
 
 function withFirstStep(node: Node, expression: string): Node {
   const { configuration } = node;

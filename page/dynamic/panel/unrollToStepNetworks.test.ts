@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
+import { numberNode } from '../../engine/client/testing/numberNode';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { plannedStepNow } from '../../engine/dynamicRun/dynamicStepKeys';
 import { nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
@@ -13,11 +14,6 @@ beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {});
 });
-
-function numberNode(id: string, expression: string, more: Partial<Node> = {}): Node {
-  const table = { type: 'Expression' as const, expressions: [expression] };
-  return { id, name: id, configuration: { type: 'ContinuousInterval', simulated: true, table }, ...more };
-}
 
 const STEPS = 4;
 

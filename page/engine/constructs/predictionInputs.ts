@@ -21,7 +21,7 @@ import { withCaseTypedSince } from './typedFuture';
 
 /*
  * A learned network holds input nodes in which the user types the case to predict for. They are read back into
- * the specification before the network is built again, so that what was typed stays. Their names are the user's: the nodes
+ * the `spec` before the network is built again, so that what was typed stays. Their names are the user's: the nodes
  * are known by their ids.
  */
 

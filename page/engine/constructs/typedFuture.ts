@@ -16,7 +16,7 @@ export interface TypedFuture {
   now: LearningSpec;
 }
 
-/** What a specification says of the rows of a series and of its steps ahead. */
+/** What a `spec` says of the rows of a series and of its steps ahead. */
 type Steps = Pick<LearningSpec, 'series' | 'times' | 'future' | 'futureInputs'>;
 
 /** `spec`: as the network stands; `table`: the data that it was built from. */
@@ -58,7 +58,7 @@ export function withCaseTypedSince(
   return withSteps(next, now, (time) => saidAt(built, time) !== saidAt(now, time));
 }
 
-/** The specification with some forecast steps of another one. Each belongs to its time, however far ahead that is now. */
+/** The `spec` with some forecast steps of another one. Each belongs to its time, however far ahead that is now. */
 function withSteps<Spec extends Steps>(spec: Spec, other: Steps, isTaken: (time: string) => boolean): Spec {
   const theirs = timesOf(other, spec).slice(other.series?.length);
   const own = timesOf(spec).slice(

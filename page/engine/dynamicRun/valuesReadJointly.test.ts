@@ -3,6 +3,7 @@ import type { Model, NetworkLink, Node } from '../../../common/document/document
 import { calculateCommand } from '../../calculation/run/calculateCommand';
 import { nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
+import { numberNode } from '../client/testing/numberNode';
 import { engineForTests } from '../client/testing/realEngine';
 
 engineForTests();
@@ -20,11 +21,6 @@ const STATES = {
 function stateNode(id: keyof typeof STATES, probabilities: number[][], more: Partial<Node> = {}): Node {
   const table = { type: 'Manual' as const, probabilities };
   return { id, name: id, configuration: { type: 'Labelled', states: STATES[id], table }, ...more };
-}
-
-function numberNode(id: string, expression: string, more: Partial<Node> = {}): Node {
-  const table = { type: 'Expression' as const, expressions: [expression] };
-  return { id, name: id, configuration: { type: 'ContinuousInterval', simulated: true, table }, ...more };
 }
 
 /** Wet 80 %. Clay 10 %, a little more where it is wet. */

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
 import { useModelStore } from '../../model/store/modelStore';
+import { numberNode } from '../client/testing/numberNode';
 import { engineForTests } from '../client/testing/realEngine';
 import { planNow } from '../planNow';
 
@@ -10,11 +11,6 @@ beforeEach(() => {
   for (const level of ['info', 'warn', 'error'] as const)
     vi.spyOn(console, level).mockImplementation(() => {});
 });
-
-function numberNode(id: string, expression: string, more: Partial<Node> = {}): Node {
-  const table = { type: 'Expression' as const, expressions: [expression] };
-  return { id, name: id, configuration: { type: 'ContinuousInterval', simulated: true, table }, ...more };
-}
 
 function stateNode(id: string, table: object, more: Partial<Node> = {}): Node {
   return { id, name: id, configuration: { type: 'Labelled', states: ['no', 'yes'], table }, ...more } as Node;

@@ -17,7 +17,7 @@ import { keepSelectionOnNewModel, withNetwork } from '../store/storeModelHelpers
 import { tellOfGone } from './goneWithRebuild';
 import { rebuiltModel } from './rebuiltModel';
 
-/** What a construct has to be built from, now that its data have changed; its specification says what it stands on. */
+/** What a construct has to be built from, now that its data have changed; its `spec` says what it stands on. */
 export type ChangedReader = Pick<LearningConstruct, 'id' | 'spec' | 'next'>;
 
 export interface DataTableActions {
