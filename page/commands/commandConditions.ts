@@ -106,10 +106,7 @@ export function conditionsOf(state: ModelStore) {
     networks: chosenNetworks(state).length,
     isCausal: network?.kind === 'causal',
     /** It may become a causal network. */
-    isOrdinary:
-      !!network &&
-      (!network.kind || network.kind === 'decision') &&
-      !isGeneratedOrLearningNetwork(model, activeNetworkId),
+    isOrdinary: !!network && !network.kind && !isGeneratedOrLearningNetwork(model, activeNetworkId),
     /** Learned from data, and the user's own: it may become an ordinary one. */
     isLearned: !!constructOfNetwork(model, activeNetworkId) && !isLearningOwned(network),
     editedConstruct: constructToEdit(model, activeNetworkId, selectedNodeId),

@@ -96,8 +96,6 @@ export interface Recomputed {
   engine: string;
   /** When it reads more than the analysis's own case. */
   caseIds?: string[];
-  /** The generated networks from which its figures are, for kinds that have such. Others of the analysis go. */
-  generated?: string[];
 }
 
 /** A kind's definition, checked against its own settings. Lists hold the definitions of all kinds alike. */

@@ -8,7 +8,6 @@ import { parseModelText } from '../../model/document/readModelText';
 import { repairNetworkIds } from '../../model/networks/networkIdRepair';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
-import { recomputeAnalysis } from '../recompute/recomputeAnalysis';
 import { recomputeStaleAnalyses } from '../recompute/recomputeBatch';
 import { caseDataOf, caseFacts } from './causalCases';
 import { effectsQuestion } from './causalEffectsQuery';
@@ -18,6 +17,7 @@ import type { CounterfactualSettings } from './counterfactualKind';
 import { counterfactualQuestion, defaultTreatment, whatIsMissing } from './counterfactualQuery';
 import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
 import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
+import { answerCausal } from './testing/answerCausal';
 
 engineForTests();
 beforeEach(() => {
@@ -158,37 +158,22 @@ test('a run is one undo step: networks, findings and the results of all cases', 
   expect([generated(), analysis('cf').data]).toEqual([[], undefined]);
 }, 60_000);
 
-test('recalculating all that is old keeps to exact networks, in one undo step', async () => {
+test('calculating anew reads the changed network, and keeps what was asked of its causes', async () => {
   store().setModel(pipes(caseOf('a')));
-  await counterfactual('a');
-  await effects('a');
-  setNode(2, number('bursts', 'Normal(4 * pressure + 0 * age, 4)', 10));
-  const { model, past } = store();
-  const twins = generated();
-  expect(twins).toHaveLength(2);
-  await recomputeStaleAnalyses();
-  expect(generated().map(({ id }) => id)).toEqual(twins.map(({ id }) => id));
-  expect(generated()).not.toEqual(twins);
-  expect(store().past).toMatchObject([...past, { model }]);
-  const { twin, read, generated: source } = caseDataOf<CounterfactualCaseData>(analysis('cf'), 'a')!;
-  expect([twin!.sampling?.exact, source!.networkId]).toEqual([true, twins[0].id]);
-  expect(read!.meanEffect).toBeCloseTo(-8, 6);
-  expect((analysis('ef').data as CausalEffectsData).contrasts!.byCase.a[1]![0].value).toBeCloseTo(-4, 6);
-  store().undo();
-  expect(generated()).toEqual(twins);
-}, 60_000);
-
-test('recalculating a counterfactual keeps what was asked of its causes', async () => {
-  const model = pipes(caseOf('a'));
-  store().setModel(model);
+  const before = await counterfactual('a');
+  const [twin] = generated();
   const necessity = { caseId: 'a', config: {}, results: { pn: { value: 0.6 } } };
-  const [cf] = model.analyses!;
-  const { signal, calcId } = run('');
-  const { data } = await recomputeAnalysis(
-    { model, signal, calcId },
-    { ...cf, data: { caseId: 'a', necessity } },
-  );
-  expect(data).toMatchObject({ necessity, read: { outcome: 'bursts' } });
+  store().setAnalysisResult('cf', { ...before, necessity }, 'tpx', { from: store().model });
+  setNode(2, number('bursts', 'Normal(4 * pressure + 0 * age, 4)', 10));
+  await recomputeStaleAnalyses();
+  expect(generated()).toEqual([twin]);
+  const answer = await counterfactual('a');
+  expect(answer).toMatchObject({
+    necessity,
+    generated: { networkId: twin.id },
+    twin: { sampling: { exact: true } },
+  });
+  expect(answer.read!.meanEffect).toBeCloseTo(-8, 6);
 }, 60_000);
 
 test('a cancelled run leaves the network from which the figures are', async () => {
@@ -232,8 +217,7 @@ test('the stories of the library tell what its causal analyses answer', async ()
     const file = join(import.meta.dirname, '../../../library/examples', path);
     const model = parseModelText(readFileSync(file, 'utf8'));
     store().setModel(model, {});
-    const { signal, calcId } = run('');
-    return (await recomputeAnalysis({ model, signal, calcId }, model.analyses![place])).data;
+    return (await answerCausal(model.analyses![place])).data;
   };
   const sharesOf = async (path: string, caseId: string, place?: number) => {
     const { outcomeLaws } = (await answerOf(path, place)) as CausalEffectsData;

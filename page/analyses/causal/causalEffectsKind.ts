@@ -1,8 +1,5 @@
 import { BranchForkRegular } from '@fluentui/react-icons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
-import { analysisCases } from './causalCases';
-import { effectsQuestion } from './causalEffectsQuery';
-import { type CausalEffectsData, runEffects, withEffects } from './causalEffectsRun';
 import { outcomeName } from './counterfactualKind';
 import type { Policy } from './effectPolicies';
 
@@ -36,21 +33,4 @@ export const causalEffectsKind = defineAnalysis({
   keywords: 'average causal effect, ace, policy, do, treatment effect, back door, confounding, intervention',
   subtitle: (model, { scope, settings }) => outcomeName(model, scope.networkId, settings),
   engines: { tpx: 'model' },
-  async recompute({ model, signal, calcId }, analysis) {
-    const { scope, settings } = analysis;
-    const caseIds = analysisCases(model);
-    let data: CausalEffectsData = {};
-    for (const caseId of caseIds) {
-      const question = effectsQuestion(model, scope.networkId, settings);
-      if (question.incomplete) throw new Error(question.incomplete);
-      data = withEffects(
-        data,
-        question,
-        caseId,
-        await runEffects({ model, signal, calcId, caseId }, question, analysis),
-      );
-    }
-    const generated = Object.values(data.generated?.networkIds ?? {});
-    return { data, engine: 'tpx', caseIds, generated };
-  },
 });

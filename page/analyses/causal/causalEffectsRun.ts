@@ -64,7 +64,7 @@ export async function calculateEffects(run: CaseRun, analysis: AnalysisOf<'causa
 }
 
 /** Answers the question in a case, from a network that is put into the model where the engine can write one. */
-export async function runEffects(
+async function runEffects(
   run: CaseRun,
   question: EffectsQuestion,
   analysis: Pick<Analysis, 'id' | 'title'>,
@@ -170,7 +170,7 @@ function isGenerated(model: Model, networkId: string | undefined) {
 }
 
 /** The analysis's data with the answer of one case. Those of other cases stay when they answer the same question. */
-export function withEffects(
+function withEffects(
   data: CausalEffectsData,
   question: EffectsQuestion,
   caseId: string,

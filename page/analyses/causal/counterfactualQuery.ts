@@ -74,7 +74,7 @@ export function defaultOutcomeEvent(node: Node | undefined): string | undefined 
 }
 
 /** Of a case that forces nothing, when the page doesn't either. */
-export const NOTHING_ASKED = 'Pick the outcome and an intervention.';
+const NOTHING_ASKED = 'Pick the outcome and an intervention.';
 
 /** What has to be chosen before the question can be asked. */
 export function whatIsMissing(question: CounterfactualQuestion): string | undefined {

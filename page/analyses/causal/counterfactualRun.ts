@@ -84,7 +84,7 @@ export async function calculateCounterfactual(
  * Answers the question in a case. Where the engine can write it as a network, that is put into the model, calculated and
  * read; otherwise the engine answers by itself.
  */
-export async function runCounterfactual(
+async function runCounterfactual(
   run: CaseRun,
   question: CounterfactualQuestion,
   analysis: Pick<Analysis, 'id' | 'title'>,

@@ -77,26 +77,6 @@ export async function restoreCausalNetwork(
   });
 }
 
-/** After a run that stored nothing: the analysis has the generated networks again that it had in the model before. */
-export async function restoreGenerated(
-  analysisId: string,
-  before: Model,
-  signal: AbortSignal,
-): Promise<void> {
-  const { model } = useModelStore.getState();
-  if (model.id !== before.id) return;
-  const changed = generatedNetworksOf(before, analysisId).filter(
-    (network) => networkById(model, network.id) !== network,
-  );
-  for (const { id } of changed)
-    for (const { id: caseId } of before.dataSets)
-      await restoreCausalNetwork(id, { model: before, caseId, signal });
-  dropUnusedCausalNetworks(
-    analysisId,
-    before.networks.map(({ id }) => id),
-  );
-}
-
 /** Removes what the analysis generated, but for the networks from which its results are. */
 export function dropUnusedCausalNetworks(analysisId: string, usedIds: readonly (string | undefined)[]): void {
   const { model, dropDerivedNetworks } = useModelStore.getState();

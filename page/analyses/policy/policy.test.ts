@@ -8,7 +8,7 @@ import { parseModelText } from '../../model/document/readModelText';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseDataOf } from '../causal/causalCases';
-import { recomputeAnalysis } from '../recompute/recomputeAnalysis';
+import { answerCausal } from '../causal/testing/answerCausal';
 import type { PolicySearchSettings } from './policyKind';
 import { policyQuestion } from './policyQuestion';
 import { calculatePolicy, type PolicyCaseData } from './policyRun';
@@ -156,8 +156,8 @@ test('what was typed is asked as numbers', () => {
 test('the story of the library tells when to drill', async () => {
   const file = join(import.meta.dirname, '../../../library/examples/drill/Drill here.cmpx');
   const model = parseModelText(readFileSync(file, 'utf8'));
-  const { signal } = new AbortController();
-  const { data } = await recomputeAnalysis({ model, signal, calcId: 'drill' }, model.analyses![0]);
+  useModelStore.getState().setModel(model, {});
+  const { data } = await answerCausal(model.analyses![0]);
   const told = model.dataSets.map(({ id }) => {
     const { policy, figure } = caseDataOf<PolicyCaseData>({ data }, id)!.results.recommended;
     return [policy[0].state, figure.toFixed(1)];

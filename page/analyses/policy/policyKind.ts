@@ -1,10 +1,7 @@
 import { TargetArrowRegular } from '@fluentui/react-icons';
 import type { PolicyObjective } from '../../../common/routes/causalRouteTypes';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
-import { analysisCases, withCaseData } from '../causal/causalCases';
 import { outcomeName } from '../causal/counterfactualKind';
-import { policyQuestion } from './policyQuestion';
-import { askPolicy } from './policyRun';
 
 /** A node that policies may set. The other members are as typed, for a node without states. */
 export interface PolicyVariable {
@@ -52,12 +49,4 @@ export const policyKind = defineAnalysis({
       outcomeNode: settings.statistic === 'utility' ? settings.utilityNode : settings.outcomeNode,
     }),
   engines: { tpx: 'model' },
-  async recompute({ model, signal, calcId }, { scope, settings }) {
-    const question = policyQuestion(model, scope.networkId, settings);
-    const caseIds = analysisCases(model);
-    let data: object = {};
-    for (const caseId of caseIds)
-      data = withCaseData(model, data, await askPolicy({ model, signal, calcId, caseId }, question));
-    return { data, engine: 'tpx', caseIds };
-  },
 });

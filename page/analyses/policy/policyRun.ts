@@ -28,7 +28,7 @@ export async function calculatePolicy(run: CaseRun, analysis: AnalysisOf<'policy
   await storeCaseData<PolicyCaseData>(run, analysis.id, () => answer);
 }
 
-export async function askPolicy(run: CaseRun, question: PolicyQuestion): Promise<PolicyCaseData> {
+async function askPolicy(run: CaseRun, question: PolicyQuestion): Promise<PolicyCaseData> {
   const { model, signal, calcId, caseId } = run;
   if (!question.request) throw new Error(question.incomplete);
   const { networkId } = question;

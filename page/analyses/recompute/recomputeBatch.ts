@@ -23,7 +23,6 @@ import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RecomputeProgress } from '../../model/store/storeRecords';
 import type { AnalysisEngine, Recomputed } from '../catalogue/analysisDefinition';
-import { restoreGenerated } from '../causal/generatedCausalNetworks';
 import { isRecomputableKind, recomputeAnalysis } from './recomputeAnalysis';
 import { beginRecomputeAll, cancelRecomputeAll } from './recomputeCancel';
 import { readsResults, recomputeCases, recomputeEngine, recomputeGroups } from './recomputeRules';
@@ -84,19 +83,14 @@ export async function recomputeAnalyses(
     for (const analysis of readersFirst) {
       if (isCancelled()) break;
       tell({ calculating: false, current: analysis.title });
-      const { model: before } = useModelStore.getState();
-      let isStored = false;
       try {
         const result = await recomputeAnalysis({ model: calculated, signal, calcId }, analysis);
         if (signal.aborted) break;
-        isStored = await setResult(analysis, result);
-        if (isStored) progress.ok++;
+        if (await setResult(analysis, result)) progress.ok++;
         else fail(analysis, NOT_TAKEN);
       } catch (error) {
         if (signal.aborted || isCancelled()) break;
         fail(analysis, reasonOf(error));
-      } finally {
-        if (!isStored) await restoreGenerated(analysis.id, before, signal);
       }
       progress.done++;
       tell({ calculating: false });

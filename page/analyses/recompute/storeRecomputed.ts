@@ -1,7 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
-import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import type { Recomputed } from '../catalogue/analysisDefinition';
 import { inRunStep } from '../run/runStep';
@@ -12,17 +11,11 @@ import { inRunStep } from '../run/runStep';
  */
 export async function storeRecomputed(
   { id, computedAt }: Analysis,
-  { data, engine, caseIds, generated }: Recomputed,
+  { data, engine, caseIds }: Recomputed,
   { signal, ...origin }: Pick<ResultOrigin, 'from' | 'byItself'> & { signal: AbortSignal },
 ): Promise<boolean> {
   await calculationEnded();
-  const { model, setAnalysisResult, dropDerivedNetworks } = useModelStore.getState();
+  const { model, setAnalysisResult } = useModelStore.getState();
   if (model.analyses?.find((each) => each.id === id)?.computedAt !== computedAt) return false;
-  return inRunStep('recompute', signal, () => {
-    if (!setAnalysisResult(id, data, engine, { ...origin, caseIds })) return false;
-    const made = generated ? generatedNetworksOf(useModelStore.getState().model, id) : [];
-    const old = made.map(({ id }) => id).filter((id) => !generated!.includes(id));
-    if (old.length) dropDerivedNetworks(old);
-    return true;
-  });
+  return inRunStep('recompute', signal, () => setAnalysisResult(id, data, engine, { ...origin, caseIds }));
 }

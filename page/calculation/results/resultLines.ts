@@ -36,6 +36,7 @@ export function meanAndIntervalLines(
       ? withErrorSuffix(
           text,
           statisticDisplayedError(statistics, statistic, precision.basis, precision.display),
+          format,
         )
       : text;
   const { mean, variance } = summary;

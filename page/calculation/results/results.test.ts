@@ -39,7 +39,7 @@ test('mean and interval of a result, with errors where they are asked for', () =
   expect(
     meanAndIntervalLines(bins, { ...statistics, variance: Number.POSITIVE_INFINITY }, [5, 90], precision),
   ).toEqual({
-    meanLine: 'mean 5 ± 0.24 · no finite variance',
+    meanLine: 'mean 5 ± 0.2353 · no finite variance',
     intervalLine: 'P5 below P10 · P90 9',
   });
   expect(meanAndIntervalLines(bins, null, [5, 95]).intervalLine).toBe('P5 0.5 · P95 9.5');

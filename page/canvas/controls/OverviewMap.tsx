@@ -1,4 +1,4 @@
-import { makeStyles, mergeClasses } from '@fluentui/react-components';
+import { makeStyles } from '@fluentui/react-components';
 import {
   type FitViewOptions,
   getNodesBounds,
@@ -23,8 +23,6 @@ const useStyles = makeStyles({
     // Else cards thinner than a pixel are left out.
     '& rect': { shapeRendering: 'auto' },
   },
-  // It stays on the page, so that a drag in it goes on.
-  needless: { visibility: 'hidden' },
 });
 
 const SIZE = { width: 130, height: 96 };
@@ -35,16 +33,15 @@ interface OverviewMapProps {
   fitOptions(): FitViewOptions;
 }
 
-/** The whole drawing in a corner of it; dragging there moves the view. With all cards in view it would only cover some. */
+/** The whole drawing in a corner of it; dragging there moves the view. */
 export function OverviewMap({ colorOf, fitOptions }: OverviewMapProps) {
   const styles = useStyles();
-  const isNeedless = useAllCardsInView();
-  useFitToSize(isNeedless, fitOptions);
+  useFitToSize(fitOptions);
   return (
     <MiniMap
       pannable
       zoomable
-      className={mergeClasses(styles.map, isNeedless && styles.needless)}
+      className={styles.map}
       style={SIZE}
       bgColor="var(--colorNeutralBackground1)"
       maskColor="color-mix(in srgb, var(--colorNeutralBackground3) 60%, transparent)"
@@ -75,7 +72,8 @@ interface SeenView {
  * Cards that were all in view stay so when the canvas shrinks. What had been fitted to the canvas is fitted to its new
  * size too, unless somebody has moved the view since.
  */
-function useFitToSize(isAllInView: boolean, fitOptions: () => FitViewOptions) {
+function useFitToSize(fitOptions: () => FitViewOptions) {
+  const isAllInView = useAllCardsInView();
   const flow = useReactFlow();
   const { viewportStore, nodesStore, optionsStore } = useReactFlowStoreApi();
   /** The view as it was last moved, and how the cards lay then: they may have grown since. */
@@ -93,7 +91,8 @@ function useFitToSize(isAllInView: boolean, fitOptions: () => FitViewOptions) {
   useEffect(() => {
     const last = before.current;
     before.current = { width, height, isAllInView };
-    if (width === last.width && height === last.height) return;
+    // A canvas that has just been drawn had no size yet.
+    if (!last.width || (width === last.width && height === last.height)) return;
     const { transform } = viewportStore.getState();
     const { nodes: now } = nodesStore.getState();
     const { view, nodes, fit } = moved.current ?? {

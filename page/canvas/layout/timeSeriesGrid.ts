@@ -247,15 +247,18 @@ function gridPositions(parts: GridParts): Record<string, Position> {
   return positions;
 }
 
-/** Rows keep the order in which their nodes lie now. */
+/** Rows keep the order in which their nodes lie now. After a grid in the other direction that is told by the other axis. */
 function orderedRows(series: SeriesNode[], rowKeys: Map<string, string>, isLevel: boolean): string[] {
-  const places = new Map<string, number[]>();
-  for (const node of series) {
-    const key = rowKeys.get(node.id)!;
-    places.set(key, [...(places.get(key) ?? []), isLevel ? node.y : node.x]);
-  }
-  // The sort keeps the order of first mention for equal rows.
-  return [...places].sort(([, a], [, b]) => medianOf(a) - medianOf(b)).map(([key]) => key);
+  const rows = [...new Set(series.map(({ id }) => rowKeys.get(id)!))];
+  const places = new Map(
+    rows.map((key) => {
+      const nodes = series.filter(({ id }) => rowKeys.get(id) === key);
+      const [x, y] = [medianOf(nodes.map((node) => node.x)), medianOf(nodes.map((node) => node.y))];
+      return [key, isLevel ? [y, x] : [x, y]];
+    }),
+  );
+  const placeOf = (key: string) => places.get(key)!;
+  return rows.sort((a, b) => placeOf(a)[0] - placeOf(b)[0] || placeOf(a)[1] - placeOf(b)[1]);
 }
 
 function medianOf(values: number[]): number {

@@ -117,6 +117,9 @@ function NetworkMenu({ request: { cards }, drawn }: MapMenuProps<{ cards: string
               Roll up{many && `${many} (one per step)`} into a dynamic network…
             </MenuItem>
           )}
+          <MenuItem data-danger="" icon={<DeleteRegular />} onClick={() => store().deleteNetworks(all)}>
+            Delete{many}
+          </MenuItem>
           <MenuDivider />
           <MenuItem icon={<FolderAddRegular />} onClick={() => store().createGroup(undefined, all)}>
             New group from selection…
@@ -146,14 +149,6 @@ function NetworkMenu({ request: { cards }, drawn }: MapMenuProps<{ cards: string
               Pin note to canvas
             </MenuItem>
           )}
-        </>
-      )}
-      {isBuilding && (
-        <>
-          <MenuDivider />
-          <MenuItem data-danger="" icon={<DeleteRegular />} onClick={() => store().deleteNetworks(all)}>
-            Delete{many}
-          </MenuItem>
         </>
       )}
     </>
@@ -209,16 +204,18 @@ function CalculateItem({ drawn: { model }, scope }: { drawn: DrawnMap; scope: Ta
   const particle = useModelStore((state) => state.particle);
   const calculate = useCalculateWithAncestors();
   if (!crossNetworkPassesValues(model, particle)) return null;
+  const isGroup = 'groupId' in scope;
   const run = () => {
     const targets = calculationTargetNetworks(model, scope);
     if (targets.length) calculate(targets, networkScopeLabel(model, scope, targets));
   };
   return (
     <>
-      <MenuDivider />
+      {!isGroup && <MenuDivider />}
       <MenuItem icon={<PlayFilled />} onClick={run}>
         Calculate with ancestors
       </MenuItem>
+      {isGroup && <MenuDivider />}
     </>
   );
 }
@@ -230,8 +227,8 @@ function GroupMenu({ request: { groupId }, drawn }: MapMenuProps<{ groupId: stri
   const chosen = networksOfCards(drawn.model, [card]);
   return (
     <>
-      <TraceMenu card={card} drawn={drawn} />
       {isBuilding && <CalculateItem drawn={drawn} scope={{ groupId }} />}
+      <TraceMenu card={card} drawn={drawn} />
       <MenuDivider />
       <MenuItem icon={<CopyRegular />} onClick={() => copyNetworks(flow, chosen)}>
         Copy group

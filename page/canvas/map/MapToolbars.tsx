@@ -15,10 +15,8 @@ import { CanvasMenu, ChoiceItem } from '../../kit/controls/CanvasMenu';
 import { IconButton } from '../../kit/controls/IconButton';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { isGroupRef } from '../../model/views/mapCards';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { ArrangeMenu } from '../controls/ArrangeMenu';
-import { asOneStep } from '../controls/asOneStep';
 import { CanvasPanel, PanelLine } from '../controls/CanvasPanel';
 import { EdgeStyleMenu } from '../controls/EdgeStyleMenu';
 import { LayoutButtons } from '../controls/LayoutButtons';
@@ -27,7 +25,6 @@ import type { CanvasTool } from '../controls/useConnectKeys';
 import { CanvasControlButton, ZoomButtons } from '../controls/ZoomButtons';
 import { copyDiagnostics, MAP_FIT_OPTIONS, type MapActions } from './mapActions';
 import { pasteNetworks } from './mapClipboard';
-import { mapNodes, positionsOf, storePositions, useMapFlow } from './mapFlow';
 
 interface MapToolbarsProps {
   tool: CanvasTool;
@@ -102,26 +99,21 @@ function MapToolbar({
   const selected = useNodesStore(({ nodes }) =>
     nodes.reduce((sum, node) => sum + (node.selected && !node.hidden ? 1 : 0), 0),
   );
-  const isUsed = useModelStore((state) => state.usageMode === 'use');
   const direction = useModelStore((state) => state.modelDirection);
   const showGrid = useModelStore((state) => state.showGrid);
   const { toggleGrid, setModelCompact } = useModelStore.getState();
   return (
     <CanvasPanel position="top-right">
-      {!isUsed && (
-        <>
-          <LayoutMenu
-            direction={direction}
-            tip={(label) => `Auto-layout: ${label} — arrange the whole map`}
-            onLayout={actions.layout}
-            onTidy={actions.tidy}
-          />
-          <ArrangeMenu selected={selected} boxes="cards" onArrange={actions.arrange} />
-          <PanelLine />
-          <SavedLayoutButtons actions={actions} />
-          <PanelLine />
-        </>
-      )}
+      <LayoutMenu
+        direction={direction}
+        tip={(label) => `Auto-layout: ${label} — arrange the whole map`}
+        onLayout={actions.layout}
+        onTidy={actions.tidy}
+      />
+      <ArrangeMenu selected={selected} boxes="cards" onArrange={actions.arrange} />
+      <PanelLine />
+      <SavedLayoutButtons actions={actions} />
+      <PanelLine />
       <IconButton
         tip={showGrid ? 'Hide background grid' : 'Show background grid'}
         name="Toggle background grid"
@@ -170,21 +162,12 @@ function MapToolbar({
 
 function SavedLayoutButtons({ actions }: { actions: MapActions }) {
   const view = useReactFlow();
-  const flow = useMapFlow();
   const hasLayout = useModelStore(({ model }) => Object.keys(model.mapSavedLayout ?? {}).length > 0);
-  const { saveModelLayout, restoreModelLayout } = useModelStore.getState();
-  const save = () =>
-    asOneStep(() => {
-      // Cards that nobody has moved stand where the map puts them, and the model does not say where that is.
-      const cards = mapNodes(flow).filter(({ id, type }) => type === 'networkCard' && !isGroupRef(id));
-      storePositions(flow, positionsOf(cards));
-      saveModelLayout(view.getViewport());
-    });
   const restore = () => {
-    restoreModelLayout();
+    useModelStore.getState().restoreModelLayout();
     const { mapSavedViewport } = useModelStore.getState().model;
     if (mapSavedViewport) view.setViewport(mapSavedViewport, { duration: 300 });
     else actions.showAll();
   };
-  return <LayoutButtons what="card" hasLayout={hasLayout} onSave={save} onRestore={restore} />;
+  return <LayoutButtons what="card" hasLayout={hasLayout} onSave={actions.saveLayout} onRestore={restore} />;
 }

@@ -26,7 +26,7 @@ import { MAP_FIT_OPTIONS, useMapActions } from './mapActions';
 import type { MapNode } from './mapFlow';
 import { MapConnectingContext, MapGeometryContext } from './mapGeometry';
 import { NetworkCard } from './NetworkCard';
-import { UnconnectedIoPanel } from './UnconnectedIoPanel';
+import { AUDIT_WIDTH, UnconnectedIoPanel } from './UnconnectedIoPanel';
 import { useLinkDrawing } from './useLinkDrawing';
 import { useMapKeys } from './useMapKeys';
 import { useMapPointer } from './useMapPointer';
@@ -129,7 +129,7 @@ export function ModelMapEditor() {
   const drawing = useLinkDrawing(setOpenLink);
   useFirstFit(drawn, actions);
   useGroupPlaces(drawn);
-  useFocusRequests(drawn);
+  useFocusRequests(drawn, audit.isOpen ? AUDIT_WIDTH : 0);
   useModelActionRequests(actions, audit.toggle);
   useMapKeys();
   useNeedsCalcHighlight(drawn);
@@ -155,8 +155,7 @@ export function ModelMapEditor() {
           nodeTypes={MAP_NODE_TYPES}
           edgeTypes={MAP_EDGE_TYPES}
           defaultViewport={startViewport}
-          // Hundreds of networks lie whole in the window too.
-          minZoom={0.02}
+          minZoom={0.1}
           maxZoom={1}
           forceColorMode={theme}
           connectionRadius={40}

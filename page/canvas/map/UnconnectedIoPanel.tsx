@@ -9,6 +9,8 @@ import type { UnlinkedNode } from '../../model/links/networkLinkRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { useKeyboardPanel } from './useKeyboardPanel';
 
+export const AUDIT_WIDTH = 300;
+
 const useStyles = makeStyles({
   panel: {
     // Under the tools, whose button closes it again.
@@ -16,7 +18,7 @@ const useStyles = makeStyles({
     display: 'flex',
     flexDirection: 'column',
     boxSizing: 'border-box',
-    width: '300px',
+    width: `${AUDIT_WIDTH}px`,
     maxHeight: 'calc(100% - 64px)',
     borderRadius: '8px',
     border: '1px solid var(--colorNeutralStroke1)',

@@ -7,6 +7,7 @@ import type { PictureFormat } from '../../kit/charts/chartExport';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { Direction, ModelActionRequest } from '../../model/store/storeRecords';
+import { asOneStep } from '../controls/asOneStep';
 import { exportCanvasPicture } from '../export/canvasToSvg';
 import { type ArrangeOperation, arrangeMinimum, arrangeSelection } from '../layout/arrange';
 import { layeredLayout } from '../layout/layeredLayout';
@@ -28,6 +29,8 @@ export interface MapActions {
   tidy(): Promise<void>;
   arrange(op: ArrangeOperation): void;
   savePicture(format: PictureFormat): Promise<void>;
+  /** Keeps the arrangement as it is seen. */
+  saveLayout(): void;
   showAll(duration?: number): void;
   zoomIn(): void;
   zoomOut(): void;
@@ -47,6 +50,12 @@ export function useMapActions({ collapsed }: DrawnMap): MapActions {
       },
       arrange: (op) => arrangeCards(flow, op),
       savePicture: (format) => savePicture(flow, format),
+      saveLayout: () =>
+        asOneStep(() => {
+          // Cards that nobody has moved stand where the map puts them, and the model does not say where that is.
+          storePositions(flow, {});
+          useModelStore.getState().saveModelLayout(view.getViewport());
+        }),
       showAll,
       zoomIn: () => void view.zoomIn({ duration: 200 }),
       zoomOut: () => void view.zoomOut({ duration: 200 }),
@@ -124,6 +133,7 @@ export function runModelAction(
   if (action === 'export') actions.savePicture(format === 'png' ? 'png' : 'svg');
   else if (action === 'layout' && dir) actions.layout(dir);
   else if (action === 'tidy') actions.tidy();
+  else if (action === 'saveLayout') actions.saveLayout();
   else if (action === 'fit') actions.showAll();
   else if (action === 'zoomIn') actions.zoomIn();
   else if (action === 'zoomOut') actions.zoomOut();

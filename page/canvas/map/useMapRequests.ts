@@ -37,8 +37,11 @@ export function useFirstFit({ isLayingOut, nodes, model }: DrawnMap, { showAll }
   }, [isDrawn, hasNotes, opening, showAll]);
 }
 
-/** Goes where the rest of the workbench points. A request waits until its cards are drawn. */
-export function useFocusRequests({ nodes }: DrawnMap) {
+/**
+ * Goes where the rest of the workbench points. A request waits until its cards are drawn. `covered` is how wide a list
+ * lies over the right of the map.
+ */
+export function useFocusRequests({ nodes }: DrawnMap, covered: number) {
   const flow = useMapFlow();
   const view = useReactFlow();
   const one = useModelStore((state) => state.focusNetworkRequest);
@@ -49,7 +52,8 @@ export function useFocusRequests({ nodes }: DrawnMap) {
     if (!node) return;
     handled.one = one;
     const { x, y, w, h } = one.place ? placeBeside(flow, node) : boxOfNode(node);
-    view.setCenter(x + w / 2, y + h / 2, { zoom: Math.max(view.getZoom(), READABLE_ZOOM), ...MOVE });
+    const zoom = Math.max(view.getZoom(), READABLE_ZOOM);
+    view.setCenter(x + w / 2 + covered / 2 / zoom, y + h / 2, { zoom, ...MOVE });
   }, [one, nodes, flow, view]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits for its cards
   useEffect(() => {

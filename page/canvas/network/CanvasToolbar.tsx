@@ -37,28 +37,22 @@ export function CanvasToolbar({ actions, pictures, requestFit }: CanvasToolbarPr
   const selected = useNodesStore(({ nodes }) =>
     nodes.reduce((sum, node) => sum + (node.selected ? 1 : 0), 0),
   );
-  // Whoever uses a model leaves it as it was built.
-  const isUsed = useModelStore((state) => state.usageMode === 'use');
   const direction = useModelStore((state) => state.graphDirection);
   const showCharts = useModelStore((state) => state.showNodeCharts);
   const showGrid = useModelStore((state) => state.showGrid);
   const { cycleNodeView, toggleGrid } = useModelStore.getState();
   return (
     <CanvasPanel position="top-right">
-      {!isUsed && (
-        <>
-          <LayoutMenu
-            direction={direction}
-            onLayout={actions.layout}
-            onTidy={actions.tidy}
-            onTimeGrid={actions.timeGrid}
-          />
-          <ArrangeMenu selected={selected} disabled={isLocked} onArrange={actions.arrange} />
-          <PanelLine />
-          <SavedLayoutButtons requestFit={requestFit} />
-          <PanelLine />
-        </>
-      )}
+      <LayoutMenu
+        direction={direction}
+        onLayout={actions.layout}
+        onTidy={actions.tidy}
+        onTimeGrid={actions.timeGrid}
+      />
+      <ArrangeMenu selected={selected} disabled={isLocked} onArrange={actions.arrange} />
+      <PanelLine />
+      <SavedLayoutButtons requestFit={requestFit} />
+      <PanelLine />
       <IconButton
         tip={`Node view — cycle ${selected ? 'selection' : 'all nodes'}: chart → data → name only`}
         name="Node view — toggle all charts, or cycle the selected node's view"

@@ -97,14 +97,12 @@ interface ChosenNodes {
 
 const store = useModelStore.getState;
 
-function ViewItems({ ids, network, node, single }: ChosenNodes) {
+function ViewItems({ ids, node, single }: ChosenNodes) {
   const { showNodeCharts, usageMode } = store();
   const shown = single && cardView(node, showNodeCharts);
-  // The list of cases has that name, where there is one.
-  const observes = single ? !hasObserveMenu(network, node) : usageMode === 'use';
   const views: { view: CardView; label: string; icon: typeof EyeRegular }[] = [
     { view: 'chart', label: 'Show chart', icon: DataAreaRegular },
-    { view: 'data', label: observes ? 'Observe' : 'Show observations', icon: EyeRegular },
+    { view: 'data', label: usageMode === 'use' ? 'Observe' : 'Show observations', icon: EyeRegular },
     { view: 'compact', label: 'Name only', icon: SquareRegular },
   ];
   return views.map(({ view, label, icon: Icon }) => (
@@ -193,10 +191,15 @@ function PairItems({ ids, network }: ChosenNodes) {
 }
 
 function HideItem({ ids, single }: ChosenNodes) {
-  const { usageMode, hideNodes } = store();
+  const { usageMode, hideNodes, selectedNodeIds, setSelectedNodeIds } = store();
   if (usageMode === 'use') return null;
+  const hide = () => {
+    hideNodes(ids);
+    // Nobody is to delete what he does not see.
+    setSelectedNodeIds(selectedNodeIds.filter((id) => !ids.includes(id)));
+  };
   return (
-    <MenuItem icon={<EyeOffRegular />} onClick={() => hideNodes(ids)}>
+    <MenuItem icon={<EyeOffRegular />} onClick={hide}>
       Hide {single ? 'node' : `${ids.length} nodes`} (edges pass through)
     </MenuItem>
   );

@@ -28,13 +28,11 @@ export function useCanvasActions(edges: CanvasEdge[], requestFit: () => void): C
 }
 
 function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => void): CanvasActions {
-  // The mark of a common cause leads no way, and could turn a chain of links round.
-  const links = edges.filter(({ type }) => type === 'floating');
   const tidy = async () => {
     const { model, activeNetworkId, graphDirection, showNotice } = useModelStore.getState();
     const boxes = drawnNodes(store).map(({ id, width, height }) => ({ id, width, height }));
     try {
-      const positions = await layeredLayout(boxes, links, graphDirection);
+      const positions = await layeredLayout(boxes, edges, graphDirection);
       const now = useModelStore.getState();
       // The user may have gone to another network meanwhile, or have changed or undone what was laid out.
       const isSame = networkById(now.model, activeNetworkId) === networkById(model, activeNetworkId);
@@ -53,6 +51,8 @@ function canvasActions(store: FlowStore, edges: CanvasEdge[], requestFit: () => 
     },
     timeGrid(direction) {
       const { graphDirection, showNotice, setNodePositions } = useModelStore.getState();
+      // The mark of a common cause leads no way.
+      const links = edges.filter(({ type }) => type === 'floating');
       const found = timeSeriesGridLayout(drawnNodes(store), links, direction ?? graphDirection);
       if (!found.applied) return showNotice('Not laid out as a time series', found.reason);
       requestFit();

@@ -130,7 +130,7 @@ test('the canvas keeps its selection and what is being dragged when the network 
   expect(moved[1]).toMatchObject({ selected: true, position: { x: 2, y: 2 } });
 });
 
-test('the view follows a new node only as far as needed, and brings what is out of view or small into the middle', () => {
+test('the view follows a new node only as far as needed, and brings what is gone to into the middle', () => {
   const nodes = followProjection([], project(modelOf([node('a', { graphics: at(100, 500) })])).nodes);
   const view = { x: 0, y: 0, zoom: 0.5 };
   const size = { width: 800, height: 600 };
@@ -138,8 +138,6 @@ test('the view follows a new node only as far as needed, and brings what is out 
     focusViewport(nodes, { id: 'a', ...request }, 'net', from, size);
   expect(shown({ minZoom: 0.8 })).toEqual({ x: 400 - 192 * 0.8, y: 300 - 570 * 0.8, zoom: 0.8 });
   expect(shown({ minZoom: 0.8 }, { ...view, zoom: 1.2 })?.zoom).toBe(1.2);
-  const near = { x: 50, y: -200, zoom: 1 };
-  expect(shown({ minZoom: 0.8 }, near)).toEqual(near);
   expect(shown({})).toEqual(view);
   expect(shown({}, { x: 0, y: 0, zoom: 1 })).toEqual({ x: 0, y: 600 - 110 - 640, zoom: 1 });
   expect(shown({ networkId: 'other' })).toBeNull();

@@ -18,8 +18,7 @@ export const CANVAS_FIT_OPTIONS = {
     bottom: `${CANVAS_MARGIN.bottom}px`,
     left: `${CANVAS_MARGIN.left}px`,
   },
-  // Thousands of nodes lie whole in the window too.
-  minZoom: 0.005,
+  minZoom: 0.1,
   maxZoom: 1,
 } as const;
 
@@ -35,9 +34,6 @@ export function openNetworkFit() {
   const top = canvasTop(network, netCanvasSize.width) + card;
   return { ...CANVAS_FIT_OPTIONS, padding: { ...CANVAS_FIT_OPTIONS.padding, top: `${top}px` as const } };
 }
-
-/** Down to this zoom cards can be read, so that one in view need not come nearer. */
-const READABLE_ZOOM = 0.6;
 
 /** Sizes settle this long after a fit; then it is done once more. */
 const SETTLE_AFTER = 350;
@@ -152,8 +148,7 @@ function isFocusPending(networkId: string | undefined) {
 
 /**
  * Where the view goes for a request; null while the canvas does not draw what is asked for. A node just added is
- * followed only as far as needed, so that the others stay where they are. All else comes to the middle, unless it is in
- * view already.
+ * followed only as far as needed, so that the others stay where they are. All else comes to the middle.
  */
 export function focusViewport(
   nodes: readonly FlowNode[],
@@ -168,13 +163,12 @@ export function focusViewport(
   const { width = LAYOUT_NODE_WIDTH, height = LAYOUT_NODE_HEIGHT } = node.measured ?? {};
   const { x, y } = node.position;
   const { top, right, bottom, left } = CANVAS_MARGIN;
-  const nearest = {
-    x: within(view.x, left - x * view.zoom, size.width - right - (x + width) * view.zoom),
-    y: within(view.y, top - y * view.zoom, size.height - bottom - (y + LAYOUT_NODE_HEIGHT) * view.zoom),
-    zoom: view.zoom,
-  };
-  const isInView = nearest.x === view.x && nearest.y === view.y;
-  if (minZoom === undefined || (isInView && view.zoom >= Math.min(minZoom, READABLE_ZOOM))) return nearest;
+  if (minZoom === undefined)
+    return {
+      x: within(view.x, left - x * view.zoom, size.width - right - (x + width) * view.zoom),
+      y: within(view.y, top - y * view.zoom, size.height - bottom - (y + LAYOUT_NODE_HEIGHT) * view.zoom),
+      zoom: view.zoom,
+    };
   const zoom = Math.max(view.zoom, minZoom);
   return {
     x: size.width / 2 - (x + width / 2) * zoom,

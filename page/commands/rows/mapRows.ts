@@ -83,7 +83,8 @@ function layoutRows(now: CommandConditions) {
       label: 'Save model layout',
       icon: SaveRegular,
       enabled: now.idle,
-      run: () => store().saveModelLayout(),
+      run: () =>
+        store().workspace === 'model' ? store().requestModelAction('saveLayout') : store().saveModelLayout(),
     },
     {
       id: 'model.restoreLayout',

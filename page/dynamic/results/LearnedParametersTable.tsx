@@ -84,7 +84,11 @@ export function LearnedParametersTable({ network, parameters }: LearnedParameter
                   <Fragment key={title}>
                     <td align="right">{expressionFigureText(read(parameter), formats[i])}</td>
                     {title === 'Mean' && (
-                      <td style={{ paddingLeft: 0 }}>{withErrorSuffix('', meanError(parameter))}</td>
+                      <td style={{ paddingLeft: 0 }}>
+                        {withErrorSuffix('', meanError(parameter), (error) =>
+                          expressionFigureText(error, formats[i]),
+                        )}
+                      </td>
                     )}
                   </Fragment>
                 ))}

@@ -90,9 +90,8 @@ export function figureDisplayedError(
   return !figure?.exact && isNumber(error) && error > 0 ? ownErrorForDisplay(error, display) : undefined;
 }
 
-/** More than two digits of an error say nothing. */
-export function withErrorSuffix(text: string, error: Maybe): string {
-  return isNumber(error) ? `${text} ± ${formatTwoSignificant(error)}` : text;
+export function withErrorSuffix(text: string, error: Maybe, format: (error: number) => string): string {
+  return isNumber(error) ? `${text} ± ${format(error)}` : text;
 }
 
 /** Writes figures of one size: five digits, rounding noise as "0". */

@@ -10,7 +10,7 @@ import { learningKindInfo, learningKindTitle, learningPreset } from '../../../co
 import { constructSpecHash } from '../../engine/constructs/constructSpecHash';
 import { PropertyRow } from '../../kit/blocks/PropertyRow';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { WarningText } from '../../kit/text/MutedText';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
@@ -67,7 +67,7 @@ export function NetworkPropertiesCard({ networkId }: { networkId: string }) {
             Open network
           </Button>
         )}
-        {isBuilding && !isLearning && (kind === 'standard' || kind === 'decision') && (
+        {isBuilding && !isLearning && kind === 'standard' && (
           <AppTooltip
             relationship="description"
             content="Make this a causal network: unlocks do() interventions, unmeasured common causes (confounders), back-door identifiability and the causal analyses. You can convert it back to a Bayesian network later."
@@ -83,6 +83,9 @@ export function NetworkPropertiesCard({ networkId }: { networkId: string }) {
           </AppTooltip>
         )}
       </div>
+      {!isLearning && kind === 'decision' && (
+        <MutedText>Specialised types will bring their own editor and results (coming soon).</MutedText>
+      )}
     </div>
   );
 }

@@ -9,7 +9,7 @@ import {
   accuracyDisplayLabel,
   ownErrorForDisplay,
 } from '../../engine/figures/figureAccuracy';
-import { formatProbability, formatTwoSignificant } from '../../engine/figures/figureTexts';
+import { formatProbability } from '../../engine/figures/figureTexts';
 import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -162,9 +162,7 @@ export function statePrecision({ value, error, sampled, impossible, particles, d
       text: `≤ ${formatProbability(wilsonUpperBound(value, particles))}`,
       tip: 'Fewer than ~10 particles support this state, so a sampling error means little; this is the 95% upper bound on its probability.',
     };
-  return error === undefined
-    ? null
-    : { text: `±${formatTwoSignificant(ownErrorForDisplay(error, display))}` };
+  return error === undefined ? null : { text: `±${formatProbability(ownErrorForDisplay(error, display))}` };
 }
 
 /** The states for a spreadsheet, their numbers in full. */

@@ -14,7 +14,6 @@ import { accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import {
   fewDistinctParticlesNote,
   formatProbabilityAsPercent,
-  formatTwoSignificant,
   samplingContextOf,
 } from '../../engine/figures/figureTexts';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -380,7 +379,7 @@ function SharpenedBox({ figure, format }: { figure: SharpenedFigure } & Pick<Sta
     >
       <div className={styles.sharpened}>
         Sharpened {what} to within ±{within}: <strong>{format(value)}</strong>{' '}
-        {halfWidthText(halfWidth, formatTwoSignificant)} from {particles.toLocaleString('en-GB')} particles ·{' '}
+        {halfWidthText(halfWidth, format)} from {particles.toLocaleString('en-GB')} particles ·{' '}
         {SHARPENED_ENDS[status] ?? 'within tolerance'}
       </div>
     </AppTooltip>

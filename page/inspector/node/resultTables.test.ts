@@ -42,7 +42,7 @@ test('what stands beside a state depends on the particles behind it', () => {
     impossible: false,
     error: 0.01,
   };
-  expect(statePrecision({ ...figure, value: 0.4 })?.text).toBe('±0.016');
+  expect(statePrecision({ ...figure, value: 0.4 })?.text).toBe('±0.01645');
   expect(statePrecision({ ...figure, value: 0.4, display: 'se' })?.text).toBe('±0.01');
   expect(statePrecision({ ...figure, value: 0.004 })?.text).toBe(
     `≤ ${formatProbability(wilsonUpperBound(0.004, 1000))}`,
@@ -90,7 +90,7 @@ test('statistics keep the order typed, carry their errors, and say what they can
   const { rows } = statistics({});
   const byLabel = Object.fromEntries(rows.map((row) => [row.label, row]));
   expect(Object.keys(byLabel).slice(-2)).toEqual(['P95', 'P99']);
-  expect(byLabel.Mean.errorText).toBe('±0.024');
+  expect(byLabel.Mean.errorText).toBe('±0.02353');
   expect(byLabel.Median.readable).toBe(false);
   expect(byLabel.P99.text).toBe('beyond P95');
   const copied = statisticsTsv(rows, 'interval').split('\n');

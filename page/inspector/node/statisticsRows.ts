@@ -19,7 +19,6 @@ import { exactErrorText } from '../../calculation/precision/figureErrorTexts';
 import { statisticValueOf } from '../../calculation/precision/precisionAnalysis';
 import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
 import {
-  formatTwoSignificant,
   type SamplingContext,
   statisticDisplayedError,
   statisticSamplingError,
@@ -105,7 +104,7 @@ export function statisticsOf({
       value,
       text: known ? write(value) : missing,
       tip: known ? (exactTip ?? String(value)) : missingTip,
-      ...(error !== undefined && { error, errorText: `±${formatTwoSignificant(error)}` }),
+      ...(error !== undefined && { error, errorText: `±${format(error)}` }),
       readable: !(error !== undefined && size > 1e-12 && error > size),
     };
   };

@@ -62,6 +62,8 @@ interface ModalFrameProps {
   actions?: ReactNode;
   /** Enter anywhere but on a button. */
   onEnter?(): void;
+  /** Enter does nothing, not even on a button. */
+  withoutEnter?: boolean;
   /** The user can go on working beside it. */
   besideWork?: boolean;
   /** No control has the focus at first: whoever is typing when it opens must not answer it. */
@@ -102,7 +104,7 @@ export function ModalFrame(props: ModalFrameProps) {
     const isButton = event.target instanceof HTMLButtonElement;
     if (event.key !== 'Enter' || !(isButton || onEnter)) return leave(event);
     // The key may be held since it opened the dialog.
-    if (event.repeat || !isButton) event.preventDefault();
+    if (event.repeat || !isButton || props.withoutEnter) event.preventDefault();
     if (!event.repeat && !isButton) onEnter?.();
   };
   return (

@@ -39,7 +39,7 @@ const NETWORKS: NetworkKindEntry[] = [
     family: 'Networks',
     label: 'Decision network',
     description:
-      'A network for a choice: a node for what you decide, and numeric ones for what it costs or brings. Compare the choices as cases. Converted to a causal network, it has a policy search that finds the best of them.',
+      'A network for a choice: a node for what you decide, and numeric ones for what it costs or brings. Compare the choices as cases. A causal network has a policy search that finds the best of them.',
     uses: 'Whether to test, treat, invest, inspect or insure.',
     keywords: ['influence diagram', 'decision', 'utility', 'choice', 'policy'],
     action: { kind: 'network', networkKind: 'decision' },

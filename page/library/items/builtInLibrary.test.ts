@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import { buildLibraryIndex } from '../../../library/buildLibraryIndex';
+import { answerCausal, isCausalAnalysis } from '../../analyses/causal/testing/answerCausal';
 import { recomputeAnalysis } from '../../analyses/recompute/recomputeAnalysis';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
 import { engineForTests } from '../../engine/client/testing/realEngine';
@@ -164,7 +165,11 @@ test.each(models)(
 
     const analyses = [];
     for (const analysis of model.analyses ?? [])
-      analyses.push(await recomputeAnalysis({ model, calcId: id, signal: NEVER }, analysis));
+      analyses.push(
+        isCausalAnalysis(analysis)
+          ? await answerCausal(analysis)
+          : await recomputeAnalysis({ model, calcId: id, signal: NEVER }, analysis),
+      );
     for (const [, path, figure, tolerance] of TOLD_BY_ANALYSES.filter(isToldHere))
       expectNear(valueAt({ analyses, networks: model.networks }, path), figure, tolerance, path);
   },

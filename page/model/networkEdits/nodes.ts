@@ -140,7 +140,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: S
       { ...model, ...(dataTables && { dataTables }), ...(images && { images }) },
       network.id,
       { ...clipboard, nodes },
-      offset,
+      besideOthers(offset, nodes[0], network.nodes),
       isOwn,
     );
     const isReturn = isOwn && newIds.every((id, i) => id === clipboard.nodes[i].id);
@@ -326,6 +326,17 @@ function clipboardOfText(text: string): NodeClipboard | null {
   } catch {
     return null;
   }
+}
+
+/** The offset, or one further on as long as the first copy would lie exactly on another node. */
+function besideOthers(offset: Position, first: Node, others: readonly Node[]): Position {
+  const from = first.graphics?.graph?.position;
+  const isTaken = others.some(({ graphics }) => {
+    const lies = graphics?.graph?.position;
+    return from && lies && lies.x === from.x + offset.x && lies.y === from.y + offset.y;
+  });
+  const next = { x: offset.x + COPY_OFFSET.x, y: offset.y + COPY_OFFSET.y };
+  return isTaken ? besideOthers(next, first, others) : offset;
 }
 
 /** The offset that moves the nodes' top left corner to a place. */

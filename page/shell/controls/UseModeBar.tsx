@@ -93,7 +93,7 @@ export function UseModeBar({ hasData }: { hasData: boolean }) {
         content={`Node view — cycle ${selected.length ? 'selection' : 'all nodes'}: chart → data → name only`}
         relationship="description"
       >
-        <Button icon={<CardUiRegular />} onClick={showNextNodeView}>
+        <Button appearance="primary" icon={<CardUiRegular />} onClick={showNextNodeView}>
           Node view
         </Button>
       </AppTooltip>

@@ -47,7 +47,6 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
   const [text, setText] = useState(request.value ?? '');
   const [checked, setChecked] = useState(check?.checked ?? false);
   const isPrompt = kind === 'prompt';
-  const isNotice = kind === 'notice';
   const dismissable = isPrompt || kind === 'choice';
   const cancel = () => close(dismissable ? null : false);
   const confirm = () => {
@@ -57,12 +56,13 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
   return (
     <ModalFrame
       title={title}
-      // A confirmation closes only by its buttons.
-      onClose={dismissable || isNotice ? cancel : undefined}
-      onEnter={isNotice || isPrompt ? confirm : undefined}
+      // Notices and confirmations close only by their buttons.
+      onClose={dismissable ? cancel : undefined}
+      onEnter={isPrompt ? confirm : undefined}
+      withoutEnter={!isPrompt}
       actions={
         <Answers question={request}>
-          {!isNotice && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
+          {kind !== 'notice' && <Button onClick={cancel}>{cancelLabel ?? 'Cancel'}</Button>}
           {otherLabel && <Button onClick={() => close('other')}>{otherLabel}</Button>}
           {kind !== 'choice' && (
             <Button appearance="primary" className={danger ? styles.danger : undefined} onClick={confirm}>

@@ -109,7 +109,6 @@ export function CasesPanel() {
   });
   const activeId = useModelStore((state) => state.activeCaseId);
   const count = useModelStore(({ model }) => ownCases(model).length);
-  const others = count > 1 ? `+${count - 1}` : '';
   const isLocked = useModelLocked();
   const [isOpen, setOpen] = useState(false);
   const [isOut, setOut] = useState(false);
@@ -127,10 +126,10 @@ export function CasesPanel() {
       >
         <PopoverTrigger disableButtonEnhancement>
           <AppTooltip content="Cases — click to manage" relationship="description">
-            <button type="button" className={styles.opener} aria-label={`Cases: ${activeId} ${others}`}>
+            <button type="button" className={styles.opener} aria-label={`Cases: ${activeId}`}>
               <CaseSwatch caseId={activeId} />
               <span className={styles.openerName}>{activeId}</span>
-              {others && <span className={styles.count}>{others}</span>}
+              {count > 1 && <span className={styles.count}>{count}</span>}
               <ChevronDownRegular fontSize={12} />
             </button>
           </AppTooltip>

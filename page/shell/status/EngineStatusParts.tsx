@@ -68,7 +68,7 @@ function memoryOf(version: EngineVersionInfo | null) {
       ? ` + ${other} MB non-heap ≈ ${committed + other} MB process (RSS-like).`
       : '.';
   const parts = [
-    'Engine (JVM) heap in use / max.',
+    'Engine heap in use / max.',
     live !== undefined &&
       `${live} MB live after the last collection (a rising figure across identical runs is a genuine leak).`,
     committed !== undefined && `${committed} MB reserved from the OS${whole}`,

@@ -38,7 +38,7 @@ const useStyles = makeStyles({
   bar: {
     display: 'grid',
     // What the engine uses gives way before the name of the case.
-    gridTemplateColumns: 'minmax(max-content, 1fr) minmax(0, auto) minmax(0, 1fr)',
+    gridTemplateColumns: 'minmax(max-content, 1fr) minmax(0, auto) minmax(max-content, 1fr)',
     alignItems: 'center',
     columnGap: '14px',
     flexShrink: 0,
@@ -101,9 +101,9 @@ export function StatusBar() {
       </div>
       <div className={styles.part}>
         <EngineResourcesStatus />
+        <EngineVersionStatus />
       </div>
       <div className={mergeClasses(styles.part, styles.right)}>
-        <EngineVersionStatus />
         <ScaleMenu />
         <span>
           {shell === 'ribbon' ? 'Ribbon' : 'Workbench'} · {theme}

@@ -103,12 +103,6 @@ const MODES = [
   ],
 ] as const;
 
-/** Shown only while it is on: else nothing would tell why neither of the others is. */
-const ANALYSE_MODE = [
-  'analyse',
-  <ModeLabel key="analyse" label="Analyse mode" tip="Analyse data: analyses, data sets and results." />,
-] as const;
-
 function ModeLabel({ label, tip }: { label: string; tip: string }) {
   return (
     <AppTooltip content={tip} relationship="description">
@@ -215,13 +209,7 @@ export function NavigationRow() {
             {line}
           </>
         )}
-        <SegmentedChoice
-          ariaLabel="Mode"
-          height={26}
-          value={mode}
-          options={mode === 'analyse' ? [ANALYSE_MODE, ...MODES] : MODES}
-          onChange={setAppMode}
-        />
+        <SegmentedChoice ariaLabel="Mode" height={26} value={mode} options={MODES} onChange={setAppMode} />
         <span ref={spacer} className={mergeClasses(styles.spacer, compactness > 5 && styles.lineEnd)} />
         {!hasProperties && compactness < 6 && <span className={styles.room}>{properties}</span>}
         {DIALOGS.find && (

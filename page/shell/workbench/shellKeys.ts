@@ -1,7 +1,6 @@
 import { useEffect } from 'react';
 import { isTextTarget } from '../../kit/blocks/editableTarget';
 import { useModelStore } from '../../model/store/modelStore';
-import { redoFindings, undoFindings } from '../../model/views/findingsHistory';
 import { redoNextStep, undoLastStep } from '../../model/views/historyKeys';
 import { isWorkCovered } from '../../widgets/commands/useCommandKeys';
 import { DIALOGS } from './workbenchPanes';
@@ -43,13 +42,11 @@ function onKeyDown(event: KeyboardEvent) {
 }
 
 function actionOf({ key, shiftKey, target }: KeyboardEvent) {
-  const { toggleFind, usageMode } = useModelStore.getState();
+  const { toggleFind } = useModelStore.getState();
   const letter = key.toLowerCase();
   if (letter === 'f') return DIALOGS.find && toggleFind;
   // A field undoes what was typed into it.
   if (target === typedInto && isTextTarget(target)) return undefined;
-  // What was built stays as it is while the model is used.
-  const [undo, redo] = usageMode === 'use' ? [undoFindings, redoFindings] : [undoLastStep, redoNextStep];
-  if (letter === 'z') return shiftKey ? redo : undo;
-  return letter === 'y' ? redo : undefined;
+  if (letter === 'z') return shiftKey ? redoNextStep : undoLastStep;
+  return letter === 'y' ? redoNextStep : undefined;
 }

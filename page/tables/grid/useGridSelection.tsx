@@ -193,11 +193,7 @@ export function useGridSelection(options: GridOptions): GridSelectionHandle {
       else if (ARROWS[key]) select(movedByArrow(selection, ARROWS[key], shiftKey, options));
       else if (selection && selectionKeys[key]) selectionKeys[key](selection, shiftKey);
       else if (selection && key.length === 1) startEdit(selection.r1, selection.c1, key);
-      else if (/^[\d.]$/.test(key) && options.rows && options.columns) {
-        // Whoever came by keyboard types into the first cell.
-        select(oneCell(0, 0));
-        startEdit(0, 0, key);
-      } else return;
+      else return;
       event.preventDefault();
       event.stopPropagation();
     }

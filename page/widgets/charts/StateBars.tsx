@@ -45,8 +45,8 @@ const useStyles = makeStyles({
     fontVariantNumeric: 'normal',
     color: 'var(--colorNeutralForeground2)',
   },
-  // The widest bar is the largest probability, so a drawn track would read as 100 %.
-  track: { flex: 1, minWidth: 0 },
+  // So light that nobody reads it as 100 %: the widest bar is the largest probability.
+  track: { flex: 1, minWidth: 0, borderRadius: '3px', background: 'var(--colorNeutralBackground3)' },
   bar: { height: '100%', borderRadius: '3px' },
   value: { flexShrink: 0, whiteSpace: 'nowrap', textAlign: 'right', fontWeight: 600 },
   bound: { fontWeight: 400, color: 'var(--colorNeutralForeground3)' },

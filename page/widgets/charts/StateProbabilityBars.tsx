@@ -41,7 +41,7 @@ const useStyles = makeStyles({
   },
   lines: { flex: 1, minWidth: 0, display: 'flex', flexDirection: 'column', gap: '2px' },
   line: { display: 'flex', alignItems: 'center', gap: '6px' },
-  track: { flex: 1, minWidth: 0 },
+  track: { flex: 1, minWidth: 0, borderRadius: '3px', background: 'var(--colorNeutralBackground3)' },
   bar: { height: '100%', borderRadius: '3px' },
   value: { flexShrink: 0, whiteSpace: 'nowrap', textAlign: 'right', fontWeight: 600 },
 });

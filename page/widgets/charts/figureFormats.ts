@@ -21,7 +21,7 @@ interface MeanFigure {
 /** The mean, with the error that the user wants to see behind a sampled one. */
 export function meanWithError({ mean, exact, meanSe }: MeanFigure): string {
   const error = figureDisplayedError({ exact, error: meanSe }, useModelStore.getState().accuracyDisplay);
-  return withErrorSuffix(figureText(mean), error);
+  return withErrorSuffix(figureText(mean), error, figureText);
 }
 
 interface IntervalFigure {

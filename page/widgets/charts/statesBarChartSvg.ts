@@ -49,6 +49,7 @@ export function statesBarChartSvg(
         x: LABEL_END,
         fill: '#605e5c',
       }),
+      element('rect', { ...bar, width: BAR_WIDTH, fill: '#edebe9' }),
       element('rect', { ...bar, width, fill: color }),
       text(formatProbabilityPercent(value), { ...end, x: VALUE_END, 'font-weight': 600, fill: '#323130' }),
     );
