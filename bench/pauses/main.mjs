@@ -59,6 +59,23 @@ for (const kind of ['discrete', 'continuous'])
     await measure('undo the name', () => page.keyboard.press('Control+z'));
     await measure('undo the node', () => page.keyboard.press('Control+z'));
   });
+
+await inApplication('cases', async ({ page, measure }) => {
+  const file = join(scratch, 'cases.cmpx');
+  const dataSets = Array.from({ length: 12 }, (_, i) => ({
+    id: `Case ${i + 1}`,
+    observations: [{ network: 'net', node: 'n0', entries: [{ value: 8 + i / 3, weight: 1 }] }],
+  }));
+  const settings = { engine: 'particle', particle: { count: 4000 } };
+  writeFileSync(file, JSON.stringify({ ...largeModel('continuous', 360), dataSets, settings }));
+  await dropFile(page, file);
+  await page.locator('header').getByText('cases.cmpx').waitFor();
+  await measure('Calculate 12 cases of 360', async () => {
+    await page.getByRole('button', { name: 'Calculate', exact: true }).click();
+    await page.locator('footer').getByText('Calc (TRAVEX):').waitFor({ timeout: 120_000 });
+    await wait(8000);
+  });
+});
 rmSync(scratch, { recursive: true, force: true, maxRetries: 5, retryDelay: 200 });
 process.exit(0);
 
@@ -128,7 +145,7 @@ function csvText() {
 }
 
 /** Rows of 30 nodes, each with the one before as its cause. */
-function largeModel(kind) {
+function largeModel(kind, count = nodes) {
   const isFirst = (i) => i % 30 === 0;
   const yesOrNo = (i) => ({
     type: 'Boolean',
@@ -149,7 +166,7 @@ function largeModel(kind) {
     states: [],
     table: { type: 'Expression', expressions: [`Normal(${isFirst(i) ? 10 : `0.9 * n${i - 1} + 1`}, 4)`] },
   });
-  const list = Array.from({ length: nodes }, (_, i) => ({
+  const list = Array.from({ length: count }, (_, i) => ({
     id: `n${i}`,
     name: `Node ${i}`,
     configuration: kind === 'continuous' ? sampled(i) : yesOrNo(i),

@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
+import type { NodeResult } from '../../../common/document/resultTypes';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { applyResults, readDistributions } from '../../engine/client/applyResults';
 import {
@@ -14,6 +15,7 @@ import { appendRunRecord } from '../../engine/records/runRecords';
 import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
 import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { missingDataProblem } from '../../model/dataTables/linkedFiles';
+import { pageTurn } from '../../model/document/pageTurns';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -170,6 +172,7 @@ function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok
   const record = calcRunRecord(results, { ms, networks, cases: caseIds.length, source });
   store.setCalculating(false);
   store.setModel(appendRunRecord(calculated, record));
+  store.forgetOldFigures();
   store.pruneModLog();
   // It told of the results before these; a run to a precision notes itself again.
   store.setLastAccuracyRun(null);
@@ -181,12 +184,21 @@ export function networksIn(results: readonly CaseCalcResult[]): string[] {
   return [...new Set(results.flatMap((each) => each.results.flatMap(({ network }) => network ?? [])))];
 }
 
-/** Their samples come later than the results, which need not wait for them. */
+/** Their samples come later than the results, which need not wait for them: first for what is shown. */
 export async function smoothCurves(): Promise<void> {
+  await pageTurn();
+  const { activeNetworkId, activeCaseId, shownCaseIds } = useModelStore.getState();
+  const shown = [activeCaseId, ...shownCaseIds];
+  await smoothResults((caseId, { network }) => network === activeNetworkId && shown.includes(caseId));
+  if (await smoothResults()) adoptUnrolledAnswers();
+}
+
+/** Answers false when the model is another one by then. */
+async function smoothResults(isWanted?: (caseId: string, result: NodeResult) => boolean): Promise<boolean> {
   const { model } = useModelStore.getState();
-  const smooth = await addSmoothCurves(model);
+  const smooth = await addSmoothCurves(model, { isWanted });
   const { model: open, setModel } = useModelStore.getState();
-  if (open.id !== model.id || open.networks !== model.networks) return;
+  if (open.id !== model.id || open.networks !== model.networks) return false;
   // Something else may have been noted in a case meanwhile.
   const dataSets = open.dataSets.map((each) => {
     const results = caseById(smooth, each.id)?.results;
@@ -196,7 +208,7 @@ export async function smoothCurves(): Promise<void> {
   });
   const isChanged = dataSets.some((each, i) => each !== open.dataSets[i]);
   if (isChanged) setModel({ ...open, dataSets });
-  adoptUnrolledAnswers();
+  return true;
 }
 
 async function failureOf(error: Error, run: EngineRun, signal: AbortSignal): Promise<'failed' | 'cancelled'> {

@@ -73,11 +73,9 @@ const useStyles = makeStyles({
       WebkitLineClamp: 1,
     },
   },
-  // A short name stands in the middle of the room for two lines.
   twoLines: {
     height: '2.7em',
     lineHeight: 1.35,
-    alignContent: 'safe center',
     '& > span': { WebkitLineClamp: 2 },
   },
   titleCompact: { fontSize: '14px' },

@@ -107,7 +107,8 @@ function useFitToSize(fitOptions: () => FitViewOptions) {
   }, [width, height, isAllInView, flow, viewportStore, nodesStore, optionsStore, fitOptions]);
 }
 
-function isFitted(
+/** Whether the view shows all cards as a fit does. */
+export function isFitted(
   { transform: [x, y, zoom], width, height }: SeenView,
   nodes: Node[],
   { minZoom, maxZoom, padding }: Required<Pick<FitViewOptions, 'minZoom' | 'maxZoom'>> & FitViewOptions,

@@ -7,8 +7,7 @@ import { useLinkTurn } from '../cards/useContentTurn';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import { useIsFar } from '../network/drawingDetail';
 import { nodeBoxes, useFlowStore } from '../network/flowElements';
-import { keptPerObject } from '../network/keptValues';
-import { MOST_OBSTACLES, routeCanvasEdge } from './canvasEdgeRoute';
+import { routeCanvasEdge } from './canvasEdgeRoute';
 import { CutBadge, EdgeLabels } from './EdgeLabels';
 import { edgeStrokeStyle } from './edgeStroke';
 
@@ -58,7 +57,7 @@ function useRoute(source: string, target: string, severed: boolean) {
   const store = useFlowStore();
   const from = useInternalNode(source);
   const to = useInternalNode(target);
-  const places = useNodesStore(({ nodes }) => placesOf(nodes));
+  const places = useNodesStore(({ nodes }) => placesNear(nodes, from, to));
   const style = useModelStore((state) => state.edgeStyle);
   const curve = useModelStore((state) => state.edgeCurve);
   const networkId = useCurrentNetworkId();
@@ -70,19 +69,28 @@ function useRoute(source: string, target: string, severed: boolean) {
   }, [store, source, target, placeOf(from), placeOf(to), places, links, severed, style, curve]);
 }
 
-/** A way may lead around any of them. Under a hand that moves them they count once they are let go. */
-const placesOf = keptPerObject((nodes: Node[]) =>
-  nodes.length > MOST_OBSTACLES + 2
-    ? ''
-    : nodes
-        .map(({ position: { x, y }, measured, dragging }) =>
-          dragging ? '' : [x, y, measured?.width, measured?.height].join(),
-        )
-        .join(' '),
-);
+type End = ReturnType<typeof useInternalNode>;
+
+/** So far beside its ends a way may lead around cards. */
+const REACH = 400;
+
+/** The cards that the way may have to lead around. Under a hand that moves them they count once they are let go. */
+function placesNear(nodes: Node[], from: End, to: End): string {
+  if (!from || !to) return '';
+  const [a, b] = [from.internals.positionAbsolute, to.internals.positionAbsolute];
+  const isNear = ({ position: { x, y } }: Node) =>
+    x > Math.min(a.x, b.x) - REACH &&
+    x < Math.max(a.x, b.x) + REACH &&
+    y > Math.min(a.y, b.y) - REACH &&
+    y < Math.max(a.y, b.y) + REACH;
+  return nodes
+    .filter((node) => !node.dragging && isNear(node))
+    .map(({ position: { x, y }, measured }) => [x, y, measured?.width, measured?.height].join())
+    .join(' ');
+}
 
 /** A card is another object with every new result, but mostly in its old place. */
-function placeOf(node: ReturnType<typeof useInternalNode>) {
+function placeOf(node: End) {
   if (!node) return '';
   const { internals, measured } = node;
   const { x, y } = internals.positionAbsolute;

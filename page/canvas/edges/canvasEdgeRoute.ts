@@ -41,9 +41,12 @@ const MOST_DETOUR = 150;
 /** A smaller step between two ends that face each other would look like a mistake. */
 const LEAST_STEP = 12;
 /** Around more boxes than this no way is sought; it then may cross cards. */
-export const MOST_OBSTACLES = 60;
+const MOST_OBSTACLES = 60;
 
-/** The way of a link between two nodes; null when either is not on the canvas. */
+/**
+ * The way of a link between two nodes; null when either is not on the canvas. A rough one does not lead around the cards
+ * of a large network.
+ */
 export function routeCanvasEdge(
   source: string,
   target: string,
@@ -51,6 +54,7 @@ export function routeCanvasEdge(
   edges: readonly EdgeEnds[],
   style: string,
   curve: number,
+  isRough = false,
 ): EdgeRoute | null {
   const box = boxes.get(source);
   if (!box || !boxes.has(target)) return null;
@@ -73,7 +77,8 @@ export function routeCanvasEdge(
   }
 
   const isOther = ([id]: [string, Box]) => id !== source && id !== target;
-  const others = boxes.size - 2 > MOST_OBSTACLES ? [] : [...boxes].filter(isOther).map(([, other]) => other);
+  const others =
+    isRough && boxes.size > MOST_OBSTACLES ? [] : [...boxes].filter(isOther).map(([, other]) => other);
   const corners = wayAround(
     stubEnd(from, to, stubLength(from, others)),
     stubEnd(to, from, stubLength(to, others)),
@@ -172,6 +177,7 @@ function wayPast(start: Point, end: Point, boxes: Box[], clearance: number): Poi
     if (!more.length) return tried;
     others = others.filter((box) => !more.includes(box));
     met.push(...more);
+    if (met.length > MOST_OBSTACLES) return null;
     way = routeOrthogonal(start, end, met, clearance);
   }
   return null;
@@ -248,14 +254,14 @@ function levelled(from: Anchor, to: Anchor): [Anchor, Anchor] {
 }
 
 /** Half the way at most, where the other end lies close ahead: else the line would run back. */
-export function stubEnd({ side, point }: Anchor, { point: other }: Anchor, length = STUB_LENGTH): Point {
+export function stubEnd({ side, point }: Anchor, { point: other }: Anchor, length: number): Point {
   const vector = SIDE_VECTORS[side];
   const ahead = (other[0] - point[0]) * vector[0] + (other[1] - point[1]) * vector[1];
   return along(point, vector, ahead > 0 ? Math.min(length, ahead / 2) : length);
 }
 
 /** At most half the way to the next box: a way can't begin inside one. */
-function stubLength({ side, point: [x, y] }: Anchor, boxes: Box[]) {
+export function stubLength({ side, point: [x, y] }: Anchor, boxes: Box[]) {
   const [dx, dy] = SIDE_VECTORS[side];
   return boxes.reduce((length, { minX, minY, maxX, maxY }) => {
     const isAhead = dx ? y > minY && y < maxY : x > minX && x < maxX;

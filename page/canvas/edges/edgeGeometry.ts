@@ -20,7 +20,7 @@ export const SIDE_VECTORS: Record<Side, Point> = {
 
 const CORNER_RADIUS = 24;
 const LABEL_CLEARANCE = 6;
-const INSIDE_MARGIN = 0.5;
+export const INSIDE_MARGIN = 0.5;
 const CURVE_SAMPLES = 12;
 
 export function boxCentre({ minX, minY, maxX, maxY }: Box): Point {

@@ -1,4 +1,4 @@
-import { type Box, grownBox, isInsideBox, type Point } from './edgeGeometry';
+import { type Box, grownBox, INSIDE_MARGIN, type Point } from './edgeGeometry';
 
 /** What a bend costs, in canvas units of way. */
 const BEND_PENALTY = 40;
@@ -60,19 +60,33 @@ function nearest(lines: number[], value: number) {
 function blockedPlaces(xs: number[], ys: number[], boxes: Box[]): Grid['blocked'] {
   const size = xs.length * ys.length;
   const blocked = { cells: new Uint8Array(size), across: new Uint8Array(size), down: new Uint8Array(size) };
-  for (const box of boxes) {
-    const [middleX, middleY] = [(box.minX + box.maxX) / 2, (box.minY + box.maxY) / 2];
-    const columns = xs.flatMap((x, i) => (isInsideBox(x, middleY, box) ? [i] : []));
-    const rows = ys.flatMap((y, i) => (isInsideBox(middleX, y, box) ? [i] : []));
-    const stepsAcross = xs.flatMap((x, i) => (isInsideBox((x + xs[i + 1]) / 2, middleY, box) ? [i] : []));
-    const stepsDown = ys.flatMap((y, i) => (isInsideBox(middleX, (y + ys[i + 1]) / 2, box) ? [i] : []));
-    for (const row of rows) {
-      for (const column of columns) blocked.cells[row * xs.length + column] = 1;
-      for (const column of stepsAcross) blocked.across[row * xs.length + column] = 1;
-    }
-    for (const row of stepsDown) for (const column of columns) blocked.down[row * xs.length + column] = 1;
+  const middles = (lines: number[]) => lines.slice(1).map((line, i) => (lines[i] + line) / 2);
+  const [middleXs, middleYs] = [middles(xs), middles(ys)];
+  for (const { minX, minY, maxX, maxY } of boxes) {
+    const columns = between(xs, minX, maxX);
+    const rows = between(ys, minY, maxY);
+    const stepsAcross = between(middleXs, minX, maxX);
+    const stepsDown = between(middleYs, minY, maxY);
+    const fill = (places: Uint8Array, [top, bottom]: Range, [left, right]: Range) => {
+      for (let row = top; row < bottom; row++)
+        places.fill(1, row * xs.length + left, row * xs.length + right);
+    };
+    fill(blocked.cells, rows, columns);
+    fill(blocked.across, rows, stepsAcross);
+    fill(blocked.down, stepsDown, columns);
   }
   return blocked;
+}
+
+type Range = [from: number, to: number];
+
+/** Which of the lines, which grow, lie inside. */
+function between(lines: readonly number[], least: number, most: number): Range {
+  let from = 0;
+  while (from < lines.length && lines[from] <= least + INSIDE_MARGIN) from++;
+  let to = from;
+  while (to < lines.length && lines[to] < most - INSIDE_MARGIN) to++;
+  return [from, to];
 }
 
 const NO_DIRECTION = 0;

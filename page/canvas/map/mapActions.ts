@@ -12,7 +12,7 @@ import { exportCanvasPicture } from '../export/canvasToSvg';
 import { type ArrangeOperation, arrangeMinimum, arrangeSelection } from '../layout/arrange';
 import { layeredLayout } from '../layout/layeredLayout';
 import { baseCardSize, cardSizesAt } from './mapCardSizes';
-import { boxOfNode, type MapFlow, mapNodes, positionsOf, storePositions, useMapFlow } from './mapFlow';
+import { boxOfNode, type MapFlow, mapNodes, storePositions, useMapFlow } from './mapFlow';
 import { mapModelOf } from './mapModel';
 import type { DrawnMap } from './useMapProjection';
 
@@ -65,12 +65,6 @@ export function useMapActions({ collapsed }: DrawnMap): MapActions {
 
 async function layOut(flow: MapFlow, model: DrawnMap['collapsed'], onDone: () => void) {
   const { modelDirection, showNotice, model: whole } = useModelStore.getState();
-  const places = new Map<string, Position>(Object.entries(positionsOf(mapNodes(flow))));
-  const sizes = cardSizesAt(model, places);
-  const boxes = model.networks.map((network) => {
-    const { w: width, h: height } = sizes.get(network.id) ?? baseCardSize(network);
-    return { id: network.id, width, height };
-  });
   const edges = (model.links ?? []).map(({ sourceNetwork: source, targetNetwork: target }, i) => ({
     id: `e${i}`,
     source,
@@ -78,7 +72,15 @@ async function layOut(flow: MapFlow, model: DrawnMap['collapsed'], onDone: () =>
   }));
   try {
     const spacing = { nodeNode: 28, betweenLayers: 60 };
-    const positions = await layeredLayout(boxes, edges, modelDirection, spacing);
+    let sizes = new Map(model.networks.map((network) => [network.id, baseCardSize(network)]));
+    let positions: Record<string, Position> = {};
+    // Where cards lie decides on which sides their ports are, and that how large they are. Where they lay before does
+    // not count: the same layout again changes nothing.
+    for (let round = 0; round < 3; round++) {
+      const boxes = [...sizes].map(([id, { w: width, h: height }]) => ({ id, width, height }));
+      positions = await layeredLayout(boxes, edges, modelDirection, spacing);
+      sizes = cardSizesAt(model, new Map(Object.entries(positions)));
+    }
     // Another model may be open by now.
     if (!Object.keys(positions).length || useModelStore.getState().model.id !== whole.id) return;
     storePositions(flow, positions);

@@ -105,7 +105,7 @@ test('a link runs from port to port around other cards, and waits for both of it
   const [direct, around] = [geometry, { ...geometry, rects: new Map([...geometry.rects, ['w', wall]]) }].map(
     (each) => modelLinkRoute(link('a.o > b.i'), each, 'orthogonal', 0)!.path,
   );
-  expect(direct).toBe('M 200 98 L 220 98 L 575 98 L 595 98');
+  expect(direct).toBe('M 200 98 L 222 98 L 573 98 L 595 98');
   expect(around.split('L').length).toBeGreaterThan(5);
   expect(modelLinkRoute(link('a.o > gone.i'), geometry, 'straight', 0)).toBeNull();
 });

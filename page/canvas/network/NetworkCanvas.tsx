@@ -12,7 +12,7 @@ import {
   useReactFlow,
 } from '@xyflow/react';
 import { type CSSProperties, useEffect, useMemo, useRef, useState } from 'react';
-import type { Network, Viewport } from '../../../common/document/documentTypes';
+import type { Network } from '../../../common/document/documentTypes';
 import { DynamicNetworkPanel } from '../../dynamic/panel/DynamicNetworkPanel';
 import { AnalysisNetworkFooter } from '../../dynamic/series/AnalysisNetworkFooter';
 import { SeriesOverTimePanel } from '../../dynamic/series/SeriesOverTimePanel';
@@ -188,7 +188,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
   const detail = useDrawingDetail(isWhole);
   const influence = useArcInfluence(drawn.edges.length > 0);
   const { first, edges } = useFlowElements(drawn, detail === 'far', influence.edges);
-  const { startViewport, requestFit } = useCanvasViewport(drawn);
+  const { startViewport, requestFit, keepViewport } = useCanvasViewport(drawn);
   const actions = useCanvasActions(edges, requestFit);
   useGraphActionRequests(actions, pictures);
   const connecting = useConnectTool();
@@ -296,11 +296,6 @@ function NetworkGraphEditor({ id }: { id?: string }) {
       </ReactFlow>
     </DetailContext>
   );
-}
-
-function keepViewport(_: unknown, viewport: Viewport) {
-  const { activeNetworkId, setNetViewport } = useModelStore.getState();
-  setNetViewport(activeNetworkId, viewport);
 }
 
 /** Tells the store how large the view is: it places new nodes in its middle. */

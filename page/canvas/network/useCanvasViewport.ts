@@ -8,6 +8,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { FocusRequest } from '../../model/store/storeRecords';
 import type { StoreState } from '../../model/store/storeState';
+import { isFitted } from '../controls/OverviewMap';
 import { type FlowNode, flowNodes, useFlowStore } from './flowElements';
 import type { DrawnNetwork } from './useCanvasProjection';
 
@@ -42,13 +43,18 @@ const SETTLE_AFTER = 350;
 let handledFocus: FocusRequest | undefined;
 let handledSelection: StoreState['selectRequest'] = null;
 
+/** The networks whose kept view was no more than a fit: in a canvas of another size that is another one. */
+const fitted = new Set<string>();
+
 /** Keeps the view of each network, fits new ones, and goes where the rest of the workbench points. */
 export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   const flow = useReactFlow();
   const store = useFlowStore();
   const measured = useNodesInitialized();
   const [startViewport] = useState(() => useModelStore.getState().netViewports[network?.id ?? '']);
-  const [startsWithFit] = useState(() => !startViewport && !isFocusPending(network?.id));
+  const [startsWithFit] = useState(
+    () => (!startViewport || fitted.has(network?.id ?? '')) && !isFocusPending(network?.id),
+  );
   const wanted = useRef<{ fit: boolean; viewport?: Viewport }>({ fit: startsWithFit });
   const hasFitted = useRef(false);
   const settleTimer = useRef<ReturnType<typeof setTimeout>>(undefined);
@@ -101,7 +107,8 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
     if (!now.size && !viewport) void flow.setViewport({ x: 0, y: 0, zoom: 1 });
     if (networkId !== network?.id || before !== opening) {
       clearTimeout(settleTimer.current);
-      wanted.current = { fit: !viewport, viewport };
+      const fit = !viewport || fitted.has(network?.id ?? '');
+      wanted.current = fit ? { fit } : { fit, viewport };
       showWanted();
     } else if (now.size && (!ids.size || kind !== network?.kind || [...ids].some((id) => !now.has(id))))
       // The tools of another kind may lie over the cards.
@@ -134,7 +141,19 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
     useModelStore.getState().setSelectedNodeIds(selectRequest.ids);
   }, [selectRequest]);
 
-  return { startViewport, requestFit };
+  const keepViewport = useCallback(
+    (_: unknown, viewport: Viewport) => {
+      const { activeNetworkId, setNetViewport } = useModelStore.getState();
+      setNetViewport(activeNetworkId, viewport);
+      const { transform, width, height } = store.viewportStore.getState();
+      if (isFitted({ transform, width, height }, store.nodesStore.getState().nodes, openNetworkFit()))
+        fitted.add(activeNetworkId);
+      else fitted.delete(activeNetworkId);
+    },
+    [store],
+  );
+
+  return { startViewport, requestFit, keepViewport };
 }
 
 function idsOf(nodes: { id: string }[]) {

@@ -5,33 +5,42 @@ import { canSmoothResult, sampleDensityCurve } from '../../../common/results/den
 import { exactOrEngineCurve } from '../../../common/results/resultCurves';
 import { nodeInCase } from '../../model/cases/constantsInCase';
 import { figureExactness } from '../../model/cases/figureExactness';
+import { pausesEvery } from '../../model/document/pageTurns';
 import { structuralEntryBounds } from '../../rules/entries/valueBounds';
 import { fetchNodeValueSamples, type ValueSampleOptions } from '../routes/analysisRoutes';
 
 /** Enough for a curve, and few enough to leave the engine free for the user. */
 const SAMPLE_FETCH_LIMITS = { values: 4000, requests: 4 } as const;
 
-type FetchOptions = Pick<ValueSampleOptions, 'server' | 'token'>;
+interface SmoothOptions extends Pick<ValueSampleOptions, 'server' | 'token'> {
+  /** Which results get theirs; all without it. */
+  isWanted?(caseId: string, result: NodeResult): boolean;
+}
 
 /** The model with smooth curves over its sampled results; the same one when there was nothing to add. */
-export async function addSmoothCurves(model: Model, options: FetchOptions = {}): Promise<Model> {
+export async function addSmoothCurves(
+  model: Model,
+  { isWanted = () => true, ...options }: SmoothOptions = {},
+): Promise<Model> {
   const found = new Map<NodeResult, NodeResult>();
-  const tasks: (() => Promise<void>)[] = [];
-  for (const dataSet of model.dataSets) {
-    if (dataSet.engine !== 'particle') continue;
-    for (const result of dataSet.results) {
-      const place =
-        result.smoothCurve || result.curveShape !== undefined ? undefined : placeOf(model, result);
-      if (!place) continue;
-      const smoothCurve = knownCurve(model, dataSet, result, place);
-      if (smoothCurve) found.set(result, { ...result, smoothCurve });
-      else if (canSmoothResult(result, isInteger(place.node)))
-        tasks.push(async () => {
-          const curves = await sampledCurves(model, dataSet, result, place, options);
-          if (curves) found.set(result, { ...result, ...curves });
-        });
-    }
-  }
+  const smooth = async (dataSet: Case, result: NodeResult) => {
+    const place = placeOf(model, result);
+    if (!place) return;
+    const smoothCurve = knownCurve(model, dataSet, result, place);
+    const curves = smoothCurve
+      ? { smoothCurve }
+      : canSmoothResult(result, isInteger(place.node)) &&
+        (await sampledCurves(model, dataSet, result, place, options));
+    if (curves) found.set(result, { ...result, ...curves });
+  };
+  const tasks = model.dataSets
+    .filter(({ engine }) => engine === 'particle')
+    .flatMap((dataSet) =>
+      dataSet.results
+        .filter((result) => !result.smoothCurve && result.curveShape === undefined)
+        .filter((result) => isWanted(dataSet.id, result))
+        .map((result) => () => smooth(dataSet, result)),
+    );
   await runLimited(tasks, SAMPLE_FETCH_LIMITS.requests);
   if (!found.size) return model;
   const dataSets = model.dataSets.map((each) =>
@@ -72,7 +81,7 @@ async function sampledCurves(
   dataSet: Case,
   result: NodeResult,
   { node, network }: Place,
-  options: FetchOptions,
+  options: SmoothOptions,
 ) {
   const { id: caseId, diagnostics, ess } = dataSet;
   const samples = await fetchNodeValueSamples(node.id, result.network, caseId, {
@@ -88,11 +97,11 @@ async function sampledCurves(
 /** Runs the tasks, so many at a time. One that fails stops no other. */
 async function runLimited(tasks: readonly (() => Promise<unknown>)[], limit: number): Promise<void> {
   let next = 0;
+  const pause = pausesEvery(8);
   const work = async () => {
     while (next < tasks.length) {
       await tasks[next++]().catch(() => {});
-      // The page stays live between two tasks.
-      await new Promise((done) => setTimeout(done, 0));
+      await pause();
     }
   };
   await Promise.all(Array.from({ length: Math.min(limit, tasks.length) }, work));

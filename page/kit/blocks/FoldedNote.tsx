@@ -1,5 +1,5 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
-import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
 import { textButton } from './textButton';
 
 const useStyles = makeStyles({
@@ -26,14 +26,18 @@ export function FoldedNote({ lines = 2, children }: { lines?: number; children: 
   const text = useRef<HTMLSpanElement>(null);
   const [open, setOpen] = useState(false);
   const [isCut, setCut] = useState(false);
-  useEffect(() => {
+  const measure = useCallback(() => {
     const element = text.current;
-    if (!element || open) return;
     // Half a line is no line.
-    const observer = new ResizeObserver(() => setCut(element.scrollHeight > element.clientHeight + 4));
-    observer.observe(element);
-    return () => observer.disconnect();
+    if (element && !open) setCut(element.scrollHeight > element.clientHeight + 4);
   }, [open]);
+  // Another text may take as many lines.
+  useEffect(measure);
+  useEffect(() => {
+    const observer = new ResizeObserver(measure);
+    observer.observe(text.current!);
+    return () => observer.disconnect();
+  }, [measure]);
   const button = isCut && (
     <button type="button" className={styles.more} aria-expanded={open} onClick={() => setOpen(!open)}>
       {open ? 'Less' : 'More'}

@@ -171,3 +171,29 @@ test('the log keeps the newest 25 lines, and those of networks that still need c
   pruneModLog();
   expect(Object.keys(store.getState().modLog)).toEqual(['road']);
 });
+
+test('of old figures only as many stay as have room, and Undo brings the rest of the model back without them', () => {
+  const store = linkedStore();
+  const { renameNode, setObservation, forgetOldFigures, undo } = store.getState();
+  for (const [i, [node, state]] of [
+    ['rain', 'No'],
+    ['wet', 'Yes'],
+    ['wet', 'No'],
+  ].entries()) {
+    calculate(store, 0.1 * (i + 1));
+    renameNode('slip', `Slip ${i}`, 'road');
+    setObservation(node, state, 'Case 1', 'weather');
+  }
+  calculate(store, 0.9);
+  const shown = store.getState().model;
+  const [last] = store.getState().past.slice(-1);
+  forgetOldFigures(8);
+  expect(store.getState().model).toBe(shown);
+  expect(store.getState().past.at(-1)).toBe(last);
+  expect(shareOf(store, 'slip')).toBe(0.9);
+  undo();
+  expect(shareOf(store, 'slip')).toBeCloseTo(0.3);
+  for (let i = 0; i < 4; i++) undo();
+  expect(shareOf(store, 'slip')).toBeUndefined();
+  expect(store.getState().model.networks[1].nodes[1].name).toBe('Slip 0');
+});

@@ -176,6 +176,6 @@ function withoutCase(model: Model, caseId: string): Model {
   );
 }
 
-function withoutResults({ engine, ess, diagnostics, arcStrengths, ...rest }: Case): Case {
+export function withoutResults({ engine, ess, diagnostics, arcStrengths, ...rest }: Case): Case {
   return { ...rest, results: [] };
 }

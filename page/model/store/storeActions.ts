@@ -45,6 +45,7 @@ import { type ViewStateActions, viewStateActions } from '../views/viewState';
 import { type DraftActions, draftActions } from './drafts';
 import type { StoreUpdates } from './guardedUpdate';
 import { type ModificationLogActions, modificationLogActions } from './modificationLog';
+import { type OldFigureActions, oldFigureActions } from './oldFigures';
 import { type ResultActions, resultActions } from './rememberedResults';
 import type { StoreState } from './storeState';
 import { type HistoryActions, historyActions } from './undoHistory';
@@ -120,6 +121,7 @@ export interface ModelStore
     HighlightActions,
     ModificationLogActions,
     ResultActions,
+    OldFigureActions,
     CalculationSettingsActions,
     ElicitationActions,
     NodeAppearanceActions,
@@ -170,6 +172,7 @@ export function storeActions(tools: StoreTools): Omit<ModelStore, keyof StoreSta
     ...highlightActions(tools),
     ...modificationLogActions(tools),
     ...resultActions(tools),
+    ...oldFigureActions(tools),
     ...calculationSettingsActions(tools),
     ...elicitationActions(tools),
     ...nodeAppearanceActions(tools),

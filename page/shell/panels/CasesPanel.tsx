@@ -57,7 +57,9 @@ const useStyles = makeStyles({
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
   openerName: {
-    maxWidth: 'var(--case-name, 96px)',
+    // All beside it stays in its place when the case changes.
+    width: 'var(--case-name, 96px)',
+    textAlign: 'left',
     overflow: 'hidden',
     textOverflow: 'ellipsis',
     whiteSpace: 'nowrap',

@@ -164,7 +164,7 @@ function StartSection({ settings, change }: SettingsEditorProps) {
         )}
         <SettingsChoice
           label="Working mode"
-          hint={`${analyses ? 'Analyse for data analysis (analyses, data sets, results); ' : ''}Build for authoring networks; Use for running a model (observe nodes & calculate). Also switchable any time from the ${analyses ? 'Analyse / ' : ''}Build / Use switch in the toolbar or the View tab.`}
+          hint={`${analyses ? 'Analyse for data analysis (analyses, data sets, results); ' : ''}Build for authoring networks; Use for running a model (observe nodes & calculate). Also switchable any time by Build / Use in the toolbar or the command search.`}
           value={analyses || mode !== 'analyse' ? mode : 'build'}
           options={[
             ...(analyses ? ([['analyse', 'Analyse']] as const) : []),

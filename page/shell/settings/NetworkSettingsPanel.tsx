@@ -37,9 +37,9 @@ function ParticleNetwork({ network: { name } }: { network: Network }) {
         {particleSettingsDescription(settings)}
       </div>
       <SettingsNote>
-        Run mode, particle count, target precision and seed are set once for the whole model (Model settings).
-        Networks joined by one-way links share a particle count and combined networks share one budget, so a
-        per-network value could never hold — only the engine choice is per network.
+        Run mode, particle count and seed are set once for the whole model (Model settings). Networks joined
+        by one-way links share a particle count and combined networks share one budget, so a per-network value
+        could never hold — only the engine choice is per network.
       </SettingsNote>
     </SettingsSection>
   );

@@ -1,4 +1,4 @@
-import { stubEnd, wayAround } from '../../edges/canvasEdgeRoute';
+import { stubEnd, stubLength, wayAround } from '../../edges/canvasEdgeRoute';
 import {
   along,
   type Box,
@@ -13,7 +13,6 @@ import type { MapLink } from '../groupCollapse';
 import type { MapGeometry } from '../mapGeometry';
 import { type PortPlacement, portKey, portPoint } from '../mapPorts';
 
-const STUB_LENGTH = 20;
 /** The arrow ends where the port begins. */
 const ARROW_GAP = 5;
 /** How far a line keeps from cards: where they stand close, it squeezes through. */
@@ -53,7 +52,10 @@ export function modelLinkRoute(
   }
   const obstacles =
     rects.size > MOST_OBSTACLES ? [] : [...rects.values()].filter((box) => box !== source && box !== target);
-  const [start, end] = [stubEnd(from, to, STUB_LENGTH), stubEnd(to, from, STUB_LENGTH)];
+  const [start, end] = [
+    stubEnd(from, to, stubLength(from, obstacles)),
+    stubEnd(to, from, stubLength(to, obstacles)),
+  ];
   const way = [from.point, ...wayAround(start, end, obstacles, CLEARANCES), to.point];
   return labelled(roundedPolylinePath(way, curve), way[Math.floor(way.length / 2)], way);
 }
