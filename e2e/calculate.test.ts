@@ -49,7 +49,7 @@ test('a model is calculated, and what was changed before a crash comes back', as
   await asks(next, 'Unsaved changes to “Weather.cmpx”');
   await press(next, 'Restore');
   await titleShows(next, 'Weather.cmpx\n•');
-  await press(next, 'Cases: Case 1 +1');
+  await press(next, 'Cases: Case 1');
   await next.page.getByRole('button', { name: 'Case 2', exact: true }).waitFor();
 });
 

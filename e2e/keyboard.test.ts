@@ -44,14 +44,16 @@ test('a dialog has the keyboard from its opening to its closing, and gives it ba
   await key('Escape');
   await focused('Version history');
 
-  for (const closing of ['Enter', 'Escape']) {
-    await key('Control+k');
-    await page.keyboard.type('Save version');
-    await key('Enter');
-    await focused('OK');
-    await key(closing);
-    await focused('Version history');
-  }
+  await key('Control+k');
+  await page.keyboard.type('Save version');
+  await key('Enter');
+  await focused('OK');
+  // Whoever types on does not answer it.
+  await key('Enter');
+  await key('Escape');
+  await focused('OK');
+  await key(' ');
+  await focused('Version history');
 
   // A window that leaves the work within reach, with the tip of its first button.
   await key('Control+k');

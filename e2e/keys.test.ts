@@ -182,7 +182,7 @@ test('a double click answers no question that nobody has read', async () => {
   await page.mouse.click(x + 5, y + 5);
   await page.waitForTimeout(600);
   expect(await discard.count()).toBe(1);
-  await discard.press('Enter');
+  await discard.press(' ');
   await page.getByRole('searchbox', { name: 'Search network types' }).waitFor();
 });
 
@@ -242,7 +242,7 @@ test('values typed one after the other all arrive while the model calculates by 
   await key('Enter');
   await asks(application, 'is a count');
   await page.waitForTimeout(600);
-  await key('Enter');
+  await key(' ');
   await expect.poll(() => page.getByText('is a count').count()).toBe(0);
 });
 

@@ -75,7 +75,7 @@ test('a sampled mean shows its error as the user wants it', () => {
   expect(meanWithError({ mean: 2, meanSe: 0.1 })).toBe('2 ± 0.1');
   expect(meanWithError({ mean: 2, meanSe: 0.1, exact: true })).toBe('2');
   useModelStore.setState({ accuracyDisplay: 'interval' });
-  expect(meanWithError({ mean: 2, meanSe: 0.1 })).toBe('2 ± 0.16');
+  expect(meanWithError({ mean: 2, meanSe: 0.1 })).toBe('2 ± 0.1645');
 });
 
 test('the size of a picture', () => {

@@ -1,10 +1,12 @@
 import { useMemo } from 'react';
 import type { Case, Model, Network, Node, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { refusedFindingStillCurrent } from '../../calculation/run/runOutcome';
 import { closedEntry } from '../../inspector/observations/ObservationCell';
 import { answerFor, hasCurrentAnswer } from '../../model/basis/resultBases';
+import { nodeInCase } from '../../model/cases/constantsInCase';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 import {
   type DbnView,
@@ -14,6 +16,8 @@ import {
   observedAtStep,
 } from '../../model/dynamic/dbnNodeResults';
 import { useModelStore } from '../../model/store/modelStore';
+import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
+import { chartPropsFromInput, nodeChartInput } from '../../widgets/charts/nodeChartInput';
 import { CaseEntryCell } from './CaseEntryCell';
 import { CaseCellValue, ConstantValueInput } from './CaseGridCells';
 import type { PlacedRow } from './caseGridRows';
@@ -25,6 +29,8 @@ interface CaseCellFacts {
   closed(network: Network, node: Node): string | undefined;
   /** What a calculation found of a node. */
   found(each: Case, network: Network, node: Node): Found;
+  /** One value axis for a node in all cases, where several have a chart of it. */
+  axis(network: Network, node: Node): ChartFrame | undefined;
   /** What the engine said against a node's observation, while it is the same. */
   refusal(caseId: string, network: Network, node: Node): string | undefined;
 }
@@ -43,9 +49,14 @@ export function useCaseCellFacts(): CaseCellFacts {
   return useMemo(() => {
     const known = new Map<Node, string | undefined>();
     const atSteps = new Map<string, Found>();
+    const axes = new Map<Node, ChartFrame | undefined>();
     const isCurrent = refused && refusedFindingStillCurrent(model, refused);
-    return {
+    const facts: CaseCellFacts = {
       model,
+      axis(network, node) {
+        if (!axes.has(node)) axes.set(node, sharedAxis(facts, network, node));
+        return axes.get(node);
+      },
       closed(network, node) {
         if (!known.has(node)) known.set(node, closedEntry(model, network, node, particle)?.text);
         return known.get(node);
@@ -68,7 +79,21 @@ export function useCaseCellFacts(): CaseCellFacts {
           ? refused.message
           : undefined,
     };
+    return facts;
   }, [model, particle, refused, steps, views]);
+}
+
+function sharedAxis({ model, found }: CaseCellFacts, network: Network, node: Node): ChartFrame | undefined {
+  if (!isContinuousNode(node)) return undefined;
+  const shown = model.dataSets.flatMap((each) => {
+    const { result, observation } = found(each, network, node);
+    const input =
+      !observation?.entries.length && nodeChartInput(model, network, nodeInCase(network, node, each), result);
+    return input ? [chartPropsFromInput(input)] : [];
+  });
+  const [lo, hi] = [Math.min(...shown.map(({ vmin }) => vmin)), Math.max(...shown.map(({ vmax }) => vmax))];
+  if (shown.length < 2 || !(hi > lo)) return undefined;
+  return { lo, hi, log: shown[0].logX && lo > 0, whole: true };
 }
 
 /** A dynamic network shows the step that is chosen for it on the canvas. */
@@ -118,6 +143,7 @@ export function CaseCellContent({ placed: { network, row }, each, facts, isResul
         network={network}
         node={node}
         {...facts.found(each, network, node)}
+        axis={facts.axis(network, node)}
         caseId={each.id}
       />
     );

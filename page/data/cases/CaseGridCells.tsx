@@ -21,6 +21,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { tellOfNoNumber } from '../../tables/tellOfNoNumber';
 import { CompactMarginalChart } from '../../widgets/charts/CompactMarginalChart';
+import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
 import { nodeChartInput } from '../../widgets/charts/nodeChartInput';
 import { StateBars } from '../../widgets/charts/StateBars';
 import { useModelLocked } from '../../widgets/useModelLocked';
@@ -78,11 +79,12 @@ interface CaseCellValueProps {
   result?: NodeResult;
   observation?: Observation | null;
   caseId: string;
+  axis?: ChartFrame;
 }
 
 /** What is known of a node in a case after a calculation. */
 export const CaseCellValue = memo(
-  function CaseCellValue({ model, network, node, result, observation, caseId }: CaseCellValueProps) {
+  function CaseCellValue({ model, network, node, result, observation, caseId, axis }: CaseCellValueProps) {
     const styles = useStyles();
     const display = useModelStore((state) => state.accuracyDisplay);
     const [entry, ...others] = observation?.entries ?? [];
@@ -121,6 +123,7 @@ export const CaseCellValue = memo(
             input={input}
             width={CASE_CELL_CHART_WIDTH}
             height={CHART_HEIGHT}
+            frame={axis}
             hover={false}
           />
         </div>
@@ -138,7 +141,9 @@ export const CaseCellValue = memo(
     before.network === now.network &&
     before.result === now.result &&
     before.observation === now.observation &&
-    before.caseId === now.caseId,
+    before.caseId === now.caseId &&
+    before.axis?.lo === now.axis?.lo &&
+    before.axis?.hi === now.axis?.hi,
 );
 
 /** What stands below the chart of a node: the mean with the variance, and the interval. */

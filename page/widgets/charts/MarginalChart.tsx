@@ -62,7 +62,7 @@ function Chart({ props, framed }: { props: FramedMarginalChartProps; framed: boo
 
   const { left, right, top, bottom, vertical } = scales;
   // A point mass on a hard bound stands on the edge of the plot.
-  const beside = framed && !frame ? 4 : 0;
+  const beside = framed && (!frame || frame.whole) ? 4 : 0;
   const [besideX, besideY] = vertical ? [beside, 0] : [0, beside];
   const reads = !!hover && scales.hasDensity && !scales.degenerate;
   const follow = (event: PointerEvent<SVGSVGElement>) => {

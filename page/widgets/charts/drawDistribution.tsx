@@ -5,7 +5,7 @@ import type { MarginalBin } from '../../../common/results/marginalBins';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { axisSlack, binsInDomain, distributionOutline } from './distributionOutline';
-import type { ChartScales, DrawnDistribution } from './marginalChartScales';
+import { type ChartScales, type DrawnDistribution, isSpread } from './marginalChartScales';
 import { formatProbabilityWithPercent } from './numberFormats';
 
 export interface DistributionStyle {
@@ -19,6 +19,8 @@ export interface DistributionStyle {
 }
 
 const HIT_WIDTH = 9;
+/** More would cover the curve. */
+const MOST_SHARES = 3;
 
 /** The marks of one distribution: bars or an outline, then its point masses. */
 export function drawDistribution(
@@ -31,6 +33,7 @@ export function drawDistribution(
   const { domainLo, domainHi } = scales;
   const slack = axisSlack(domainLo, domainHi);
   const points = bins.filter(({ point, x }) => point && x >= domainLo - slack && x <= domainHi + slack);
+  const showsShares = bins.some(isSpread) && points.length <= MOST_SHARES && !scales.several;
   return (
     <>
       {style.mode === 'histogram'
@@ -39,7 +42,11 @@ export function drawDistribution(
           ))
         : drawOutline(scales, distribution, color, style)}
       {points.map((bin, i) => (
-        <PointMass key={`${style.keyPrefix}p${i}`} {...{ scales, bin, color, style, label }} />
+        <PointMass
+          key={`${style.keyPrefix}p${i}`}
+          {...{ scales, bin, color, style, label }}
+          share={showsShares ? `${Math.round(100 * bin.mass) || '< 1'} %` : undefined}
+        />
       ))}
     </>
   );
@@ -119,7 +126,44 @@ function stem({ vertical, place, bottom, left }: ChartScales, value: number, len
     : { x1: left, y1: at, x2: left + length, y2: at };
 }
 
-function PointMass({ scales, bin, color, style, label }: BinProps & { label?: string }) {
+interface ShareLabelProps {
+  scales: ChartScales;
+  text: string;
+  x: number;
+  y: number;
+  gap: number;
+}
+
+/** Beside the dot, on the side where there is room. */
+function ShareLabel({ scales: { compact, right, top }, text, x, y, gap }: ShareLabelProps) {
+  const fontSize = compact ? 8 : 10;
+  const isAtEnd = x + gap + text.length * 0.6 * fontSize > right;
+  return (
+    <text
+      x={isAtEnd ? x - gap : x + gap}
+      y={Math.max(top + 0.7 * fontSize, y + 0.35 * fontSize)}
+      textAnchor={isAtEnd ? 'end' : 'start'}
+      fontSize={fontSize}
+      fontWeight={600}
+      fill="var(--colorNeutralForeground2)"
+      // Readable over the curve.
+      stroke="var(--colorNeutralBackground1)"
+      strokeWidth={2.5}
+      paintOrder="stroke"
+    >
+      {text}
+    </text>
+  );
+}
+
+function PointMass({
+  scales,
+  bin,
+  color,
+  style,
+  label,
+  share,
+}: BinProps & { label?: string; share?: string }) {
   const { stemWidth, pointRadius } = style;
   const length = scales.massLength(bin.mass);
   const line = stem(scales, bin.x, length);
@@ -127,6 +171,7 @@ function PointMass({ scales, bin, color, style, label }: BinProps & { label?: st
     <>
       <line {...line} stroke={color} strokeWidth={stemWidth} />
       <circle cx={line.x2} cy={line.y2} r={pointRadius} fill={color} />
+      {share && <ShareLabel {...{ scales, text: share, x: line.x2, y: line.y2, gap: pointRadius + 2 }} />}
       <DelayedTooltip content={<MultilineText text={pointMassText(bin, scales.framed, label)} />}>
         <line
           {...stem(scales, bin.x, length + pointRadius)}

@@ -46,6 +46,8 @@ export interface ChartFrame {
   lo: number;
   hi: number;
   log?: boolean;
+  /** Nothing lies beyond it. */
+  whole?: boolean;
   /** For the page around the chart. */
   note?: string;
 }
@@ -171,6 +173,8 @@ export function marginalChartScales(
   const densities = main.bins.filter(isSpread).map(({ density }) => density);
   const masses = main.bins.filter(({ point }) => point).map(({ mass }) => mass);
   const density = lengthScale(densityTop, densities, logY, extent);
+  // Beside a curve, which has a scale of its own, only the whole probability tells how much a single value has.
+  const massTop = distributions.some(({ bins }) => bins.some(isSpread)) ? 1 : maxMass;
   return {
     ...plot,
     ...space,
@@ -190,7 +194,7 @@ export function marginalChartScales(
       ? (part) => 10 ** (Math.log10(logRange[0]) + part * Math.log10(logRange[1] / logRange[0]))
       : (part) => domainLo + part * domainSpan,
     densityLength: density.length,
-    massLength: lengthScale(maxMass, masses, logY, extent).length,
+    massLength: lengthScale(massTop, masses, logY, extent).length,
   };
 }
 
