@@ -50,8 +50,10 @@ test('an expert answers about three cases, and about one that they leave open; t
   };
   // Storing the name changes the page while the next box is being entered.
   await page.getByLabel('Who answers').fill('Dr. Weiß');
-  await page.getByRole('textbox', { name: 'Yes, typed' }).click();
-  // The other state takes the rest.
+  await page.getByRole('textbox', { name: 'No, typed' }).click();
+  await page.keyboard.type('90');
+  await page.keyboard.press('Enter');
+  await page.getByText('10 still to place').waitFor();
   await page.keyboard.type('10');
   await page.keyboard.press('Enter');
   await press(application, 'Next: Storm is Yes');
@@ -75,8 +77,8 @@ test('an expert answers about three cases, and about one that they leave open; t
 
   await press(application, 'Network');
   await calculate(application);
-  // 0.8 × (0.1 + 0.2) / 2 + 0.2 × (0.5 + 0.8) / 2
-  await card(application, 'Delay').getByText('25.0%').waitFor();
+  // The four answers agree on 8.8, 22.4, 53.6 and 77.6: 0.8 × (8.8 + 22.4) / 2 + 0.2 × (53.6 + 77.6) / 2
+  await card(application, 'Delay').getByText('25.6%').waitFor();
   await expect.poll(() => card(application, 'Delay').getByText('accepted').count()).toBe(1);
 });
 

@@ -184,11 +184,8 @@ export interface FittedAnswer {
 /** The case that an expert should be asked about next. */
 export interface NextQuestion {
   config: ElicitationCase;
-  /**
-   * No answer says yet how the factors of the case go together: what the table has as long as each acts on its own,
-   * and what it would have if they reinforced each other.
-   */
-  undecided?: { own: FittedFigures; reinforced: FittedFigures };
+  /** No answer says yet how the factors of the case go together: what the table has, and what else it might have. */
+  undecided?: { fitted: FittedFigures; possible: FittedFigures };
 }
 
 export interface MissingEffect {

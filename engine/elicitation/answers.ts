@@ -14,24 +14,30 @@ export function weightOf({ confidence }: FitAnswer): number {
   return CASES[confidence ?? 'medium'] ?? CASES.medium;
 }
 
-/** Nothing that an expert says is certain: an answer of 0 or 1 stands for one in a thousand. */
-const CERTAIN = 0.001;
-const LEAST = 1e-7;
-
-/** Probabilities above 0 that sum to 1. */
-export function openShares(probabilities: number[]): number[] {
-  const sum = probabilities.reduce((a, b) => a + b, 0);
-  const open = probabilities.map((share) => (share > 0 ? Math.max(LEAST, share / sum) : CERTAIN));
-  const whole = open.reduce((a, b) => a + b, 0);
-  return open.map((share) => share / whole);
+/** An answer's standard error, in units of what separates cases. */
+export function errorOf(answer: FitAnswer): number {
+  return 2 / Math.sqrt(weightOf(answer));
 }
 
-/** The weight of an answer about probabilities; a stated range says it better than a word. */
-export function shareWeight(answer: FitAnswer, shares: number[], trueState: number): number {
-  const [low, high] = (answer.range ?? []).map((share) => logit(Math.min(0.999, Math.max(0.001, share))));
-  if (!(high > low)) return weightOf(answer);
-  const p = Math.min(0.999, Math.max(0.001, shares[trueState]));
-  return (3.29 / (high - low)) ** 2 / (p * (1 - p));
+/** An answer is held while the table is not further off, in standard errors. */
+export const HELD = 2;
+
+const LEAST = 1e-7;
+
+/**
+ * The answers' probabilities, each above 0. Nothing that an expert says is certain: 0 stands for one in a thousand, or
+ * for a fifth of the least chance that was named.
+ */
+export function openShares(answers: FitAnswer[]): number[][] {
+  const shares = answers.map(({ probabilities }) => summingToOne(probabilities!));
+  const named = shares.flat().filter((share) => share > 0);
+  const none = Math.min(0.001, ...named.map((share) => share / 5));
+  return shares.map((own) => summingToOne(own.map((share) => Math.max(LEAST, share || none))));
+}
+
+function summingToOne(values: number[]) {
+  const sum = values.reduce((a, b) => a + b, 0);
+  return values.map((value) => value / sum);
 }
 
 export function logit(p: number): number {

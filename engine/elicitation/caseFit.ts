@@ -2,16 +2,17 @@ import type {
   ElicitationCase,
   ElicitationFit,
   ElicitationFitRequest,
+  FitAnswer,
   FitFactor,
   FitStatus,
-  FittedAnswer,
   FittedFigures,
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
-import { nameOf, valueWords } from './answers';
-import { type Column, referenceCase, statePosition } from './design';
-import { type JointRule, multiplied } from './jointRules';
-import { jointSquares, type Rows } from './leastSquares';
+import { HELD, movedFactors, nameOf, valueWords } from './answers';
+import { type Column, type Parts, partKey, referenceCase, statePosition } from './design';
+import type { Rows } from './leastSquares';
+
+type Constraint = NonNullable<ElicitationFitRequest['constraints']>[number];
 
 /** A fit that can still be asked about any case. */
 export interface CaseFit
@@ -35,6 +36,8 @@ export interface CaseFit
   expression(part?: string): string | null;
   /** Nothing where the answers don't pin the case down. */
   figures(config: ElicitationCase): FittedFigures | undefined;
+  /** The same by other rules for several factors at once that fit about as well. */
+  others?: CaseFit['figures'][];
 }
 
 export function statusOf(rows: Rows, columns: number, open: unknown[], conflicts: unknown[]): FitStatus {
@@ -46,6 +49,11 @@ export function statusOf(rows: Rows, columns: number, open: unknown[], conflicts
 /** Which columns' coefficients the open directions leave open. */
 export function openColumns(open: Float64Array[], columns: Column[]): boolean[] {
   return columns.map((_, i) => open.some((direction) => Math.abs(direction[i]) > 1e-7));
+}
+
+/** Whether no column of the table, or of one part of it, is open. */
+export function isKnown(columns: Column[], isOpen: boolean[], part?: string): boolean {
+  return columns.every((column, i) => !isOpen[i] || (column.part !== undefined && column.part !== part));
 }
 
 /** The question that would pin down each open column. */
@@ -70,62 +78,50 @@ export function expectedSigns(
   columns: Column[],
   { parents, constraints = [] }: Pick<ElicitationFitRequest, 'parents' | 'constraints'>,
 ): number[] {
-  return columns.map(({ parent, state }) => {
+  return columns.map(({ parent, moved }) => {
     const constraint = constraints.find((each) => each.parent === parent);
     const factor = parents.find(({ id }) => id === parent);
-    if (!constraint || !factor) return 0;
-    const direction = constraint.direction === 'increasing' ? 1 : -1;
-    if (state === undefined) return direction;
-    const step = factor.range
-      ? Number(state) - Number(factor.reference)
-      : statePosition(factor, state) - statePosition(factor, factor.reference);
-    return direction * Math.sign(step);
+    return constraint && factor ? expectedSign(constraint, factor, moved) : 0;
   });
 }
 
-/** Least squares in which a coefficient against its expected sign is held at 0. */
-export function signedSquares(
-  rows: Rows,
-  targets: number[],
-  weights: number[],
-  columns: Column[],
-  signs: number[],
-  joint: JointRule = multiplied(columns),
-): { coefficients: Float64Array; held: Set<Column> } {
-  const held = new Set<Column>();
-  const free = columns.map(() => true);
-  for (;;) {
-    const { coefficients } = jointSquares(rows, targets, weights, joint, free);
-    const against = columns.flatMap((_, i) => (free[i] && coefficients[i] * signs[i] < -1e-6 ? [i] : []));
-    for (const i of against) {
-      free[i] = false;
-      held.add(columns[i]);
-    }
-    if (against.length) continue;
-    return { coefficients: rows.length ? coefficients : new Float64Array(columns.length), held };
-  }
+/** 1 or -1 where a case with one factor moved is said to stand higher or lower. */
+export function expectedSign(
+  { direction }: Constraint,
+  factor: FitFactor,
+  { [factor.id]: value }: ElicitationCase,
+): number {
+  const step = factor.range
+    ? Number(value) - Number(factor.reference)
+    : statePosition(factor, value) - statePosition(factor, factor.reference);
+  return Math.sign(direction === 'increasing' ? step : -step);
 }
 
-/** Says which answers go against what the expert said about a factor. */
-export function constraintConflicts(
-  held: Set<Column>,
+/**
+ * Answers about one factor alone that clearly say the opposite of what was said of it. `places`: how high the node
+ * stands in each answer, with its standard error.
+ */
+export function directionConflicts(
   { parents, answers, constraints = [] }: ElicitationFitRequest,
-  judged: FittedAnswer[],
+  places: number[],
+  errors: number[],
+  parts?: Parts,
 ): ElicitationFit['conflicts'] {
-  const missedBy = new Map(judged.map(({ id, residual }) => [id, Math.abs(residual)]));
-  return constraints.flatMap(({ parent, direction }) => {
-    const columns = [...held].filter((column) => column.parent === parent);
-    const factor = parents.find(({ id }) => id === parent);
-    if (!columns.length || !factor) return [];
-    const moved = answers.filter(({ config }) => columns.some((column) => column.at(config) !== 0));
-    // What the fit meets without the effect does not speak for one.
-    const most = Math.max(...moved.map(({ id }) => missedBy.get(id) ?? 0));
-    const against = moved.filter(({ id }) => (missedBy.get(id) ?? most) >= most / 2);
-    return [
-      {
-        message: `These answers go against “${nameOf(factor)} ${direction === 'increasing' ? 'raises' : 'lowers'} it”; the effect is taken as none.`,
-        answers: against.map(({ id }) => id),
-      },
-    ];
+  const moved = answers.map(({ config }) =>
+    movedFactors(config, parents).filter(({ id }) => !parts?.by.includes(id)),
+  );
+  const partOf = ({ config }: FitAnswer) => parts && partKey(config, parts.by);
+  return constraints.flatMap((constraint) => {
+    const against = answers.filter((answer, i) => {
+      const [factor, ...more] = moved[i];
+      if (factor?.id !== constraint.parent || more.length) return false;
+      const usual = answers.findIndex((each, u) => !moved[u].length && partOf(each) === partOf(answer));
+      const rise = (places[i] - places[usual]) * expectedSign(constraint, factor, answer.config);
+      return rise < -HELD * errors[i];
+    });
+    if (!against.length) return [];
+    const name = nameOf(parents.find(({ id }) => id === constraint.parent)!);
+    const said = `${name} ${constraint.direction === 'increasing' ? 'raises' : 'lowers'} it`;
+    return [{ message: `These answers go against “${said}”.`, answers: against.map(({ id }) => id) }];
   });
 }

@@ -1,25 +1,18 @@
-import type { FactorShape, FitAlternative, FitFactor } from '../../common/routes/elicitationRouteTypes';
+import type {
+  ElicitationFitRequest,
+  FactorShape,
+  FitAlternative,
+  FitAnswer,
+  FitFactor,
+} from '../../common/routes/elicitationRouteTypes';
 import { nameOf } from './answers';
 import { type Column, type DesignChoice, designColumns, isDiscrete, type Parts, rowOf } from './design';
-import { type JointRule, type JointRuleOf, multiplied } from './jointRules';
-import { jointSquares, openDirections } from './leastSquares';
-
-/** Cases on the scale on which effects add up. */
-export interface Targets {
-  configs: Record<string, string | number>[];
-  /** One list for each quantity that the factors act on. */
-  values: number[][];
-  /** 1 / variance of each. */
-  weights: number[][];
-  /** How the effects of several factors go together. */
-  joint?: JointRuleOf;
-  /** Effects multiply the value itself, so that a percentage of more gives a percentage of more. */
-  scales?: boolean;
-}
+import type { Quantity } from './effectFit';
+import { actingGroups, actingIn } from './jointRules';
+import { leastSquares, openDirections } from './leastSquares';
 
 export interface ChosenDesign {
   columns: Column[];
-  joint: JointRule;
   choice: DesignChoice;
   alternatives: FitAlternative[];
   messages: string[];
@@ -38,10 +31,10 @@ const TIE = 1;
 
 /** The form of each factor's effect: as it was asked for, or the one that fits the answers best. */
 export function chooseDesign(
-  factors: FitFactor[],
-  interactions: { parents: [string, string] }[],
-  targets: Targets,
+  { parents: factors, interactions = [], answers }: ElicitationFitRequest,
+  quantities: Quantity[],
   parts?: Parts,
+  scales = false,
 ): ChosenDesign {
   const choice: DesignChoice = { shapes: {}, codings: {} };
   const messages: string[] = [];
@@ -54,19 +47,17 @@ export function chooseDesign(
       messages.push(`${nameOf(factor)} can be 0 or less, so its effect is taken as the same for each unit.`);
     }
   }
-  const { joint = multiplied } = targets;
   const columnsOf = (tried: DesignChoice) => designColumns(factors, interactions, tried, parts);
   const alternatives: FitAlternative[] = [];
   for (const factor of factors) {
-    const options = optionsOf(factor, targets.scales);
+    const options = optionsOf(factor, scales);
     if (!options.length || parts?.by.includes(factor.id)) continue;
     const axis = isDiscrete(factor) ? 'coding' : 'shape';
     const tried = options.map(({ value, label }) => {
       const next = structuredClone(choice);
       if (axis === 'coding') next.codings[factor.id] = value as 'perState';
       else next.shapes[factor.id] = value as FactorShape;
-      const columns = columnsOf(next);
-      return { value, label, next, score: designScore(columns, joint(columns, parts), targets) };
+      return { value, label, next, score: designScore(columnsOf(next), answers, quantities, parts) };
     });
     const best = tried.reduce((a, b) => (b.score < a.score - 1e-9 ? b : a));
     Object.assign(choice, best.next);
@@ -84,11 +75,11 @@ export function chooseDesign(
       });
     }
   }
-  const columns = columnsOf(choice);
-  return { columns, joint: joint(columns, parts), choice, alternatives, messages };
+  return { columns: columnsOf(choice), choice, alternatives, messages };
 }
 
-function optionsOf(factor: FitFactor, scales = false): { value: string; label: string }[] {
+/** `scales`: effects multiply the value itself, so that a percentage of more gives a percentage of more. */
+function optionsOf(factor: FitFactor, scales: boolean): { value: string; label: string }[] {
   if (isDiscrete(factor)) {
     if (factor.coding !== 'auto' || (factor.states ?? []).length < 3) return [];
     return (['equalSteps', 'perState'] as const).map((value) => ({ value, label: CODING_LABELS[value] }));
@@ -103,10 +94,22 @@ function staysPositive({ reference, range = [0, 0], knots = [] }: FitFactor) {
   return [Number(reference), range[0], ...knots].every((x) => x > 0);
 }
 
-/** Misfit in standard errors and 2 for each coefficient; coefficients that stay open cost more than any misfit. */
-function designScore(columns: Column[], joint: JointRule, { configs, values, weights }: Targets) {
-  const rows = configs.map((config) => rowOf(columns, config));
+/**
+ * Misfit in standard errors and 1 for each coefficient; coefficients that stay open cost more than any misfit. Answers
+ * about several factors at once have no say: they may contradict the others.
+ */
+function designScore(columns: Column[], answers: FitAnswer[], quantities: Quantity[], parts?: Parts) {
+  const groups = actingGroups(columns, parts);
+  const rows = answers.map(({ config }) => rowOf(columns, config));
+  const alone = rows.flatMap((row, r) => (actingIn(row, groups).length < 2 ? [r] : []));
   const open = openDirections(rows, columns.length).length;
-  const misfit = values.reduce((sum, each, i) => sum + jointSquares(rows, each, weights[i], joint).misfit, 0);
-  return misfit + values.length * (2 * columns.length + 1000 * open);
+  const misfits = quantities.map(
+    ({ values, errors }) =>
+      leastSquares(
+        alone.map((r) => rows[r]),
+        alone.map((r) => values[r]),
+        alone.map((r) => errors[r] ** -2),
+      ).misfit,
+  );
+  return misfits.reduce((sum, misfit) => sum + misfit + columns.length + 1000 * open, 0);
 }

@@ -6,12 +6,14 @@ import type {
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
 import { gridCells, gridRows } from '../document/grid';
+import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
-import { caseWords, trueStateOf } from './answers';
+import { caseKey, caseWords, trueStateOf } from './answers';
 import { designColumns, predictorTerms, referenceCase, rowOf, statePosition } from './design';
-import { oddsTerm } from './discreteFit';
+import { sharesOf } from './discreteFit';
+import { oddsTerms } from './effectTerm';
 import { checkCells } from './expressionTable';
-import { oddsShares } from './oddsRegression';
+import { fitCases } from './fit';
 import { widestCase } from './undecidedCase';
 import { sumText } from './writing';
 
@@ -62,10 +64,10 @@ export function decomposeTable({ child, parents, probabilities }: DecomposeReque
   const residual = { max: 0, column: 0 };
   for (let column = 0; column < count; column++) {
     const positions = positionsAt(column, sizes);
-    const predictors = effects.map(({ base, moves }) =>
-      Float64Array.of(positions.reduce((sum, state, i) => sum + moves[i][state], base)),
+    const odds = effects.map(({ base, moves }) =>
+      positions.reduce((sum, state, i) => sum + moves[i][state], base),
     );
-    oddsShares(predictors, [1]).forEach((share, s) => {
+    sharesOf([0, ...odds]).forEach((share, s) => {
       const cell = column * states.length + s;
       fitted[cell] = share;
       const change = Math.abs(share - stored[cell]);
@@ -76,25 +78,35 @@ export function decomposeTable({ child, parents, probabilities }: DecomposeReque
   const seedOf = (role: string, config: ElicitationCase) => ({
     role,
     config,
-    probabilities: oddsShares(coefficients, rowOf(columns, config)),
+    probabilities: sharesOf([0, ...coefficients.map((each) => dot(rowOf(columns, config), each))]),
   });
-  const trueState = trueStateOf(child);
   const seed = [
     seedOf('baseline', reference),
     ...columns
       .filter(({ parent }) => parent)
       .map(({ moved }) => seedOf('effect', { ...reference, ...moved })),
   ];
-  // Single effects don't say that they multiply; the case that shows it best does.
+  // Single effects don't say that they multiply; the cases that show it best do.
   const answers = seed.map((answer, i) => ({ id: String(i), ...answer }));
-  const telling = widestCase({ child, parents, answers, model: {} });
-  if (telling) seed.push(seedOf('check', telling.config));
+  const request = { child, parents, answers, model: { link: 'logit' } };
+  const fit = fitCases(request);
+  const telling = (fit.others ?? []).flatMap((other) => {
+    const widest = widestCase(request, fit, other);
+    return widest ? [widest.config] : [];
+  });
+  const isFirst = (config: ElicitationCase, i: number) =>
+    telling.findIndex((each) => caseKey(each, parents) === caseKey(config, parents)) === i;
+  seed.push(...telling.filter(isFirst).map((config) => seedOf('check', config)));
   return {
     status: residual.max < LEAST * 1.5 ? 'exact' : 'fitted',
     expression: `MultinomialLogit(${coefficients.map((each) => sumText(predictorTerms(columns, each))).join(', ')})`,
     link: 'logit',
-    terms: coefficients.flatMap((each, s) =>
-      columns.map((column, i) => oddsTerm(column, each[i], false, s + 1, trueState, states)),
+    terms: oddsTerms(
+      columns,
+      coefficients,
+      columns.map(() => false),
+      trueStateOf(child),
+      states,
     ),
     answers: [],
     missing: [],

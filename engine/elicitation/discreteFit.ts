@@ -1,191 +1,86 @@
-import type {
-  ElicitationFitRequest,
-  FitAlternative,
-  FitTerm,
-} from '../../common/routes/elicitationRouteTypes';
-import { movedFactors } from './answers';
-import {
-  type CaseFit,
-  constraintConflicts,
-  expectedSigns,
-  missingEffects,
-  openColumns,
-  statusOf,
-} from './caseFit';
-import { betterFit, type CheckedFit, fitWithChecks } from './checkAnswers';
+import type { ElicitationFitRequest, FitAlternative } from '../../common/routes/elicitationRouteTypes';
+import { logit, movedFactors } from './answers';
+import { type CaseFit, directionConflicts, isKnown, missingEffects, openColumns, statusOf } from './caseFit';
 import { chooseDesign } from './chooseDesign';
-import { type Column, type Parts, partKey, rowOf } from './design';
-import { hasJointAnswers, type JointRuleOf, multiplied, onTheirOwn } from './jointRules';
+import { type Parts, partKey, rowOf } from './design';
+import { AS_GOOD, type EffectFit, fitEffects, type Quantity } from './effectFit';
+import { oddsTerms } from './effectTerm';
+import { canBeCauses, causesExpression, causeTerm, independentCauses } from './independentCauses';
+import { causesAdded, mirrored, multiplied, usualCauses } from './jointRules';
 import { isPinned, openDirections } from './leastSquares';
-import { canBeCauses, fitNoisyOr } from './noisyOrFit';
-import { effectsAgainst, fitOdds, type OddsRule, oddsShares } from './oddsRegression';
-import {
-  isNearShares,
-  judgeShares,
-  readShares,
-  type ShareAnswers,
-  shareContradictions,
-} from './shareAnswers';
+import { judgeShares, readShares, type ShareAnswers, shareContradictions } from './shareAnswers';
 import { linkSuggestion, suggestionsFor } from './suggestions';
 import { sumText } from './writing';
 
-/** Squared standard errors by which another way of combining the factors fits clearly better. */
-const CLEARLY = 8;
-/** Below this difference both ways fit about as well. */
-const AS_GOOD = 0.5;
-
-type Method = (request: ElicitationFitRequest, read: ShareAnswers) => CaseFit;
-type FitBy = (method: Method) => CheckedFit;
-
-/** A node with named states: each factor acts on its own, unless the answers say that each multiplies the odds. */
+/** A node with named states: the factors act on the odds of each against the usual one, by the rule that fits best. */
 export function fitDiscrete(request: ElicitationFitRequest, parts?: Parts): CaseFit {
-  const { link = 'auto' } = request.model;
-  const fitBy: FitBy = (method) =>
-    fitWithChecks(request, parts, {
-      fitTo: (asked) => method(asked, readShares(asked)),
-      judge: (answer, { probabilities }) =>
-        judgeShares(readShares({ ...request, answers: [answer] }), () => probabilities)[0],
-      isNear: (answer, { probabilities }) => isNearShares(answer, probabilities!),
-    });
-  const byOdds: Method = (asked, read) => fitByOdds(asked, read, multiplied, parts);
-  const odds = fitBy(byOdds);
-  const own = ownFit(request, fitBy, byOdds, parts);
-  const isDecided = link === 'auto' && hasJointAnswers(request, parts);
-  const best = isDecided ? betterFit(own, odds) : link === 'logit' ? odds : own;
-  if (!canBeCauses(request, parts)) return best.fit;
-
-  const asCauses = own.fit.link === 'noisyOr';
-  const ways = [
-    { way: odds, value: 'logit', label: 'Each factor multiplies the odds' },
-    asCauses
-      ? { way: own, value: 'noisyOr', label: 'Each factor can cause it on its own' }
-      : { way: own, value: 'auto', label: 'Each factor acts on its own' },
-  ];
-  const alternatives = ways
-    .filter(({ value, way }) => way === best || value !== link)
-    .map(({ value, label, way }): FitAlternative => {
-      const chosen = way === best;
-      const nearTie = !chosen && way.missed <= best.missed && way.misfit < best.misfit + AS_GOOD;
-      return { axis: 'link', value, label, chosen, score: way.misfit, nearTie };
-    });
-  const suggestions = [...linkSuggestion(alternatives, CLEARLY), ...best.fit.suggestions];
-  return { ...best.fit, suggestions, alternatives: [...alternatives, ...best.fit.alternatives] };
-}
-
-/** Each factor on its own: as causes of a yes/no node where all of them raise it, else by the odds that each adds. */
-function ownFit(request: ElicitationFitRequest, fitBy: FitBy, byOdds: Method, parts?: Parts): CheckedFit {
-  const byFactors: Method = (asked, read) => fitByOdds(asked, read, onTheirOwn, parts);
-  if (!canBeCauses(request, parts)) return fitBy(byFactors);
-  const states = causeStates(request, byOdds);
-  const causes = fitBy((asked, read) => fitNoisyOr(asked, read, states, byOdds(asked, read)));
-  const allRaise = request.parents.every(({ reference }, i) => states[i] !== reference);
-  if (allRaise || request.model.link === 'noisyOr') return causes;
-  // A protection scales what the causes do: it is no cause in reverse, unless the answers say so.
-  const factors = fitBy(byFactors);
-  return causes.missed < factors.missed ? causes : factors;
-}
-
-/** For each factor the state in which it is a cause: the one that raises the node, by what was said of it or answered. */
-function causeStates(request: ElicitationFitRequest, byOdds: Method): string[] {
-  const { parents, constraints = [] } = request;
-  const alone = {
-    ...request,
-    answers: request.answers.filter(({ config }) => movedFactors(config, parents).length < 2),
-  };
-  const read = readShares(alone);
-  const { columns, coefficients } = byOdds(alone, read);
-  return parents.map(({ id }) => {
-    const said = constraints.find(({ parent }) => parent === id)?.direction;
-    if (said) return said === 'increasing' ? 'True' : 'False';
-    const at = columns.findIndex(({ parent }) => parent === id);
-    const { moved } = columns[at];
-    const effect = columns[at].at(moved) * coefficients![0][at];
-    const raises = (read.trueState === 0 ? -effect : effect) >= 0;
-    return raises === (moved[id] === 'True') ? 'True' : 'False';
-  });
-}
-
-function fitByOdds(
-  request: ElicitationFitRequest,
-  read: ShareAnswers,
-  jointOf: JointRuleOf,
-  parts?: Parts,
-): CaseFit {
-  const { child, parents, interactions = [] } = request;
+  const { child, parents, model } = request;
   const states = child.states ?? [];
-  const { answers, shares, weights } = read;
-  const configs = answers.map(({ config }) => config);
-  const odds = states.slice(1).map((_, s) => s + 1);
-  const usual = jointOf === multiplied ? 0 : usualState(request, read, parts);
-  const compared = states.flatMap((_, s) => (s === usual ? [] : [s]));
-  const { columns, joint, alternatives, messages } = chooseDesign(
-    parents,
-    interactions,
-    {
-      configs,
-      values: compared.map((s) => shares.map((share) => Math.log(share[s] / share[usual]))),
-      weights: compared.map((s) =>
-        shares.map((share, r) => (weights[r] * share[s] * share[usual]) / (share[s] + share[usual])),
-      ),
-      joint: jointOf,
-    },
-    parts,
-  );
-  const rule = { joint, usual };
-  const rows = configs.map((config) => rowOf(columns, config));
+  const read = readShares(request);
+  const { answers, shares, errors, trueState } = read;
+  const asked = { ...request, answers };
+  const isYesNo = canBeCauses(request, parts);
+  const usual = usualState(request, read, parts);
+  const others = states.flatMap((_, s) => (s === usual ? [] : [s]));
+  const quantities = others.map((s) => quantityOf(read, s, usual));
+  const { columns, alternatives, messages } = chooseDesign(asked, quantities, parts);
+  const rows = answers.map(({ config }) => rowOf(columns, config));
   const open = openDirections(rows, columns.length);
   const isOpen = openColumns(open, columns);
 
-  // Where the true state stands first, the odds against it fall when it rises.
-  const turn = read.trueState === 0 ? -1 : 1;
-  const signs = expectedSigns(columns, request);
-  const free = odds.map(() => columns.map(() => true));
-  const held = new Set<Column>();
-  const said = { rows, shares, weights };
-  let coefficients = fitOdds(said, free, rule);
-  for (let round = 0; round < columns.length; round++) {
-    let changed = false;
-    coefficients.forEach((each, s) => {
-      each.forEach((b, i) => {
-        if (!free[s][i] || b * signs[i] * turn >= -1e-6) return;
-        free[s][i] = false;
-        held.add(columns[i]);
-        changed = true;
-      });
-    });
-    if (!changed) break;
-    coefficients = fitOdds(said, free, rule);
-  }
-
-  const figures: CaseFit['figures'] = (config) => {
-    const row = rowOf(columns, config);
-    return isPinned(row, open) ? { probabilities: oddsShares(coefficients, row, rule) } : undefined;
+  const { link = 'auto' } = model;
+  const [own, odds] = [causesAdded, multiplied].map((ruleOf) => ruleOf(columns, parts));
+  const happening = (usual === trueState ? mirrored(usualCauses) : usualCauses)(columns);
+  const alone = !isYesNo ? [own] : link === 'noisyOr' ? [happening, own] : [own, happening];
+  /** What the fit says as independent causes, if it does: where all factors raise what is rare, both rules say the same. */
+  const causesOf = ({ rule, effects: [effects] }: EffectFit) => {
+    const isRaised = usual !== trueState && effects.every((effect, i) => i === 0 || effect >= 0);
+    if (!isYesNo || rule === odds || (rule === own && !isRaised)) return undefined;
+    return independentCauses(parents, usual === trueState ? effects.map((effect) => -effect) : effects);
   };
+  const fits = fitEffects(asked, columns, quantities, [...alone, odds], parts).filter(
+    (fit) => fit.rule !== happening || causesOf(fit),
+  );
+  const best = fits.find(({ rule }) => link === 'auto' || (rule === odds) === (link === 'logit'))!;
+  const causes = causesOf(best);
+
+  const figuresBy =
+    ({ rule, effects }: EffectFit): CaseFit['figures'] =>
+    (config) => {
+      const row = rowOf(columns, config);
+      const scores = states.map((_, s) => (s === usual ? 0 : rule.at(row, effects[others.indexOf(s)])));
+      return isPinned(row, open) ? { probabilities: sharesOf(scores) } : undefined;
+    };
+  const figures = figuresBy(best);
   const judged = judgeShares(read, ({ config }) => figures(config)?.probabilities);
-  const conflicts = [...shareContradictions(read, request), ...constraintConflicts(held, request, judged)];
-  const status = statusOf(rows, columns.length, open, conflicts);
+  const places = shares.map((share) => placeOf(share, trueState));
+  const conflicts = [
+    ...shareContradictions(read, request),
+    ...directionConflicts(asked, places, errors, parts),
+  ];
+  const multiplying = fits.find(({ rule }) => rule === odds)!;
+  const byItself = best === multiplying ? fits.find((fit) => fit !== best)! : best;
+  const links = isYesNo ? linksOf(best, multiplying, byItself, !!causesOf(byItself), link) : [];
+  const coefficients = againstFirst(best.effects, usual);
   return {
-    status,
-    link: 'logit',
+    status: statusOf(rows, columns.length, open, conflicts),
+    link: causes ? 'noisyOr' : 'logit',
     columns,
     coefficients,
-    terms: odds.flatMap((s) =>
-      columns.map((column, i) =>
-        oddsTerm(column, coefficients[s - 1][i], isOpen[i], s, read.trueState, states),
-      ),
-    ),
+    terms:
+      causes?.map((cause, i) => causeTerm(cause, isOpen[i])) ??
+      oddsTerms(columns, coefficients, isOpen, trueState, states),
     answers: judged,
     missing: missingEffects(isOpen, columns, parents),
     conflicts,
-    suggestions: suggestionsFor(request, judged, parts),
+    suggestions: [...linkSuggestion(links, AS_GOOD), ...suggestionsFor(request, judged, parts)],
     messages,
-    alternatives,
+    alternatives: [...links, ...alternatives],
     figures,
+    others: fits.filter((fit) => fit !== best && fit.score < best.score + AS_GOOD).map(figuresBy),
     expression(part) {
-      const pinned = columns.every(
-        (column, i) => !isOpen[i] || (column.part !== undefined && column.part !== part),
-      );
-      return pinned && answers.length ? oddsExpression(coefficients, rule, part) : null;
+      if (!answers.length || !isKnown(columns, isOpen, part)) return null;
+      return causes ? causesExpression(causes) : oddsExpression(best, usual, part);
     },
   };
 }
@@ -201,42 +96,64 @@ function usualState({ parents }: ElicitationFitRequest, { answers, shares }: Sha
   return usual.indexOf(Math.max(...usual));
 }
 
-/** One predictor for each state but the first. */
-function oddsExpression(effects: Float64Array[], { joint, usual }: OddsRule, part?: string) {
-  const termsOf = (state: number) =>
-    state === usual ? [] : joint.terms(effectsAgainst(effects, state, usual), part);
-  const first = termsOf(0).map((term) => ({ ...term, factor: -term.factor }));
-  const predictors = effects.map((_, s) => sumText([...termsOf(s + 1), ...first]));
-  return `MultinomialLogit(${predictors.join(', ')})`;
+/** The log-odds of a state against the usual one; none of it is as little in all cases, however frequent the usual one is. */
+function quantityOf(
+  { answers, shares, errors, trueState }: ShareAnswers,
+  state: number,
+  usual: number,
+): Quantity {
+  const none = answers.map(({ probabilities }) => !probabilities![state]);
+  const least = Math.min(...shares.flat());
+  return {
+    values: shares.map((share, r) => Math.log(none[r] ? least : share[state] / share[usual])),
+    errors,
+    none,
+    turn: Math.sign(state - usual) * (trueState === 0 ? -1 : 1),
+  };
 }
 
-/** `odds`: the state whose odds against the first the term moves. */
-export function oddsTerm(
-  { key, label, parent, state, intercept, shape }: Column,
-  value: number,
-  open: boolean,
-  odds: number,
-  trueState: number,
-  states: string[],
-): FitTerm {
-  const kind =
-    shape === 'log'
-      ? 'perDoubling'
-      : shape === 'linear'
-        ? 'perUnit'
-        : shape === 'loglog'
-          ? 'elasticity'
-          : 'oddsRatio';
-  // With two states the odds need no name, unless they are those against the state that is asked about.
-  const named = states.length > 2 || trueState !== 1;
-  return {
-    key: named ? `${key}@${states[odds]}` : key,
-    label,
-    kind: intercept ? 'intercept' : 'effect',
-    value,
-    ...(!intercept && { effect: { kind, value: kind === 'elasticity' ? value : Math.exp(value) } }),
-    ...(parent && { parent }),
-    ...(state !== undefined && { state }),
-    ...(open && { identified: false }),
-  };
+/** How high a case stands among the states, as log-odds. */
+function placeOf(shares: number[], trueState: number) {
+  const place = shares.reduce((sum, share, s) => sum + (share * s) / (shares.length - 1), 0);
+  return logit(trueState === 0 ? 1 - place : place);
+}
+
+/** Probabilities from the logarithms of their proportions. */
+export function sharesOf(scores: number[]): number[] {
+  const highest = Math.max(...scores);
+  const powers = scores.map((each) => Math.exp(each - highest));
+  const sum = powers.reduce((a, b) => a + b, 0);
+  return powers.map((power) => power / sum);
+}
+
+/** The effects on the log-odds of each state but the first against the first, from those against the usual state. */
+function againstFirst(effects: Float64Array[], usual: number): Float64Array[] {
+  const [first, ...others] = effects.toSpliced(usual, 0, new Float64Array(effects[0].length));
+  return others.map((own) => own.map((effect, i) => effect - first[i]));
+}
+
+/** The ways of combining yes/no factors that the expert may choose from; `own`: each by itself. */
+function linksOf(best: EffectFit, odds: EffectFit, own: EffectFit, areCauses: boolean, link: string) {
+  return [
+    { fit: odds, value: 'logit', label: 'Each factor multiplies the odds' },
+    areCauses
+      ? { fit: own, value: 'noisyOr', label: 'Each factor can cause it on its own' }
+      : { fit: own, value: 'auto', label: 'Each factor acts on its own' },
+  ]
+    .filter(({ fit, value }) => fit === best || value !== link)
+    .map(({ fit, value, label }): FitAlternative => {
+      const chosen = fit === best;
+      const nearTie = !chosen && fit.score < best.score + AS_GOOD;
+      return { axis: 'link', value, label, chosen, score: fit.score, nearTie };
+    });
+}
+
+/** One predictor for each state but the first. */
+function oddsExpression({ rule, effects }: EffectFit, usual: number, part?: string) {
+  const terms = effects.map((own) => rule.terms(own, part)).toSpliced(usual, 0, []);
+  const first = terms[0].map((term) => ({ ...term, factor: -term.factor }));
+  return `MultinomialLogit(${terms
+    .slice(1)
+    .map((own) => sumText([...own, ...first]))
+    .join(', ')})`;
 }

@@ -1,7 +1,7 @@
 import type {
+  ElicitationCase,
   ElicitationFit,
   ElicitationFitRequest,
-  FitAlternative,
   FitAnswer,
   FittedAnswer,
   FittedPart,
@@ -9,12 +9,11 @@ import type {
 import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
 import { caseWords, openShares, weightOf } from './answers';
+import { chooseFamily } from './chooseFamily';
 import { designColumns, partKey, rowOf } from './design';
-import { boundsOf, type FamilyFacts, familiesFor, familyFacts, isAutomatic } from './families';
-import { errorOf, PARAMETER_COST, parameterCount } from './familyFit';
-import { type FamilyLaw, familyLaw } from './familyLaw';
+import { curveError, PARAMETER_COST, parameterCount } from './familyFit';
+import { type FamilyLaw, saysNever } from './familyLaw';
 import { leastSquares } from './leastSquares';
-import { offered, unsuited } from './numericFit';
 import { fixedFigures, partsOf } from './partitions';
 import { readShares, shareContradictions } from './shareAnswers';
 import { fixedExpression, numberText } from './writing';
@@ -92,55 +91,45 @@ function numericAnswers({ answers, model }: ElicitationFitRequest) {
 
 /** One law for each case, all of one family. */
 function caseLaws(
-  { child, model, partitions = {}, predictAt, parents }: ElicitationFitRequest,
+  request: ElicitationFitRequest,
   parts: { key: string; states: FitAnswer['config'] }[],
   answered: Map<string, FitAnswer>,
 ): Partial<ElicitationFit> {
+  const { model, partitions = {}, predictAt, parents } = request;
   const answers = [...answered.values()];
   const { lawOfCase, family, alternatives } =
     model.family === 'function'
       ? { lawOfCase: undefined, family: 'function', alternatives: [] }
-      : commonFamily(child, model, answers);
+      : commonFamily(request, answers);
   const caseOf = (answer: FitAnswer): { expression: string; fitted: FittedAnswer['fitted'] } | undefined => {
     if (!lawOfCase)
       return { expression: `Arithmetic(${numberText(answer.value!)})`, fitted: { value: answer.value } };
-    const match = lawOfCase.match(answer);
-    if (!match || (lawOfCase.hasSpread && !Number.isFinite(match.logSpread))) return undefined;
-    const spread = lawOfCase.hasSpread ? Math.exp(match.logSpread) : 1;
-    const parameters = lawOfCase.parameters(match.m, spread, answer.config);
-    if (!parameters) return undefined;
+    const found = closestLaw(lawOfCase, answer);
+    if (!found || (lawOfCase.hasSpread && found.isAssumed && !saysNever(answer))) return undefined;
     return {
-      expression: lawOfCase.write([{ factor: match.m, text: '' }], [{ factor: Math.log(spread), text: '' }]),
-      fitted: lawOfCase.figures(parameters),
+      expression: lawOfCase.write([{ factor: found.m, text: '' }], [{ factor: found.logSpread, text: '' }]),
+      fitted: lawOfCase.figures(found.given),
     };
   };
   const cases = new Map([...answered].map(([key, answer]) => [key, caseOf(answer)]));
-  const open = answers.filter(
-    ({ config }) =>
-      !cases.get(
-        partKey(
-          config,
-          parents.map(({ id }) => id),
-        ),
-      ),
-  );
-  const fitted = parts.map(({ key, states }): FittedPart => {
-    const fixed = partitions[key]?.fixed;
-    const expression = fixed ? fixedExpression(fixed) : (cases.get(key)?.expression ?? null);
-    return { key, states, expression, family, status: expression ? 'exact' : 'underdetermined' };
-  });
   const by = parents.map(({ id }) => id);
+  const caseAt = (config: ElicitationCase) => cases.get(partKey(config, by));
+  const open = answers.filter(({ config }) => !caseAt(config));
   return {
     family,
     alternatives,
-    partitions: fitted,
+    partitions: parts.map(({ key, states }): FittedPart => {
+      const fixed = partitions[key]?.fixed;
+      const expression = fixed ? fixedExpression(fixed) : (cases.get(key)?.expression ?? null);
+      return { key, states, expression, family, status: expression ? 'exact' : 'underdetermined' };
+    }),
     answers: answers.flatMap(({ id, config }) => {
-      const found = cases.get(partKey(config, by));
+      const found = caseAt(config);
       return found ? [{ id, fitted: found.fitted, outside: false, residual: 0 }] : [];
     }),
     ...(predictAt && {
       predictions: predictAt.flatMap((config) => {
-        const found = cases.get(partKey(config, by));
+        const found = caseAt(config);
         return found ? [{ config, fitted: found.fitted }] : [];
       }),
     }),
@@ -154,62 +143,25 @@ function caseLaws(
   };
 }
 
-function commonFamily(
-  child: ElicitationFitRequest['child'],
-  model: ElicitationFitRequest['model'],
-  answers: FitAnswer[],
-): { lawOfCase: FamilyLaw; family: string; alternatives: FitAlternative[] } {
-  const { family = 'auto' } = model;
+function commonFamily(request: ElicitationFitRequest, answers: FitAnswer[]) {
   const sample = answers.slice(0, ENOUGH);
-  const fits = familiesFor(child.type).flatMap((row) => {
-    const facts = familyFacts(row, model, boundsOf(child, answers), child.closed);
-    const problem = typeof facts === 'string' ? facts : unsuited(row, facts, answers);
-    if (problem && row.family === family) throw new Refusal(problem);
-    if (problem) return [];
-    const forms = row.forms.map((form) => {
-      const law = familyLaw(row, form, facts as FamilyFacts, child);
-      const { knowsEnds } = facts as FamilyFacts;
-      const laws = sample.map((answer) => closestLaw(law, answer));
-      const cost = PARAMETER_COST * parameterCount(row, law, 1, knowsEnds);
-      return { law, score: cost + (sample.length ? errorOf(sample, laws, law) : 0) };
-    });
-    const automatic = isAutomatic(row, facts as FamilyFacts, child, answers);
-    return [{ row, automatic, ...forms.reduce((a, b) => (b.score < a.score ? b : a)) }];
+  const { row, fit, alternatives } = chooseFamily({ ...request, answers }, (row, law, { knowsEnds }) => {
+    const laws = sample.map((answer) => closestLaw(law, answer)?.given);
+    const cost = PARAMETER_COST * parameterCount(row, law, 1, knowsEnds);
+    const score = cost + (sample.length ? curveError(sample, laws, law) : 0);
+    return Number.isFinite(score) ? { law, score } : undefined;
   });
-  const usable = offered(
-    fits.filter(({ score }) => Number.isFinite(score)),
-    family,
-  );
-  const best =
-    usable.find(({ row }) => row.family === family) ??
-    usable.reduce<(typeof fits)[number] | undefined>(
-      (a, b) => (a && a.score <= b.score + 1e-9 ? a : b),
-      undefined,
-    );
-  if (!best || (family !== 'auto' && best.row.family !== family))
-    throw new Refusal('No distribution of that kind can take on these values.');
-  return {
-    lawOfCase: best.law,
-    family: best.row.family,
-    alternatives: usable.map(({ row, score }) => {
-      const chosen = row === best.row;
-      return {
-        axis: 'family',
-        value: row.family,
-        label: row.label,
-        chosen,
-        score,
-        nearTie: !chosen && score <= best.score * 1.1 + 1e-6,
-      };
-    }),
-  };
+  return { lawOfCase: fit.law, family: row.family, alternatives };
 }
 
-/** The parameters with which the law meets the answer best. */
+/** The law as it meets the answer best, with a spread of 1 where the answer says none. */
 function closestLaw(law: FamilyLaw, answer: FitAnswer) {
   const match = law.match(answer);
-  const spread = match && Number.isFinite(match.logSpread) ? Math.exp(match.logSpread) : 1;
-  return match && law.parameters(match.m, spread, answer.config);
+  if (!match) return undefined;
+  const isAssumed = !Number.isFinite(match.logSpread);
+  const logSpread = isAssumed ? 0 : match.logSpread;
+  const given = law.parameters(match.m, Math.exp(logSpread), answer.config);
+  return given && { m: match.m, logSpread, isAssumed, given };
 }
 
 /** Cases that are further from what the factors do elsewhere than the expert's uncertainty explains. */
@@ -240,7 +192,7 @@ function casesApart(
     });
     compare(values.map(place), weights);
   } else {
-    const shares = answers.map(({ probabilities }) => openShares(probabilities!));
+    const shares = openShares(answers);
     for (let s = 1; s < child.states!.length; s++) {
       compare(
         shares.map((share) => Math.log(share[s] / share[0])),

@@ -1,4 +1,4 @@
-import type { FitAnswer, FitChild, FitModel } from '../../common/routes/elicitationRouteTypes';
+import type { ElicitationFitRequest, FitAnswer, FitChild } from '../../common/routes/elicitationRouteTypes';
 
 /** What kind of values a family is for. */
 type FamilyKind = 'continuous' | 'positive' | 'bounded' | 'integer' | 'trials';
@@ -16,7 +16,7 @@ export interface FamilyRow {
   kind: FamilyKind;
   /** Also for counts, where a number k stands for all from k − ½ to k + ½. */
   forCounts?: true;
-  /** Without a mean, a variance or a spread of its own it is never taken unless somebody asks for it. */
+  /** Without a mean, a variance or a spread of its own, or with sharp ends, it is never taken unless somebody asks. */
   onlyByHand?: true;
   /** The scale on which the factors' effects add up. */
   link: 'identity' | 'log' | 'logit';
@@ -100,7 +100,14 @@ export const FAMILIES: readonly FamilyRow[] = [
     forms: [['lo', 'hi', 'lo + w * expit(m)']],
     questions: BOUNDS,
   },
-  { family: 'Uniform', label: 'Uniform', kind: 'bounded', link: 'identity', forms: [['m - s', 'm + s']] },
+  {
+    family: 'Uniform',
+    label: 'Uniform',
+    kind: 'bounded',
+    onlyByHand: true,
+    link: 'identity',
+    forms: [['m - s', 'm + s']],
+  },
   { family: 'Weibull', label: 'Weibull', kind: 'positive', link: 'log', forms: [['s', 'exp(m)']] },
   {
     family: 'Exponential',
@@ -131,6 +138,7 @@ export const FAMILIES: readonly FamilyRow[] = [
     family: 'LogUniform',
     label: 'Log-uniform',
     kind: 'positive',
+    onlyByHand: true,
     link: 'log',
     forms: [['exp(m - s)', 'exp(m + s)']],
   },
@@ -189,8 +197,7 @@ export function isAutomatic(
   if (type === 'IntegerInterval') return !forCounts || least < 0 || isNarrowerThanPoisson(answers);
   if (questions === BOUNDS && !knowsEnds) return false;
   if (least < 0) return kind !== 'positive';
-  const isPositive = answers.every(({ typical = 0 }) => typical > 0);
-  return !isPositive || kind === 'positive' || (questions === BOUNDS && lo >= 0);
+  return kind === 'positive' || (questions === BOUNDS && lo >= 0);
 }
 
 function leastOf(answers: FitAnswer[]) {
@@ -239,11 +246,23 @@ export interface FamilyFacts {
   n: number | string;
   /** No value lies beyond `lo` and `hi`. */
   knowsEnds: boolean;
+  /** What an amount of 0 stands for; 0 where amounts may be negative. */
+  least: number;
+}
+
+/** An amount of 0 stands for such a share of the least one that is more. */
+const NONE = 0.001;
+
+function leastAmount(answers: FitAnswer[]) {
+  if (leastOf(answers) < 0) return 0;
+  const amounts = answers.flatMap(({ typical = 0, low10 = 0, high10 = 0 }) => [low10, typical, high10]);
+  const least = Math.min(...amounts.filter((amount) => amount > 0));
+  return NONE * (Number.isFinite(least) ? least : 1);
 }
 
 /** From the least to the greatest possible value; whole numbers without limits reach from none to far beyond all answers. */
-export function boundsOf({ type, bounds }: FitChild, answers: FitAnswer[]): readonly number[] | undefined {
-  if (bounds || type !== 'IntegerInterval') return bounds;
+function boundsOf({ type, bounds }: FitChild, answers: FitAnswer[]): readonly number[] {
+  if (bounds || type !== 'IntegerInterval') return bounds ?? [];
   const least = leastOf(answers);
   const most = Math.max(
     1,
@@ -259,13 +278,14 @@ export function boundsOf({ type, bounds }: FitChild, answers: FitAnswer[]): read
 /** The facts that the family needs, or the sentence that asks for them. */
 export function familyFacts(
   { label, family, questions }: FamilyRow,
-  { lower, upper, n, nParent, threshold }: FitModel,
-  bounds: readonly number[] = [],
-  closed: readonly boolean[] = [],
+  { child, model, answers }: Pick<ElicitationFitRequest, 'child' | 'model' | 'answers'>,
 ): FamilyFacts | string {
-  const knowsEnds = [lower, upper].every((end, i) => end !== undefined || closed[i]);
-  const facts: FamilyFacts = { u: family === 'Geometric' ? 1 : 0, lo: 0, hi: 1, n: 1, knowsEnds };
+  const { lower, upper, n, nParent, threshold } = model;
+  const knowsEnds = [lower, upper].every((end, i) => end !== undefined || child.closed?.[i]);
+  const u = family === 'Geometric' ? 1 : 0;
+  const facts: FamilyFacts = { u, lo: 0, hi: 1, n: 1, knowsEnds, least: leastAmount(answers) };
   if (questions === BOUNDS) {
+    const bounds = boundsOf(child, answers);
     facts.lo = lower ?? bounds[0];
     facts.hi = upper ?? bounds[1];
     if (!(facts.lo < facts.hi)) return `${label} needs the lowest and the highest possible value.`;

@@ -3,43 +3,45 @@ import type {
   ElicitationCase,
   ElicitationFitRequest,
   FitAnswer,
+  FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
-import { dot } from '../numeric/linear';
-import { weightOf } from './answers';
-import { expectedSigns, openColumns, signedSquares } from './caseFit';
+import { errorOf, movedFactors, weightOf } from './answers';
+import { openColumns } from './caseFit';
 import type { ChosenDesign } from './chooseDesign';
-import { type Column, designColumns, rowOf } from './design';
+import { type Column, designColumns, type Parts, rowOf } from './design';
+import { type EffectFit, fitEffects, type Quantity } from './effectFit';
 import { type FamilyFacts, type FamilyRow, STATED_WIDTH } from './families';
-import { type FamilyLaw, saysNone } from './familyLaw';
-import { leastSquares, openDirections } from './leastSquares';
+import { type FamilyLaw, saysNever, saysNone } from './familyLaw';
+import { type JointRule, type JointRuleOf, widest } from './jointRules';
+import { jointSquares, openDirections } from './leastSquares';
 
 /** One family matched to all answers. */
 export interface FamilyFit {
   law: FamilyLaw;
   columns: Column[];
-  coefficients: Float64Array;
+  /** The effects by each rule, the best first. */
+  ways: EffectFit[];
   open: Float64Array[];
   isOpen: boolean[];
-  held: Set<Column>;
   spread: Spread;
   rows: Float64Array[];
-  /** Where each answer's typical value stands on the scale on which effects add up, and 1 / variance. */
-  places: number[];
-  precision: number[];
+  quantity: Quantity;
   /** Lower fits better. */
   score: number;
 }
 
 interface Spread {
-  /** Its logarithm is linear in these. */
-  columns: Column[];
-  coefficients: ArrayLike<number>;
+  /** What its logarithm comes from. */
+  rule: JointRule;
+  effects: ArrayLike<number>;
+  /** The factors that move it. */
+  moving: FitFactor[];
   /** The law has a spread, and no answer says one. */
   unsaid: boolean;
   at(config: ElicitationCase): number;
 }
 
-/** Cost of a parameter, in mean squared errors of the stated values. */
+/** Cost of a parameter, in mean squares of the odds of the stated values. */
 export const PARAMETER_COST = 0.05;
 /** The same of all cases beyond a closed end. */
 const BEYOND_COST = 10;
@@ -48,114 +50,146 @@ const NONE_SAYS = 0.1;
 /** The relative spread while no answer says one. */
 const ASSUMED = 0.2;
 
-/** Nothing when the law cannot meet every answer. */
+/** The family with one spread for all cases, or with one that the factors change; nothing when it can't meet every answer. */
 export function fitFamily(
   request: ElicitationFitRequest,
   row: FamilyRow,
   law: FamilyLaw,
   design: ChosenDesign,
+  facts: FamilyFacts,
+  rulesOf: JointRuleOf[],
+  parts?: Parts,
+): FamilyFit | undefined {
+  const { parents, model } = request;
+  const matched = request.answers.map((answer) => law.match(answer));
+  if (matched.includes(undefined)) return undefined;
+  const logSpreads = matched.map((match) => match!.logSpread);
+  const changing = widening(request, law);
+  const tried =
+    model.spread === 'byParents'
+      ? [parents.filter(({ id }) => model.spreadParents?.includes(id))]
+      : law.hasSpread && changing.length
+        ? [[], changing]
+        : [[]];
+  const fits = tried.flatMap((moving) => {
+    const spread = spreadOf(request, law, design, logSpreads, moving);
+    return fitWithSpread(request, row, law, design, facts, rulesOf, spread, parts) ?? [];
+  });
+  return fits.length ? fits.reduce((a, b) => (b.score < a.score ? b : a)) : undefined;
+}
+
+function fitWithSpread(
+  request: ElicitationFitRequest,
+  row: FamilyRow,
+  law: FamilyLaw,
+  { columns }: ChosenDesign,
   { knowsEnds }: FamilyFacts,
+  rulesOf: JointRuleOf[],
+  spread: Spread,
+  parts?: Parts,
 ): FamilyFit | undefined {
   const { answers } = request;
-  const { columns, joint } = design;
-  const matched = answers.map((answer) => law.match(answer));
-  if (matched.includes(undefined)) return undefined;
-  const spread = spreadOf(
-    request,
-    law,
-    design,
-    matched.map((match) => match!.logSpread),
-  );
   const places = answers.map((answer) => law.matchTypical(answer, spread.at(answer.config)));
   if (places.includes(undefined)) return undefined;
+  const quantity = quantityOf(answers, law, places as number[]);
   const rows = answers.map(({ config }) => rowOf(columns, config));
-  const precision = answers.map((answer) => precisionOf(answer, law));
-  const signs = expectedSigns(columns, request);
-  const { coefficients, held } = signedSquares(rows, places as number[], precision, columns, signs, joint);
-  const error = meanError(answers, law, (i) => joint.at(rows[i], coefficients), spread);
+  const rules = rulesOf.map((ruleOf) => ruleOf(columns, parts));
+  const ways = fitEffects(request, columns, [quantity], rules, parts);
+  if (!ways.length) return undefined;
+  const [{ rule, effects, leftOut }] = ways;
+  const laws = answers.map(({ config }, i) =>
+    law.parameters(rule.at(rows[i], effects[0]), spread.at(config), config),
+  );
   const score =
-    error +
-    PARAMETER_COST * parameterCount(row, law, spread.columns.length, knowsEnds) +
+    (answers.length ? curveError(answers, laws, law, leftOut) : 0) +
+    PARAMETER_COST * parameterCount(row, law, 1 + spread.moving.length, knowsEnds) +
     Number(impliesSpread(row, law, answers));
   if (!Number.isFinite(score)) return undefined;
   const open = openDirections(rows, columns.length);
-  const isOpen = openColumns(open, columns);
+  return { law, columns, ways, open, isOpen: openColumns(open, columns), spread, rows, quantity, score };
+}
+
+/** What the answers say of the middle, where effects add up. */
+export function quantityOf(answers: FitAnswer[], law: FamilyLaw, values: number[]): Quantity {
   return {
-    law,
-    columns,
-    coefficients,
-    open,
-    isOpen,
-    held,
-    spread,
-    rows,
-    places: places as number[],
-    precision,
-    score,
+    values,
+    errors: answers.map((answer) => {
+      const width = law.widthOf(answer);
+      const spread = width > 0 ? width / STATED_WIDTH : ASSUMED * Math.max(1, Math.abs(law.placeOf(answer)));
+      return Math.max(law.leastError, errorOf(answer) * spread);
+    }),
+    none: answers.map(saysNever),
+    turn: 1,
+    isRounded: law.isWhole,
   };
+}
+
+/** The factors that by themselves make the values spread more than twice as far, or less than half as far. */
+function widening({ child, parents, answers }: ElicitationFitRequest, law: FamilyLaw): FitFactor[] {
+  // The spread of counts follows from how many there are.
+  if (child.type === 'IntegerInterval') return [];
+  const widths = answers.map((answer) => law.widthOf(answer));
+  const moved = answers.map(({ config }) => movedFactors(config, parents));
+  const usual = moved.findIndex((factors, i) => !factors.length && widths[i] > 0);
+  const width = widths[usual] ?? widths.find((each) => each > 0);
+  return parents.filter((factor) =>
+    moved.some(
+      (factors, i) =>
+        factors.length === 1 && factors[0] === factor && Math.abs(Math.log(widths[i] / width!)) > Math.LN2,
+    ),
+  );
 }
 
 /** One spread for all cases, or one whose logarithm some of the factors move. */
 function spreadOf(
-  { answers, parents, model }: ElicitationFitRequest,
+  { answers }: ElicitationFitRequest,
   law: FamilyLaw,
   { choice }: ChosenDesign,
   logSpreads: number[],
+  moving: FitFactor[],
 ): Spread {
-  const moving =
-    model.spread === 'byParents' ? parents.filter(({ id }) => model.spreadParents?.includes(id)) : [];
   const columns = designColumns(moving, [], choice);
-  const said = answers.map((_, i) => i).filter((i) => Number.isFinite(logSpreads[i]));
-  const coefficients = said.length
-    ? leastSquares(
+  const rule = widest(columns);
+  const said = logSpreads.flatMap((spread, i) => (Number.isFinite(spread) ? [i] : []));
+  const effects = said.length
+    ? jointSquares(
         said.map((i) => rowOf(columns, answers[i].config)),
         said.map((i) => logSpreads[i]),
         said.map((i) => weightOf(answers[i]) * (saysNone(answers[i]) ? NONE_SAYS : 1)),
+        rule,
       ).coefficients
     : new Float64Array(columns.length);
   return {
-    columns,
-    coefficients,
-    unsaid: law.hasSpread && !said.length,
-    at: (config) => Math.exp(dot(rowOf(columns, config), coefficients)),
+    rule,
+    effects,
+    moving,
+    unsaid: law.hasSpread && !said.length && !answers.every(saysNever),
+    at: (config) => Math.exp(rule.at(rowOf(columns, config), effects)),
   };
 }
 
-/** 1 / variance of an answer's typical value where effects add up. */
-export function precisionOf(answer: FitAnswer, law: FamilyLaw): number {
-  const width = law.widthOf(answer);
-  const spread = width > 0 ? width / STATED_WIDTH : ASSUMED * Math.max(1, Math.abs(law.placeOf(answer)));
-  return weightOf(answer) / spread ** 2;
-}
+/** Of a stated value whose odds are hopelessly off, and of an answer that is left out. */
+const LOST = 4;
 
-/** Mean squared distance between the stated values and the law's, in units of the stated spread. */
-function meanError(
+/** Mean square by which the odds of the stated values are off, and the price of what a curve should not have. */
+export function curveError(
   answers: FitAnswer[],
+  laws: (LawParameters | undefined)[],
   law: FamilyLaw,
-  place: (answer: number) => number,
-  spread: Spread,
+  leftOut: number[] = [],
 ): number {
-  const laws = answers.map((answer, i) => law.parameters(place(i), spread.at(answer.config), answer.config));
-  return laws.length ? errorOf(answers, laws, law) : 0;
-}
-
-/** The same of laws that are given, one for each answer, and what they have where the node has no values. */
-export function errorOf(answers: FitAnswer[], laws: (LawParameters | undefined)[], law: FamilyLaw): number {
   if (laws.includes(undefined)) return Number.POSITIVE_INFINITY;
   const known = laws as LawParameters[];
   const mean = (values: number[]) => values.reduce((a, b) => a + b, 0) / values.length;
   const errors = known.flatMap((given, i) =>
-    statedErrors(answers[i], [...law.outline(given), law.tail(given)]),
+    Object.entries(law.misses(answers[i], given)).map(([key, miss]) => {
+      const error = leftOut.includes(i) ? LOST : Math.min(LOST, miss ** 2);
+      return key === 'high100' ? error / 2 : error;
+    }),
   );
-  return mean(errors) + BEYOND_COST * mean(known.map(law.beyond));
-}
-
-/** `fitted`: the law's 10 %, middle, 90 % and 99 % values. */
-function statedErrors({ typical = 0, low10, high10, high100 }: FitAnswer, fitted: number[]): number[] {
-  const width = (high10 ?? typical) - (low10 ?? typical);
-  const unit = width > 0 ? width / STATED_WIDTH : ASSUMED * Math.max(Math.abs(typical), 1e-9);
-  return [low10, typical, high10, high100].flatMap((value, q) =>
-    value === undefined ? [] : [Math.min(100, ((fitted[q] - value) / unit) ** 2)],
+  return (
+    mean(errors) +
+    mean(known.map((given) => BEYOND_COST * law.beyond(given) + Number(law.hasWildMean(given))))
   );
 }
 

@@ -8,33 +8,45 @@ import type {
   FitChild,
   FittedFigures,
 } from '../../common/routes/elicitationRouteTypes';
+import { logit } from './answers';
 import { type FamilyFacts, type FamilyRow, STATED_WIDTH } from './families';
 import { halved, rootNear, smoothCdf, smoothQuantile } from './lawSearch';
 import { numberText, sumText, type Term } from './writing';
 
 /** One form of a family, ready to be matched to answers. */
 export interface FamilyLaw {
+  /** The node counts. */
+  isWhole: boolean;
   hasSpread: boolean;
   /** The answer's typical value on the scale on which effects add up. */
   placeOf(answer: FitAnswer): number;
   /** How far apart the 10 % and the 90 % value are there; NaN where they are not stated. */
   widthOf(answer: FitAnswer): number;
+  /** The least standard error of an answer there, however narrow its range. */
+  leastError: number;
   /** The law for a sum of effects and a spread; undefined where its parameters are out of range. */
   parameters(m: number, s: number, config: ElicitationCase): LawParameters | undefined;
   /** The sum of effects and the spread with which the law meets the answer. */
   match(answer: FitAnswer): { m: number; logSpread: number } | undefined;
   /** The sum of effects with which the law of that spread meets the answer's typical value, or comes nearest to it. */
   matchTypical(answer: FitAnswer, s: number): number | undefined;
-  /** The law's 10 %, middle and 90 % values, as answers are compared with them. */
-  outline(parameters: LawParameters): [low: number, middle: number, high: number];
-  /** The value that 1 in 100 are above. */
-  tail(parameters: LawParameters): number;
+  /** By how much the odds of a case below each stated value are off, in logarithms. */
+  misses(answer: FitAnswer, parameters: LawParameters): Partial<Record<StatedValue, number>>;
+  /** Whether a few extreme cases make the mean: it lies above what 1 in 10 cases exceed. */
+  hasWildMean(parameters: LawParameters): boolean;
   /** The share of cases beyond the node's closed ends. */
   beyond(parameters: LawParameters): number;
   figures(parameters: LawParameters): FittedFigures;
   /** The expression for what the factors add up to, and for the logarithm of the spread. */
   write(sum: Term[], logSpread: Term[]): string;
 }
+
+/** Nobody knows an amount better than to one tenth of it. */
+const ONE_TENTH = 0.1;
+
+/** The share of cases below each value that experts state. */
+const SHARES_BELOW = { low10: 0.1, typical: 0.5, high10: 0.9, high100: 0.99 };
+export type StatedValue = keyof typeof SHARES_BELOW;
 
 /** A law whose middle stays further from the typical value, as a share of it, is none for the answer. */
 const CLOSE = 0.01;
@@ -46,7 +58,7 @@ const FARTHEST = 16;
 export function familyLaw(
   { family, link }: FamilyRow,
   form: string[],
-  { u, lo, hi, n }: FamilyFacts,
+  { u, lo, hi, n, least }: FamilyFacts,
   child: Omit<FitChild, 'id'>,
 ): FamilyLaw {
   const law = lawOf(family)!;
@@ -54,7 +66,7 @@ export function familyLaw(
   const trials = (config: ElicitationCase) => (typeof n === 'string' ? Number(config[n]) : n);
   const counted = law.kind === 'discrete';
   const bounded = link === 'logit' && !counted;
-  const shown = (value: number) => (child.type === 'IntegerInterval' ? Math.round(value) : value);
+  const isWhole = child.type === 'IntegerInterval';
 
   const linked = (value: number, config: ElicitationCase) => {
     if (link === 'identity') return value;
@@ -63,9 +75,9 @@ export function familyLaw(
     const share = (value - lo) / (top - lo);
     return Math.log(share / (1 - share));
   };
-  /** Counts may well be none, or all: such an answer stands for one near the end. */
+  /** There may well be none, or all that there can be: such an answer stands for one near the end. */
   const within = (value: number, config: ElicitationCase) => {
-    if (!counted) return value;
+    if (!counted) return value || least;
     const top = family === 'Binomial' ? trials(config) - NEAR_END : Number.POSITIVE_INFINITY;
     return Math.min(top, Math.max(u + NEAR_END, value));
   };
@@ -82,12 +94,6 @@ export function familyLaw(
     return law.check(...given) ? undefined : given;
   }
 
-  const outline = (given: LawParameters): [number, number, number] => [
-    quantile(0.1, given),
-    quantile(0.5, given),
-    quantile(0.9, given),
-  ];
-
   /** The sum of effects with which the share p lies below a value, or as near to it as it comes. */
   function placeAt(p: number, value: number, s: number, config: ElicitationCase) {
     const excess = (m: number) => {
@@ -98,7 +104,7 @@ export function familyLaw(
   }
 
   function matchTypical(answer: FitAnswer, s: number) {
-    const { config, typical = Number.NaN } = answer;
+    const { config } = answer;
     if (counted && saysNone(answer)) {
       const { p, value } = upperOfNone(answer);
       const m = placeAt(p, value, s, config);
@@ -109,13 +115,13 @@ export function familyLaw(
     }
     const wanted = linked(middleOf(answer), config);
     if (!Number.isFinite(wanted)) return undefined;
-    if (bounded) return placeAt(0.5, typical, s, config);
+    if (bounded) return placeAt(0.5, middleOf(answer), s, config);
     let m = wanted;
     let missing = Number.NaN;
     for (let step = 0; step < 60; step++) {
       const given = parameters(m, s, config);
       if (!given) return undefined;
-      const middle = within(quantile(0.5, given), config);
+      const middle = counted ? within(quantile(0.5, given), config) : quantile(0.5, given);
       missing = wanted - linked(middle, config);
       if (!Number.isFinite(missing)) return undefined;
       m += missing;
@@ -155,15 +161,20 @@ export function familyLaw(
       const m = matchTypical(answer, 1);
       return m === undefined ? undefined : { m, logSpread: Number.NaN };
     }
-    /** ln of the law's width over the stated one, or of its share without any over the said one. */
+    /** ln of the law's width over the stated one, or for none of its odds over those that are right. */
     const excess = (logSpread: number) => {
       const s = Math.exp(logSpread);
       const m = matchTypical(answer, s);
       const given = m === undefined ? undefined : parameters(m, s, config);
       if (!given) return Number.NaN;
-      if (none) return Math.log(law.cdf(0, ...given) / none.share);
-      const [low, middle, high] = outline(given);
-      if (bounded && Math.abs(middle - answer.typical!) > CLOSE * stated.width) return Number.NaN;
+      if (none) {
+        const share = openLogit(law.cdf(0, ...given));
+        if (!none.high100) return share - logit(none.share);
+        const tail = logit(0.99) - openLogit(smoothCdf(law, none.high100, given));
+        return Math.max(share - logit(MOST_NONE), Math.min(share - logit(MOST), tail));
+      }
+      const [low, middle, high] = [0.1, 0.5, 0.9].map((p) => quantile(p, given));
+      if (bounded && Math.abs(middle - middleOf(answer)) > CLOSE * stated.width) return Number.NaN;
       return Math.log(
         widthOf(stated.lower ? low : undefined, middle, stated.upper ? high : undefined, config).width /
           stated.width,
@@ -171,7 +182,7 @@ export function familyLaw(
     };
     let start = link === 'identity' ? Math.log(stated.width / 2.5) : 0;
     if (bounded) {
-      const share = (answer.typical! - lo) / (hi - lo);
+      const share = (middleOf(answer) - lo) / (hi - lo);
       start = Math.log(Math.max(1, share * (1 - share) * ((hi - lo) / (stated.width / STATED_WIDTH)) ** 2));
       // A narrow curve has its middle nearer to the ends than a wide one.
       while (Number.isNaN(excess(start)) && start < FARTHEST) start += 0.5;
@@ -191,22 +202,50 @@ export function familyLaw(
     return (below ? law.cdf(lower - step, ...given) : 0) + (above ? law.survival(upper - step, ...given) : 0);
   }
 
+  /** Any share between those below and up to a count is right for it, and any small value for one of none. */
+  function misses(answer: FitAnswer, given: LawParameters) {
+    const { typical = 0 } = answer;
+    const ends = (value: number) => {
+      if (counted) return [value - 1, value];
+      if (isWhole) return [value - 0.5, value + 0.5];
+      return value || !least ? [value, value] : [0, Math.max(typical, 100 * least) / 10];
+    };
+    const found: Partial<Record<StatedValue, number>> = {};
+    for (const [key, share] of Object.entries(SHARES_BELOW) as [StatedValue, number][]) {
+      const value = answer[key];
+      // A range without any width says nothing of the spread.
+      if (value === undefined || (key !== 'typical' && value === typical && value && !isWhole)) continue;
+      const [from, to] = ends(value).map((end) => openLogit(law.cdf(end, ...given)));
+      found[key] = Math.max(0, from - logit(share)) + Math.min(0, to - logit(share));
+    }
+    return found;
+  }
+
+  /** Amounts that stand for none, and what rounding leaves of a 0, are shown as 0. */
+  function shownFigures(given: LawParameters) {
+    const [low10, typical, high10, high100] = Object.values(SHARES_BELOW).map((p) =>
+      law.quantile(p, ...given),
+    );
+    const none = Math.max(10 * least, 1e-9 * (high10 - low10));
+    const shown = (value: number) => (isWhole ? Math.round(value) : Math.abs(value) < none ? 0 : value);
+    return { typical: shown(typical), low10: shown(low10), high10: shown(high10), high100: shown(high100) };
+  }
+
   const hasSpread = form.some((text) => /\bs\b/.test(text));
   return {
+    isWhole,
     hasSpread,
     placeOf: (answer) => linked(middleOf(answer), answer.config),
     widthOf: statedWidth,
+    leastError: link === 'identity' ? 0 : ONE_TENTH,
     parameters,
     match,
     matchTypical,
-    outline,
-    tail: (given) => quantile(0.99, given),
+    misses,
+    hasWildMean: (given) => !counted && law.mean(...given) > law.quantile(0.9, ...given),
     beyond,
     figures: (given) => ({
-      typical: shown(law.quantile(0.5, ...given)),
-      low10: shown(law.quantile(0.1, ...given)),
-      high10: shown(law.quantile(0.9, ...given)),
-      high100: shown(law.quantile(0.99, ...given)),
+      ...shownFigures(given),
       distribution: `${family}(${given
         .slice(0, law.parameters.length)
         .map((value) => numberText(value, DIGITS))
@@ -246,20 +285,30 @@ export function familyLaw(
 const NEAR_END = 0.3;
 /** The logarithm of how many means a count's shape is where it makes no difference any more. */
 const ALIKE = Math.log(10);
-/** A little more than half of the cases. */
+/** Where most cases have none, so many do at least and at most. */
 const MOST = 0.52;
+const MOST_NONE = 0.97;
 
-/** Whether most cases have none at all. */
-export function saysNone({ typical }: FitAnswer): boolean {
-  return typical === 0;
+function openLogit(share: number) {
+  return logit(Math.min(1 - 1e-9, Math.max(1e-9, share)));
+}
+
+/** Whether most cases have none at all; 0 is a value like others where some are less. */
+export function saysNone({ typical, low10 = 0 }: FitAnswer): boolean {
+  return typical === 0 && low10 >= 0;
+}
+
+/** Whether there is none in any case worth telling. */
+export function saysNever(answer: FitAnswer): boolean {
+  return saysNone(answer) && !answer.high10 && !answer.high100;
 }
 
 /**
  * Of a count that is usually none the values above say how it varies: `p` of all cases lie below `value`. The answer
- * means that between half and nine tenths of the cases have none.
+ * means that between half and nine tenths of the cases have none; with both values above, `high100` says how many.
  */
 function upperOfNone({ high10, high100 }: FitAnswer) {
-  if (high10) return { share: 0.7, p: 0.9, value: high10 };
+  if (high10) return { share: 0.7, p: 0.9, value: high10, high100 };
   const share = high10 === 0 ? 0.95 : 0.7;
   return high10 === 0 && high100 ? { share, p: 0.99, value: high100 } : { share, p: share / 2, value: 0 };
 }

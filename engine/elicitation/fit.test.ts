@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { describe, expect, it, test } from 'vitest';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
 import type {
@@ -471,7 +472,6 @@ describe('answers that say too little or too much', () => {
     );
     expect(fit.status).toBe('infeasible');
     expect(fit.conflicts.map((conflict) => conflict.answers)).toEqual([['a1', 'a2'], ['a3']]);
-    expect(fit.terms[1]).toMatchObject({ parent: 'a', value: 0 });
   });
 
   it('blames only the answer that goes against what was said, not one that a second factor turns round', () => {
@@ -615,7 +615,7 @@ describe('how two factors go together', () => {
       'nor do states that were never seen in the usual case',
       damage,
       [of100(98, 2, 0), of100(90, 8, 2), of100(80, 15, 5)],
-      [75, 19, 6],
+      [74, 20, 6],
       '',
       {},
     ],
@@ -623,7 +623,7 @@ describe('how two factors go together', () => {
       'a check that the table can hold is held',
       damage,
       [of100(98, 2, 0), of100(90, 8, 2), of100(80, 15, 5), of100(70, 22, 8)],
-      [73, 20, 7],
+      [72, 21, 7],
       '',
       {},
     ],
@@ -656,7 +656,7 @@ describe('how two factors go together', () => {
       'a part is one more factor',
       fault,
       [0, 15, 16, 28].map((p) => of100(p)),
-      [73, 27],
+      [72, 28],
       '',
       { partitionBy: ['a'], partitions: { False: { effects: 'shared' }, True: { effects: 'shared' } } },
     ],
@@ -692,8 +692,8 @@ describe('how two factors go together', () => {
       );
     const undecided = ask([0, 15, 16].map((p) => of100(p)))!;
     expect(undecided.config).toEqual(cases[3]);
-    const { own, reinforced } = undecided.undecided!;
-    expect([own, reinforced].map(({ probabilities }) => Math.round(probabilities![1] * 100))).toEqual([
+    const { fitted, possible } = undecided.undecided!;
+    expect([fitted, possible].map(({ probabilities }) => Math.round(probabilities![1] * 100))).toEqual([
       29, 97,
     ]);
     expect(ask([0, 15, 16, 30].map((p) => of100(p)))).toBeNull();
@@ -724,6 +724,92 @@ describe('how two factors go together', () => {
   });
 });
 
+describe('what an expert tells by single changes and a check', () => {
+  /** Answers by the factors moved, such as "a+b", and "" for the usual case. */
+  function told(
+    child: ElicitationFitRequest['child'],
+    said: Record<string, Partial<FitAnswer>>,
+    more: Partial<ElicitationFitRequest> = {},
+  ) {
+    const factors = [...new Set(Object.keys(said).flatMap((key) => key.split('+')))]
+      .filter(Boolean)
+      .map(yesNo);
+    const caseOf = (key: string) =>
+      Object.fromEntries(factors.map(({ id }) => [id, key.split('+').includes(id) ? 'True' : 'False']));
+    const answers = Object.entries(said).map(([key, given], i) => answered(caseOf(key), given, i));
+    const fit = fitAnswers(request(child, factors, answers, { predictAt: tableCases(factors), ...more }));
+    const at = (key: string) =>
+      fit.predictions!.find(({ config }) => isDeepStrictEqual(config, caseOf(key)))!.fitted;
+    const notHeld = fit.answers.flatMap(({ outside }, i) => (outside ? Object.keys(said)[i] : []));
+    return { fit, at, notHeld };
+  }
+  const of100 = (said: Record<string, number>) =>
+    Object.fromEntries(
+      Object.entries(said).map(([key, p]) => [key, { probabilities: [1 - p / 100, p / 100] }]),
+    );
+  const raising = (...ids: string[]) => ids.map((parent) => ({ parent, direction: 'increasing' as const }));
+
+  it.each<[string, Record<string, number>, string[], Record<string, number>]>([
+    [
+      'what changes nothing in the usual case has no effect',
+      { '': 0, a: 5, b: 10, c: 20, d: 0, 'a+b+c+d': 50 },
+      [],
+      { 'b+c': 34, 'b+c+d': 34 },
+    ],
+    [
+      'what only two bring about together is told, and given to no other pair',
+      { '': 0, a: 0, b: 0, c: 0, 'a+b': 40 },
+      ['a+b'],
+      { 'b+c': 0, 'a+c': 0 },
+    ],
+    [
+      'what prevents shows beside a cause only',
+      { '': 0, a: 30, b: 20, c: 0, 'a+c': 3 },
+      [],
+      { 'a+c': 3, 'b+c': 2 },
+    ],
+    ['causes of what is seldom missing add up too', { '': 95, a: 80, b: 85 }, [], { 'a+b': 72 }],
+  ])('%s', (_, said, notHeld, table) => {
+    const found = told(fault, of100(said));
+    expect(found.notHeld).toEqual(notHeld);
+    for (const [key, share] of Object.entries(table))
+      expect(Math.round(100 * found.at(key).probabilities![1]), key).toBe(share);
+  });
+
+  it('is not disturbed by a state that never comes', () => {
+    const flood = { id: 'flood', type: 'Labelled' as const, states: ['none', 'low', 'never', 'high'] };
+    const of = (low: number, high: number) => ({ probabilities: [1 - low - high, low, 0, high] });
+    const said = { '': of(0.02, 0.07), a: of(0.08, 0.22), b: of(0.07, 0.17), 'a+b': of(0.26, 0.37) };
+    const { notHeld, at } = told(flood, said);
+    expect(notHeld).toEqual([]);
+    expect(at('a+b').probabilities![1]).toBeGreaterThan(0.2);
+  });
+
+  it('is judged by what was said of the directions, but never bent to it', () => {
+    const causes = of100({ '': 0.5, a: 3, b: 5, c: 1, d: 8, e: 2, 'a+b+c+d+e': 16 });
+    const all = told(fault, causes, { constraints: raising('a', 'b', 'c', 'd', 'e') });
+    expect([all.fit.status, all.notHeld]).toEqual(['fitted', []]);
+    const queue = { id: 'queue', type: 'Labelled' as const, states: ['short', 'medium', 'long'] };
+    const strike = { '': { probabilities: [0.1, 0.6, 0.3] }, a: { probabilities: [0.05, 0.2, 0.75] } };
+    expect(told(queue, strike, { constraints: raising('a') }).fit.status).toBe('exact');
+    const { fit } = told(fault, of100({ '': 20, a: 5 }), { constraints: raising('a') });
+    expect(fit.conflicts).toEqual([{ message: 'These answers go against “a raises it”.', answers: ['a2'] }]);
+  });
+
+  it('may be an amount that is none without a cause, or spreads further with one', () => {
+    const loss = { id: 'loss', type: 'ContinuousInterval' as const, bounds: [0, 1000] as [number, number] };
+    const about = (low10: number, typical: number, high10: number) => ({ low10, typical, high10 });
+    const none = told(loss, { '': about(0, 0, 0), a: about(10, 50, 200) });
+    expect(none.notHeld).toEqual([]);
+    expect(none.at('')).toMatchObject({ low10: 0, typical: 0, high10: 0 });
+    expect(none.at('a').typical).toBeCloseTo(50, 3);
+    const wide = told(loss, { '': about(9, 10, 11), a: about(10, 100, 1000), b: about(18, 20, 22) });
+    expect(wide.notHeld).toEqual([]);
+    expect(wide.fit.messages[0]).toBe('The spread changes with a.');
+    expect([wide.at('b').high10, wide.at('a').high10].map((value) => Math.round(value!))).toEqual([22, 1000]);
+  });
+});
+
 describe('a curve near the end of its scale', () => {
   const single = (child: ElicitationFitRequest['child'], given: Partial<FitAnswer>, family = 'auto') =>
     fitAnswers(request(child, [], [answered({}, given)], { model: { family } }));
@@ -734,8 +820,26 @@ describe('a curve near the end of its scale', () => {
       const [{ fitted, outside }] = single(spills, { typical: 0, high10 }).answers;
       expect([fitted.typical, fitted.high10, outside]).toEqual([0, high10, false]);
     }
+    for (const [high10, high100, most] of [
+      [0, 10, 10],
+      [3, 30, 30],
+      [5, 10, 13],
+    ]) {
+      const [{ fitted, outside }] = single(spills, { low10: 0, typical: 0, high10, high100 }).answers;
+      expect([fitted.typical, fitted.high10, fitted.high100, outside]).toEqual([0, high10, most, false]);
+    }
     // One that has no such tail is not taken for one that has.
     expect(single(spills, { typical: 0, high10: 20 }, 'Poisson').answers[0].outside).toBe(true);
+  });
+
+  it('says where no answer tells how many cases have none at all', () => {
+    const messages = (typical: number) =>
+      fitAnswers(
+        request({ id: 'spills', type: 'IntegerInterval' }, [], [answered({}, { typical, high10: 6 })], {
+          model: { hurdle: true },
+        }),
+      ).messages;
+    expect([messages(0).length, messages(3).length]).toEqual([0, 1]);
   });
 
   it('has them in each case, beside one that is hardly ever above none', () => {
@@ -825,8 +929,8 @@ describe('a table in parts', () => {
     const fit = fitAnswers(request(child, parents, answers, { partitionBy: ['a'], partitions, table: true }));
     expect(fit.status).toBe('exact');
     expect(fit.partitions!.map(({ key }) => key)).toEqual(['False', 'True']);
-    // To odds of 1/9 b adds 2/9 and the part 8/9, so together they are 11/9.
-    expect(fit.table!.probabilities[1]).toEqual([0.1, 0.25, 0.5, 0.55].map((p) => expect.closeTo(p, 6)));
+    // Of the nine in ten that are left, b takes a sixth and the part four ninths, each by itself.
+    expect(fit.table!.probabilities[1]).toEqual([0.1, 0.25, 0.5, 7 / 12].map((p) => expect.closeTo(p, 6)));
   });
 
   it('fits each part on its own beside a fixed one', () => {
@@ -844,6 +948,20 @@ describe('a table in parts', () => {
       { expression: 'Comparative("green")', status: 'exact' },
     ]);
     expect(fit.table!.probabilities[1]).toEqual([0.1, 0.3, 1, 1].map((p) => expect.closeTo(p, 6)));
+  });
+
+  it('gives a ranked node a place of its own in each part, where no other factor moves it', () => {
+    const grade = { id: 'grade', type: 'Ranked' as const, states: ['Low', 'Medium', 'High'] };
+    const said = [
+      [0.8, 0.15, 0.05],
+      [0.1, 0.3, 0.6],
+    ];
+    const answers = said.map((probabilities, i) =>
+      answered({ a: ['False', 'True'][i] }, { probabilities }, i),
+    );
+    const fit = fitAnswers(request(grade, [yesNo('a')], answers, { partitionBy: ['a'], table: true }));
+    expect(fit.answers.some(({ outside }) => outside)).toBe(false);
+    expect(fit.table!.probabilities[2]).toEqual([0.05, 0.6].map((share) => expect.closeTo(share, 1)));
   });
 
   it('takes every case as it was answered', () => {

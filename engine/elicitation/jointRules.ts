@@ -1,6 +1,5 @@
-import type { ElicitationFitRequest } from '../../common/routes/elicitationRouteTypes';
 import { dot } from '../numeric/linear';
-import { type Column, designColumns, type Parts, predictorTerms, rowOf, withoutRounding } from './design';
+import { type Column, type Parts, predictorTerms, withoutRounding } from './design';
 import { sumText, type Term } from './writing';
 
 /**
@@ -8,12 +7,14 @@ import { sumText, type Term } from './writing';
  * for each column of the design, and a row says which of them act in a case.
  */
 export interface JointRule {
-  /** What a case comes to on that scale. */
+  /** What a case comes to on that scale; no number where the rule has nothing left. */
   at(row: ArrayLike<number>, effects: ArrayLike<number>): number;
-  /** How that changes with each effect. */
-  slopes(row: ArrayLike<number>, effects: ArrayLike<number>): ArrayLike<number>;
-  /** Whether no two factors act in the case, so that their effects add up whatever the rule is. */
-  isSingle(row: ArrayLike<number>): boolean;
+  /** The column that counts in all cases, also where its row has 0. */
+  home?: number;
+  /** Whether the case is a plain sum of effects, whatever the others are. */
+  isSum(row: ArrayLike<number>): boolean;
+  /** Whether a factor may lower what others bring about though it changes nothing where there is nothing. */
+  canHide?: true;
   /** The same as a formula, for all cases or those of one part. */
   terms(effects: ArrayLike<number>, part?: string, digits?: number): Term[];
 }
@@ -24,87 +25,136 @@ export type JointRuleOf = (columns: Column[], parts?: Parts) => JointRule;
 /** Each factor multiplies what the others leave. */
 export const multiplied: JointRuleOf = (columns) => ({
   at: dot,
-  slopes: (row) => row,
-  isSingle: () => true,
+  isSum: () => true,
   terms: (effects, part) => predictorTerms(columns, effects, part),
 });
 
+/** What is added up where several factors raise something. */
+interface Addend {
+  /** From the logarithmic scale, and back. */
+  of(x: number): number;
+  back(sum: number): number;
+  text(x: string): string;
+  backText(sum: string): string;
+}
+
+const AMOUNTS: Addend = {
+  of: Math.exp,
+  back: Math.log,
+  text: (x) => `exp(${x})`,
+  backText: (sum) => `ln(${sum})`,
+};
+
+/** Beyond this, odds and −ln(1 − p) are the same number. */
+const CERTAIN = 30;
+
+/** −ln(1 − p) of odds: that of independent causes adds up. */
+export const HAZARDS: Addend = {
+  of: (x) => (x > CERTAIN ? x : Math.log1p(Math.exp(x))),
+  back: (sum) => (sum > CERTAIN ? sum : Math.log(Math.expm1(sum))),
+  text: (x) => `ln(1 + exp(${x}))`,
+  backText: (sum) => `ln(exp(${sum}) - 1)`,
+};
+
 /**
  * Each factor acts on its own: what it adds to the usual case it adds whatever the others do, and where it lowers, it
- * scales what they bring about. Factors whose effects depend on each other act as one, and so does the part of a table.
+ * scales what they bring about. `takesAway`: what lowers takes away a cause that is usually there.
  */
-export const onTheirOwn: JointRuleOf = (columns, parts) => {
-  const home = columns.findIndex(({ intercept, part }) => intercept && part === parts?.home);
-  const intercepts = columns.flatMap(({ intercept }, i) => (intercept ? [i] : []));
-  const groups = [intercepts, ...actingTogether(columns)];
-  const logarithms = (row: ArrayLike<number>, effects: ArrayLike<number>) =>
-    groups.map((group, g) =>
-      group.reduce((sum, i) => sum + row[i] * effects[i], g === 0 ? -effects[home] : 0),
-    );
-  const raisedBy = (found: number[]) => found.reduce((sum, f) => sum + Math.expm1(Math.max(0, f)), 0);
+const onTheirOwn =
+  ({ of, back, text, backText }: Addend, takesAway = false): JointRuleOf =>
+  (columns, parts) => {
+    const groups = actingGroups(columns, parts);
+    const { home } = groups;
+    return {
+      home,
+      canHide: true,
+      at(row, effects) {
+        const usual = effects[home];
+        let sum = of(usual);
+        let lowered = 0;
+        for (const effect of effectsIn(row, effects, groups))
+          if (takesAway || effect > 0) sum += of(usual + effect) - of(usual);
+          else lowered += effect;
+        return back(sum) + lowered;
+      },
+      isSum: (row) => actingIn(row, groups).length < 2,
+      terms(fitted, part, digits) {
+        const effects = withoutRounding(fitted);
+        const usual = effects[home];
+        const ofPart = parts ? effects[columns.findIndex((column) => column.part === part)] - usual : 0;
+        const raising: Term[] = [{ factor: of(usual + Math.max(0, ofPart)), text: '' }];
+        const lowering: Term[] = ofPart < 0 ? [{ factor: ofPart, text: '' }] : [];
+        let raisers = Number(ofPart > 0);
+        for (const group of groups.all.slice(1)) {
+          const pieces = termsOf(group, columns, effects);
+          if (isEitherOr(group.map((i) => columns[i]))) {
+            raisers += Number(pieces.some(({ factor }) => factor > 0));
+            for (const piece of pieces)
+              if (piece.factor > 0) raising.push({ ...piece, factor: of(usual + piece.factor) - of(usual) });
+              else lowering.push(piece);
+          } else {
+            const sum = sumText(pieces, digits);
+            const raised = sumText(
+              [
+                { factor: usual, text: '' },
+                { factor: 1, text: `max(0, ${sum})` },
+              ],
+              digits,
+            );
+            raisers++;
+            raising.push({ factor: 1, text: text(raised) }, { factor: -of(usual), text: '' });
+            lowering.push({ factor: 1, text: `min(0, ${sum})` });
+          }
+        }
+        // What one factor alone adds is the same as what it multiplies by.
+        if (raisers < 2) return predictorTerms(columns, effects, part);
+        return [{ factor: 1, text: backText(sumText(raising, digits)) }, ...lowering];
+      },
+    };
+  };
+
+export const amountsAdded = onTheirOwn(AMOUNTS);
+export const causesAdded = onTheirOwn(HAZARDS);
+export const usualCauses = onTheirOwn(HAZARDS, true);
+
+/** The rule for effects on the odds of what it speaks of, given effects on those against it. */
+export const mirrored =
+  (ruleOf: JointRuleOf): JointRuleOf =>
+  (columns, parts) => {
+    const rule = ruleOf(columns, parts);
+    const turned = (effects: ArrayLike<number>) => Array.from(effects, (effect) => -effect);
+    return { ...rule, at: (row, effects) => -rule.at(row, turned(effects)) };
+  };
+
+/** Of several factors the one that raises most and the one that lowers most: spreads that multiplied would explode. */
+export const widest: JointRuleOf = (columns, parts) => {
+  const groups = actingGroups(columns, parts);
   return {
     at(row, effects) {
-      const found = logarithms(row, effects);
-      const lowered = found.reduce((sum, f) => sum + Math.min(0, f), 0);
-      return effects[home] + Math.log1p(raisedBy(found)) + lowered;
+      const own = effectsIn(row, effects, groups);
+      return effects[groups.home] + Math.max(0, ...own) + Math.min(0, ...own);
     },
-    slopes(row, effects) {
-      const found = logarithms(row, effects);
-      const raised = 1 + raisedBy(found);
-      const slopes = new Float64Array(columns.length);
-      groups.forEach((group, g) => {
-        const slope = found[g] < 0 ? 1 : Math.exp(found[g]) / raised;
-        for (const i of group) slopes[i] = row[i] * slope;
-        if (g === 0) slopes[home] += 1 - slope;
-      });
-      return slopes;
-    },
-    isSingle: (row) =>
-      groups.filter((group, g) => group.some((i) => row[i] !== 0 && (g > 0 || i !== home))).length < 2,
-    terms(fitted, part, digits) {
-      const effects = withoutRounding(fitted);
-      const ofPart = parts ? effects[columns.findIndex((column) => column.part === part)] - effects[home] : 0;
-      const raising: Term[] = [{ factor: Math.exp(Math.max(0, ofPart)), text: '' }];
-      const lowering: Term[] = ofPart < 0 ? [{ factor: ofPart, text: '' }] : [];
-      let raisers = Number(ofPart > 0);
-      for (const group of groups.slice(1)) {
-        const pieces = predictorTerms(
-          group.map((i) => columns[i]),
-          group.map((i) => effects[i]),
-        );
-        if (isEitherOr(group.map((i) => columns[i]))) {
-          raisers += Number(pieces.some(({ factor }) => factor > 0));
-          for (const piece of pieces)
-            if (piece.factor > 0) raising.push({ ...piece, factor: Math.expm1(piece.factor) });
-            else lowering.push(piece);
-        } else {
-          const sum = sumText(pieces, digits);
-          raisers++;
-          raising.push({ factor: 1, text: `(exp(max(0, ${sum})) - 1)` });
-          lowering.push({ factor: 1, text: `min(0, ${sum})` });
-        }
-      }
-      // What one factor alone adds is the same as what it multiplies by.
-      if (raisers < 2) return predictorTerms(columns, effects, part);
-      const usual = Math.exp(effects[home]);
-      const sum = raising.map((term) => ({ ...term, factor: term.factor * usual }));
-      return [{ factor: 1, text: `ln(${sumText(sum, digits)})` }, ...lowering];
+    isSum: (row) => actingIn(row, groups).length < 2,
+    terms(effects, _, digits) {
+      if (groups.all.length < 3) return predictorTerms(columns, effects);
+      const sums = groups.all.slice(1).map((group) => sumText(termsOf(group, columns, effects), digits));
+      const ends = ['max', 'min'].map((end) => ({ factor: 1, text: `${end}(0, ${sums.join(', ')})` }));
+      return [{ factor: effects[groups.home], text: '' }, ...ends];
     },
   };
 };
 
-/** Whether an answer is about two factors at once: only such an answer tells which rule holds. */
-export function hasJointAnswers(
-  { parents, interactions = [], answers }: ElicitationFitRequest,
-  parts?: Parts,
-): boolean {
-  const columns = designColumns(parents, interactions, { shapes: {}, codings: {} }, parts);
-  const rule = onTheirOwn(columns, parts);
-  return answers.some(({ config }) => !rule.isSingle(rowOf(columns, config)));
+/** The columns that act as one, by position: the intercepts, then those of each factor. */
+export interface ActingGroups {
+  /** The intercept of the usual case. */
+  home: number;
+  all: number[][];
 }
 
-/** The columns of each factor, or of several that have joint effects. */
-function actingTogether(columns: Column[]): number[][] {
+/** Factors whose effects depend on each other act as one, and so does the part of a table. */
+export function actingGroups(columns: Column[], parts?: Parts): ActingGroups {
+  const home = columns.findIndex(({ intercept, part }) => intercept && part === parts?.home);
+  const intercepts = columns.flatMap(({ intercept }, i) => (intercept ? [i] : []));
   let groups: { factors: string[]; columns: number[] }[] = [];
   columns.forEach(({ intercept, moved }, i) => {
     if (intercept) return;
@@ -116,7 +166,26 @@ function actingTogether(columns: Column[]): number[][] {
       columns: [...joined.flatMap((group) => group.columns), i],
     });
   });
-  return groups.map((group) => group.columns);
+  return { home, all: [intercepts, ...groups.map((group) => group.columns)] };
+}
+
+/** The groups that make a case differ from the usual one. */
+export function actingIn(row: ArrayLike<number>, { home, all }: ActingGroups): number[][] {
+  return all.filter((group) => group.some((i) => row[i] !== 0 && i !== home));
+}
+
+/** What each group adds to the usual case on the logarithmic scale. */
+function effectsIn(row: ArrayLike<number>, effects: ArrayLike<number>, { home, all }: ActingGroups) {
+  return all.map((group, g) =>
+    group.reduce((sum, i) => sum + row[i] * effects[i], g === 0 ? -effects[home] : 0),
+  );
+}
+
+function termsOf(group: number[], columns: Column[], effects: ArrayLike<number>) {
+  return predictorTerms(
+    group.map((i) => columns[i]),
+    group.map((i) => effects[i]),
+  );
 }
 
 /** The states of one factor: no two of the columns' formulas count at once. */

@@ -9,6 +9,8 @@ interface LeastSquares {
   misfit: number;
 }
 
+/** So far a coefficient is moved to see what it does. */
+const STEP = 1e-6;
 /** A pivot below this share of its own entry comes from rounding. */
 const ROUNDING = 1e-10;
 
@@ -37,7 +39,10 @@ export function leastSquares(
   return { coefficients, misfit };
 }
 
-/** The same for effects that go together by a rule: steps of least squares, from the cases in which one factor acts. */
+/**
+ * The same for effects that go together by a rule: Gauss and Newton's steps of least squares, from the cases in which one
+ * factor acts.
+ */
 export function jointSquares(
   rows: Rows,
   targets: ArrayLike<number>,
@@ -45,7 +50,7 @@ export function jointSquares(
   rule: JointRule,
   free?: boolean[],
 ): LeastSquares {
-  const single = rows.flatMap((row, r) => (rule.isSingle(row) ? [r] : []));
+  const single = rows.flatMap((row, r) => (rule.isSum(row) ? [r] : []));
   const start = leastSquares(
     single.map((r) => rows[r]),
     single.map((r) => targets[r]),
@@ -59,7 +64,7 @@ export function jointSquares(
   let coefficients = single.length ? start.coefficients : new Float64Array(rows[0].length);
   let misfit = misfitOf(coefficients);
   for (let step = 0; step < 60 && misfit > 1e-18; step++) {
-    const slopes = rows.map((row) => rule.slopes(row, coefficients));
+    const slopes = rows.map((row) => slopesAt(row, coefficients, rule));
     const way = leastSquares(slopes, missed(coefficients), weights, free).coefficients;
     let share = 1;
     let next = coefficients;
@@ -75,6 +80,19 @@ export function jointSquares(
     if (isDone) break;
   }
   return { coefficients, misfit };
+}
+
+/** How the fitted value changes with each coefficient. */
+function slopesAt(row: ArrayLike<number>, effects: Float64Array, rule: JointRule) {
+  const from = rule.at(row, effects);
+  const moved = effects.slice();
+  return effects.map((effect, i) => {
+    if (row[i] === 0 && i !== rule.home) return 0;
+    moved[i] = effect + STEP;
+    const slope = (rule.at(row, moved) - from) / STEP;
+    moved[i] = effect;
+    return slope;
+  });
 }
 
 /** The directions in which the coefficients can move without changing any row's value. */

@@ -22,7 +22,7 @@ export interface RankedCurve {
   /** One for each parent; for the mixture those of the weakest and the strongest. */
   weights: number[];
   variance: number;
-  /** How far each part of the table is moved from the first. */
+  /** How far each part of the table is moved from the first, or from 0 where nothing else moves the node. */
   shifts?: number[];
 }
 
@@ -43,12 +43,13 @@ export function closestCurve(
   samples: RankedSample[],
   partCount = 1,
 ): { curve: RankedCurve; divergence: number } {
-  const moved = partCount - 1;
+  const still = parents.length ? [0] : [];
+  const moved = partCount - still.length;
   const curveAt = (point: number[]): RankedCurve => ({
     aggregation,
     weights: WEIGHTS[aggregation](point.slice(1 + moved), parents.length),
     variance: varianceAt(point[0]),
-    ...(moved && { shifts: [0, ...point.slice(1, 1 + moved).map((shift) => shift / 2)] }),
+    ...(moved && { shifts: [...still, ...point.slice(1, 1 + moved).map((shift) => shift / 2)] }),
   });
   const shares = quickShares(parents, samples[0]?.shares.length ?? 0);
   const distance = (curve: RankedCurve) => meanDivergence(samples, shares(curve));
@@ -57,7 +58,11 @@ export function closestCurve(
     const beyond = point.slice(1 + moved).reduce((sum, x) => sum + Math.max(0, x - 1.7, -1.7 - x), 0);
     return distance(curveAt(point)) + 0.01 * beyond;
   };
-  const start = [Math.log(0.03), ...Array<number>(moved).fill(0), ...startingWeights(aggregation, parents)];
+  const start = [
+    Math.log(0.03),
+    ...Array<number>(moved).fill(parents.length ? 0 : 1),
+    ...startingWeights(aggregation, parents),
+  ];
   // A second search from where the first one ended finds the way on when its corners had collapsed.
   const first = lowestPoint(height, start, 0.5, EVALUATIONS + 60 * moved);
   const found = lowestPoint(height, first.point, 0.2, EVALUATIONS + 60 * moved);
@@ -146,7 +151,7 @@ function quickShares(parents: RankedParent[], states: number) {
     const { list, place } = argumentsOf(curve, parents.length);
     return ({ positions, part = 0 }: RankedSample) => {
       for (let i = 0; i < parents.length; i++) list[place(i)] = valueAt(parents[i], positions[i] + 0.5);
-      const centre = evaluateList(list);
+      const centre = parents.length ? evaluateList(list) : 0;
       let mean = centre + (shifts?.[part] ?? 0);
       let spread = variance;
       for (let i = 0; i < parents.length; i++) {
@@ -180,6 +185,7 @@ export function curveShares(
 ): Float64Array {
   const { evaluateList } = AGGREGATIONS[curve.aggregation];
   const { list, place } = argumentsOf(curve, parents.length);
+  const shift = curve.shifts?.[part] ?? 0;
   const deviation = Math.sqrt(curve.variance);
   const sum = new Float64Array(states);
   const offsets = placesWithin(parents.filter(({ ranked }) => ranked).length);
@@ -188,7 +194,7 @@ export function curveShares(
     parents.forEach((parent, i) => {
       list[place(i)] = valueAt(parent, positions[i] + (parent.ranked ? offset[next++] : 0.5));
     });
-    addCurve(sum, evaluateList(list) + (curve.shifts?.[part] ?? 0), deviation);
+    addCurve(sum, parents.length ? evaluateList(list) + shift : shift, deviation);
   }
   return sum.map((share) => share / offsets.length);
 }
@@ -260,7 +266,7 @@ export function curveExpression(
       ? [...weights.map((weight) => numberText(weight)), ...values]
       : values.flatMap((value, i) => [numberText(weights[i]), value]);
   const mean = sumText([
-    { factor: 1, text: `${aggregation}(${list.join(', ')})` },
+    ...(parents.length ? [{ factor: 1, text: `${aggregation}(${list.join(', ')})` }] : []),
     { factor: shifts?.[part] ?? 0, text: '' },
   ]);
   return `TNormal(${mean}, ${numberText(variance)}, 0, 1)`;

@@ -7,8 +7,8 @@ import type {
   FitSuggestion,
   FitTerm,
 } from '../../common/routes/elicitationRouteTypes';
-import { caseWords, nameOf } from './answers';
-import { type CaseFit, missingEffects, openColumns, statusOf } from './caseFit';
+import { caseWords, nameOf, weightOf } from './answers';
+import { type CaseFit, isKnown, missingEffects, openColumns, statusOf } from './caseFit';
 import { designColumns, type Parts, partKey, rowOf, statePosition } from './design';
 import { isPinned, leastSquares, openDirections } from './leastSquares';
 import {
@@ -33,7 +33,8 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
   const parents = request.parents.filter(({ id }) => !parts?.by.includes(id));
   const states = child.states ?? [];
   const read = readShares(request);
-  const { answers, shares, weights } = read;
+  const { answers, shares } = read;
+  const weights = answers.map(weightOf);
   const steps = Object.fromEntries(parents.map(({ id }) => [id, 'equalSteps' as const]));
   const columns = designColumns(parents, [], { shapes: {}, codings: steps }, parts);
   const rows = answers.map(({ config }) => rowOf(columns, config));
@@ -80,7 +81,11 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
           probabilities: [...curveShares(curve, ranked, positionsOf(config), states.length, partOf(config))],
         }
       : undefined;
-  const judged = judgeShares(read, ({ config }) => figures(config)?.probabilities);
+  const judged = judgeShares(
+    read,
+    ({ config }) => figures(config)?.probabilities,
+    (said, fitted) => said.every((share, s) => Math.abs(share - fitted[s]) <= FAR),
+  );
   return {
     status: statusOf(rows, columns.length, open, conflicts),
     family: 'TNormal',
@@ -100,11 +105,8 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
     alternatives,
     figures,
     expression(part) {
-      const pinned = columns.every(
-        (column, i) => !isOpen[i] || (column.part !== undefined && column.part !== part),
-      );
       const place = parts ? parts.parts.findIndex(({ key }) => key === part) : 0;
-      return pinned && answers.length ? curveExpression(curve, ranked, place) : null;
+      return answers.length && isKnown(columns, isOpen, part) ? curveExpression(curve, ranked, place) : null;
     },
   };
 }

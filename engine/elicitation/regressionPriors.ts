@@ -7,11 +7,12 @@ import type {
   ElicitationCase,
   ElicitationFitRequest,
   ElicitedPriors,
+  FactorValue,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
 import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
-import { trueStateOf } from './answers';
+import { trueStateOf, valueWords } from './answers';
 import type { CaseFit } from './caseFit';
 import { isDiscrete, referenceCase, rowOf } from './design';
 import { checkRequest, fitCases } from './fit';
@@ -71,8 +72,11 @@ export function regressionPriors({ elicitation, glm }: PriorsRequest): ElicitedP
       add(slope, outcomes.predictors, size, from, to, usualSpread);
     } else if (factor?.effect === 'fixed' && isDiscrete(parent)) {
       const levels = regression.levels.get(factor.name)!;
+      // Data name the states of a yes/no factor as people do.
       const stateOf = (level: string) =>
-        states.find((state) => String(state).toLowerCase() === level.toLowerCase());
+        [(state: FactorValue) => valueWords(parent, state), String]
+          .map((nameOf) => states.find((state) => nameOf(state).toLowerCase() === level.toLowerCase()))
+          .find((state) => state !== undefined);
       const first = stateOf(levels[0] ?? '');
       for (const level of levels.slice(1)) {
         const state = stateOf(level);

@@ -3,54 +3,59 @@ import type {
   FitAnswer,
   FittedAnswer,
 } from '../../common/routes/elicitationRouteTypes';
-import { contradictions, logit, openShares, shareWeight, trueStateOf } from './answers';
+import { contradictions, errorOf, HELD, logit, openShares, trueStateOf } from './answers';
 
 /** Answers as the fits of nodes with named states read them. */
 export interface ShareAnswers {
   answers: FitAnswer[];
   shares: number[][];
-  weights: number[];
+  /** Standard errors of log-odds. */
+  errors: number[];
   trueState: number;
-  /** Rare chances count by their odds. One curve for all grades of a ranked node can't follow them. */
-  followsRare: boolean;
 }
 
 export function readShares({ child, answers }: ElicitationFitRequest): ShareAnswers {
-  const trueState = trueStateOf(child);
-  const followsRare = child.type !== 'Ranked';
   const usable = answers.filter(
     ({ probabilities }) =>
       probabilities?.length === child.states?.length && probabilities!.some((share) => share > 0),
   );
-  const shares = usable.map(({ probabilities }) => openShares(probabilities!));
   return {
     answers: usable,
-    shares,
-    weights: usable.map((answer, i) => {
-      const weight = shareWeight(answer, shares[i], trueState);
-      return answer.range || !followsRare ? weight : Math.max(weight, casesBehind(answer));
-    }),
-    trueState,
-    followsRare,
+    shares: openShares(usable),
+    errors: usable.map(shareError),
+    trueState: trueStateOf(child),
   };
 }
 
-/** Who names a rare chance knows it at least within a factor of e, down to one that nobody can judge. */
-function casesBehind(answer: FitAnswer) {
-  const rarest = Math.min(...saidShares(answer).filter((share) => share > 0));
-  return isCertain(rarest) ? 0 : 1 / Math.max(1e-5, rarest * (1 - rarest));
+/** An answer is a measurement of log-odds; a stated range says better than a word how good it is. */
+function shareError(answer: FitAnswer) {
+  const [low, high] = (answer.range ?? []).map((share) => logit(Math.min(0.999, Math.max(0.001, share))));
+  // Nine in ten of all cases lie within so many standard errors.
+  return high > low ? (high - low) / 3.29 : errorOf(answer);
 }
 
-/** Odds so many times off are another chance, however rare it is. */
-const FAR_ODDS = 3;
+/** Of a whole number out of 100 half a case is rounding. */
+const HALF_A_CASE = 0.005;
 
-/** Whether the table has about what the expert said; a rare chance must not double either, but "none" may become rare. */
-export function isNearShares(answer: FitAnswer, fitted: number[]): boolean {
-  return saidShares(answer).every(
-    (p, s) =>
-      Math.abs(fitted[s] - p) <= 0.005 + 0.3 * p * (1 - p) &&
-      (isCertain(p) || Math.abs(logit(fitted[s]) - logit(p)) < Math.LN2),
-  );
+/** How far a fit is from each answer. `isHeld`: another measure than the odds. */
+export function judgeShares(
+  { answers, errors, trueState }: ShareAnswers,
+  fittedAt: (answer: FitAnswer) => number[] | undefined,
+  isHeld?: (said: number[], fitted: number[]) => boolean,
+): FittedAnswer[] {
+  return answers.flatMap((answer, i) => {
+    const probabilities = fittedAt(answer);
+    if (!probabilities) return [];
+    const said = saidShares(answer);
+    const distances = probabilities.map((fitted, s) => oddsOff(said[s], fitted) / errors[i]);
+    const residual = distances.reduce((a, b) => (Math.abs(b) > Math.abs(a) ? b : a));
+    const [low, high] = answer.range ?? [];
+    const held =
+      low !== undefined && high !== undefined
+        ? probabilities[trueState] >= low - 1e-6 && probabilities[trueState] <= high + 1e-6
+        : (isHeld?.(said, probabilities) ?? Math.abs(residual) <= HELD);
+    return [{ id: answer.id, fitted: { probabilities }, outside: !held, residual }];
+  });
 }
 
 function saidShares({ probabilities = [] }: FitAnswer) {
@@ -58,38 +63,13 @@ function saidShares({ probabilities = [] }: FitAnswer) {
   return probabilities.map((share) => share / sum);
 }
 
-const isCertain = (p: number) => p <= 0 || p >= 1;
-
-/** How far a fit is from each answer. */
-export function judgeShares(
-  { answers, shares, weights, trueState, followsRare }: ShareAnswers,
-  fittedAt: (answer: FitAnswer) => number[] | undefined,
-): FittedAnswer[] {
-  return answers.flatMap((answer, i) => {
-    const probabilities = fittedAt(answer);
-    if (!probabilities) return [];
-    const said = saidShares(answer);
-    let residual = 0;
-    let difference = 0;
-    let isOtherChance = false;
-    probabilities.forEach((fitted, s) => {
-      const stated = shares[i][s];
-      const error = 1 / Math.sqrt(weights[i] * stated * (1 - stated));
-      const moved = logit(stated) - logit(Math.min(1 - 1e-9, Math.max(1e-9, fitted)));
-      if (Math.abs(moved / error) > Math.abs(residual)) residual = moved / error;
-      difference = Math.max(difference, Math.abs(stated - fitted));
-      // What was said never or always to happen may be rare or usual, but no more than that.
-      isOtherChance ||= isCertain(said[s])
-        ? Math.abs(said[s] - fitted) > 0.1
-        : Math.abs(moved) > Math.log(FAR_ODDS) && Math.abs(stated - fitted) > 0.005;
-    });
-    const [low, high] = answer.range ?? [];
-    const outside =
-      low !== undefined && high !== undefined
-        ? probabilities[trueState] < low - 1e-6 || probabilities[trueState] > high + 1e-6
-        : (followsRare && isOtherChance) || (difference > 0.05 && Math.abs(residual) > 2);
-    return [{ id: answer.id, fitted: { probabilities }, outside, residual }];
-  });
+/** By how much the log-odds of what was said are above the fitted ones. */
+function oddsOff(said: number, fitted: number) {
+  const isWhole = Math.abs(said * 100 - Math.round(said * 100)) < 1e-6;
+  const free = isWhole ? HALF_A_CASE : 0;
+  const nearest = Math.min(said + free, Math.max(said - free, fitted));
+  const [from, to] = [nearest, fitted].map((share) => logit(Math.min(1 - 1e-9, Math.max(1e-9, share))));
+  return from - to;
 }
 
 export function shareContradictions({ answers }: ShareAnswers, { parents }: ElicitationFitRequest) {

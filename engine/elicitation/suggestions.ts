@@ -64,7 +64,7 @@ function withPartition(suggestions: FitSuggestion[], factors: FitFactor[]): FitS
 /** Proposes another way of combining the factors whose score is better by so much. */
 export function linkSuggestion(alternatives: FitAlternative[], better: number): FitSuggestion[] {
   const chosen = alternatives.find((each) => each.chosen);
-  const best = alternatives.reduce((a, b) => (b.score < a.score ? b : a));
-  if (!chosen || !(best.score < chosen.score - better)) return [];
+  const best = alternatives.find(({ score }) => chosen && score < chosen.score - better);
+  if (!best) return [];
   return [{ kind: 'link', to: best.value, message: `The answers fit better with “${best.label}”.` }];
 }

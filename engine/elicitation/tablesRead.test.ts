@@ -110,9 +110,9 @@ it('turns effects into priors of the regression’s coefficients on its own scal
     standardise: true,
     coefPrior: { treatment: 'fixed', scale: 1 },
     factors: [{ name: 'a', effect: 'fixed' }],
-    rows: [1, 3, 5].map((x, i) => ({ x: [x], y: 1, levels: [i ? 'False' : 'True'] })),
+    rows: [1, 3, 5].map((x, i) => ({ x: [x], y: 1, levels: [i ? 'Dry' : 'Wet'] })),
   } as unknown as GlmSpec;
-  const parents = [flag, size, { ...flag, id: 'other' }];
+  const parents = [{ ...flag, labels: ['Dry', 'Wet'] }, size, { ...flag, id: 'other' }];
   const { coefPriors, unmatched } = regressionPriors({
     elicitation: { child, parents, answers, model: {} },
     glm,
@@ -121,6 +121,6 @@ it('turns effects into priors of the regression’s coefficients on its own scal
   const slope = (Math.log(9) / 3) * 2;
   const law = (text: string) => text.match(/[-\d.]+/g)!.map(Number);
   expect(law(coefPriors.b_Size)).toEqual([expect.closeTo(slope, 5), expect.closeTo((slope / 2) ** 2, 5)]);
-  expect(law(coefPriors.u_a_False)[0]).toBeCloseTo(-Math.log(4), 5);
+  expect(law(coefPriors.u_a_Dry)[0]).toBeCloseTo(-Math.log(4), 5);
   expect(unmatched).toEqual([{ term: 'other', reason: 'not a regressor of this regression' }]);
 });

@@ -92,11 +92,8 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
     if (dirty) live(counts);
   }, []);
   const show = (index: number, count: number | undefined) => {
-    const changed = withCount(counts, index, count);
-    const shown = texts.map((text, i) =>
-      changed[i] === counts[i] && i !== index ? text : countText(changed[i]),
-    );
-    setEdit({ ...edit, counts: changed, texts: shown, dirty: true });
+    const changed = counts.with(index, count);
+    setEdit({ ...edit, counts: changed, texts: texts.with(index, countText(count)), dirty: true });
     return changed;
   };
   const set = (index: number, count: number | undefined) => {
@@ -179,13 +176,6 @@ export function OutOf100Editor(props: OutOf100EditorProps) {
 
 function editOf(stored: string, counts: StateCounts): Edit {
   return { stored, counts, texts: counts.map(countText), dirty: false };
-}
-
-/** Of two states the other one always takes the rest. */
-export function withCount(counts: StateCounts, index: number, count: number | undefined): StateCounts {
-  if (counts.length !== 2) return counts.with(index, count);
-  const rest = count === undefined ? undefined : Number((100 - count).toPrecision(10));
-  return index ? [rest, count] : [count, rest];
 }
 
 /** Whether it can stand in a box, where nothing may too. */

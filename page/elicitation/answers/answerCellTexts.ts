@@ -42,8 +42,8 @@ const odds = (share: number) => share / (1 - share);
 /** The probability that was typed; nothing for a text that can't be read. */
 export function parseYesNoCell(phrasing: Phrasing, text: string, baseline?: number): number | undefined {
   if (phrasing === 'frequency') {
-    const share = parseProbabilityText(text);
-    return share === undefined ? undefined : clampProbability(share);
+    const count = parseOutOf100(text);
+    return count !== undefined && count >= 0 && count <= 100 ? clampProbability(count / 100) : undefined;
   }
   const ratio = parsePlainNumber(text.replace(/[×x*]/gi, ''));
   if (baseline === undefined || ratio === undefined || !(ratio >= 0)) return undefined;

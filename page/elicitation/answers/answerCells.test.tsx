@@ -6,7 +6,6 @@ import { answered, elicitedFamily, labelled, yesNo } from '../testing/elicitedFa
 import { AnswerGrid } from './AnswerGrid';
 import { parseOutOf100, parseYesNoCell, tailNote, yesNoCellText } from './answerCellTexts';
 import { answerPictureSvg } from './answerPicture';
-import { withCount } from './OutOf100Editor';
 import { answerTsv, parsePastedAnswer } from './pastedAnswer';
 
 test.each([
@@ -22,15 +21,13 @@ test.each([
   expect(parseOutOf100(text)).toBe(count);
 });
 
-test('of two states the other takes the rest', () => {
-  expect(withCount([undefined, undefined], 1, 20.1)).toEqual([79.9, 20.1]);
-  expect(withCount([80, 20], 0, undefined)).toEqual([undefined, undefined]);
-  expect(withCount([10, 20, undefined], 1, 30)).toEqual([10, 30, undefined]);
-});
-
 test.each([
   ['frequency', '0', undefined, 0.001],
   ['frequency', '100', undefined, 0.999],
+  // Half a case out of 100, as on the expert's page.
+  ['frequency', '0.5', undefined, 0.005],
+  ['frequency', '1 in 200', undefined, 0.005],
+  ['frequency', '2,125', undefined, undefined],
   ['frequency', 'often', undefined, undefined],
   ['timesAsLikely', '2×', 0.2, 0.4],
   ['timesAsLikely', '8', 0.2, 0.999],

@@ -59,13 +59,27 @@ interface AnswerLinesProps {
 export function AnswerLines({ scales, points, curve, curveNote, ghost, connect }: AnswerLinesProps) {
   const styles = useStyles();
   const ink = useInk();
+  const { left, top } = scales;
+  const [width, height] = [scales.right - left, scales.bottom - top];
   const path = (line: ChartPlace[]) => line.map(({ x, y }) => `${scales.x(x)},${scales.y(y)}`).join(' ');
   const lower = curve.flatMap(({ x, lo }) => (lo === undefined ? [] : { x, y: lo }));
   const upper = curve.flatMap(({ x, hi }) => (hi === undefined ? [] : { x, y: hi }));
   const hasBand = curve.length > 1 && Math.min(lower.length, upper.length) === curve.length;
   return (
     <g className={styles.lines}>
-      {ghost.length > 1 && <polyline points={path(ghost)} className={styles.ghost} />}
+      {ghost.length > 1 && (
+        // The axis is that of the answers, and the usual case may lie far from them.
+        <svg
+          aria-hidden
+          x={left}
+          y={top}
+          width={width}
+          height={height}
+          viewBox={`${left} ${top} ${width} ${height}`}
+        >
+          <polyline points={path(ghost)} className={styles.ghost} />
+        </svg>
+      )}
       {hasBand && <polygon points={`${path(upper)} ${path(lower.reverse())}`} fill={FITTED_BAND} />}
       {curve.length > 1 && (
         <polyline points={path(curve)} fill="none" stroke={ink(FITTED_COLOUR)} strokeWidth={2} />

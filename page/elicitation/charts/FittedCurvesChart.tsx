@@ -15,6 +15,7 @@ import type { ElicitationQuestion } from '../record/questionCases';
 import { questionColour } from './answerColours';
 import { countAxis, linearAxis, logAxis } from './chartAxes';
 import { type CaseCurve, caseCurves, fittedCurvesRange } from './fittedCurves';
+import { perDecade } from './typicalTails';
 
 const CURVE_POINTS = 160;
 const MARGIN = { side: 12, top: 6, bottom: 18 };
@@ -167,7 +168,7 @@ function Curves({ node, cases, axis, series, current, width }: CurvesProps) {
   const drawn = cases
     .map((each) => ({
       ...each,
-      points: (series[each.question.key]?.points ?? []).filter(
+      points: perDecade(series[each.question.key]?.points ?? [], axis.isLog).filter(
         ({ x }) => x >= low && x <= high && (!axis.isLog || x > 0),
       ),
     }))

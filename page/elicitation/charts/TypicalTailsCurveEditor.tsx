@@ -10,6 +10,7 @@ import { ANSWER_COLOUR, BASELINE_COLOUR, FITTED_BAND, FITTED_COLOUR } from './an
 import {
   markerForClick,
   numbersOf,
+  perDecade,
   type TailMarker,
   type TailsAxis,
   type TypicalTails,
@@ -101,12 +102,12 @@ export function TypicalTailsCurveEditor(props: TypicalTailsCurveEditorProps) {
   const own = numbersOf(value);
   const values = showBaseline || own.length < 2 ? [...own, ...numbersOf(baseline)] : own;
   const asksLog = log && values.every((each) => each > 0);
-  const rough = useRoughCurve(law, asksLog);
+  const rough = perDecade(useRoughCurve(law, asksLog), asksLog);
   const axis =
     drag?.axis ?? typicalTailsAxis({ values, curve: rough, inferred: isInferred, bounds, log, isCount });
   const exact = useLawCurve(law, axis.range, 240, axis.isLog ? 'log' : undefined).series?.points;
   const [low, high] = axis.range;
-  const curve = (exact ?? rough).filter(({ x }) => x >= low && x <= high);
+  const curve = (exact ? perDecade(exact, axis.isLog) : rough).filter(({ x }) => x >= low && x <= high);
 
   const placeX = (x: number) => LEFT + clamp(axis.to(x), 0, 1) * (RIGHT - LEFT);
   const valueAt = ({ clientX }: MouseEvent) => {

@@ -37,6 +37,11 @@ export function numbersOf({ typical, low10, high10 }: TypicalTails = {}): number
 
 type CurvePoints = LawCurveSeries['points'];
 
+/** The curve as a logarithmic axis shows it, with the share of cases in equal steps along it: the middle one lies on top. */
+export function perDecade(points: CurvePoints, isLog: boolean): CurvePoints {
+  return isLog ? points.map(({ x, y }) => ({ x, y: x * y })) : points;
+}
+
 interface AxisInput {
   /** The values that must be seen. */
   values: number[];

@@ -28,13 +28,14 @@ interface NotHeldBoxProps {
   node: Node;
   kind: ElicitationKind;
   fitted: FittedFigures;
+  hasSeveralFactors: boolean;
   onUseTable(): void;
   /** Left out when the answer can't get more weight. */
   onBeSure?(): void;
 }
 
 /** Under an answer that the fitted table can't match: what it has, and what to do. */
-export function NotHeldBox({ node, kind, fitted, onUseTable, onBeSure }: NotHeldBoxProps) {
+export function NotHeldBox({ node, kind, fitted, hasSeveralFactors, onUseTable, onBeSure }: NotHeldBoxProps) {
   const styles = useStyles();
   const ink = useInk();
   return (
@@ -63,10 +64,12 @@ export function NotHeldBox({ node, kind, fitted, onUseTable, onBeSure }: NotHeld
           <MutedText>The table moves towards it; other columns adjust instead.</MutedText>
         </span>
       )}
-      <MutedText>
-        If the expert holds that this case really is different, two factors may depend on each other:
-        Facilitator view → Set-up → Its effect changes with another factor?
-      </MutedText>
+      {hasSeveralFactors && (
+        <MutedText>
+          If the expert holds that this case really is different, two factors may depend on each other:
+          Facilitator view → Set-up → Its effect changes with another factor?
+        </MutedText>
+      )}
     </div>
   );
 }

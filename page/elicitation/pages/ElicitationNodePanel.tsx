@@ -2,6 +2,7 @@ import { Button, Input, makeStyles } from '@fluentui/react-components';
 import { useRef } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { counted } from '../../../common/text/countTexts';
 import { dateText } from '../../../common/text/dateTexts';
 import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -17,6 +18,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { acceptElicitation, canAccept } from '../record/acceptElicitation';
 import { factorValueWords } from '../record/answerTexts';
 import type { ElicitationListRow } from '../record/elicitationList';
+import { unaskedOwnStates } from '../record/elicitationStatus';
 import { factorNode } from '../record/questionCases';
 import { ElicitationStatusBadge } from './ElicitationStatusBadge';
 import { ElicitationView } from './ElicitationView';
@@ -89,6 +91,8 @@ export function ElicitationNodePanel({ network, node, row }: ElicitationNodePane
         ),
       )}
       {record && <NewFactors network={network} node={node} record={record} />}
+      {record && <NewStates network={network} node={node} record={record} />}
+      {record && <OutdatedAnswers network={network} record={record} />}
       <ElicitationView key={place} node={node} />
     </div>
   );
@@ -164,12 +168,14 @@ function Acceptance({ network, node, record, status }: AcceptanceProps) {
   );
 }
 
+interface AnswersProps {
+  network: Network;
+  node: Node;
+  record: ElicitationRecord;
+}
+
 /** Parents that came after the answers: the expert may say at which of their values the answers hold. */
-function NewFactors({
-  network,
-  node,
-  record,
-}: Required<Pick<AcceptanceProps, 'network' | 'node'>> & { record: ElicitationRecord }) {
+function NewFactors({ network, node, record }: AnswersProps) {
   const styles = useStyles();
   return factorsNoAnswerMentions(record).map((id) => {
     const parent = factorNode(network, id);
@@ -190,4 +196,39 @@ function NewFactors({
       </div>
     );
   });
+}
+
+/** States of the node that came after the answers, which have 0 for them until the expert says otherwise. */
+function NewStates({ network, node, record }: AnswersProps) {
+  const styles = useStyles();
+  const { newStates: _, ...known } = record;
+  const states = unaskedOwnStates(node, record);
+  if (!states.length) return null;
+  const names = states.join(', ');
+  return (
+    <div className={styles.line}>
+      The answers were given before {names} {states.length > 1 ? 'were states' : 'was a state'} of {node.name}
+      .
+      <Button
+        size="small"
+        onClick={() => useModelStore.getState().setElicitation(node.id, known, undefined, network.id)}
+      >
+        Keep them with 0 for {names}
+      </Button>
+    </div>
+  );
+}
+
+function OutdatedAnswers({ network, record }: Pick<AnswersProps, 'network' | 'record'>) {
+  const { outdated = [], parents } = record;
+  const isGone = (id: string) => !parents.some((factor) => factor.id === id);
+  const gone = [...new Set(outdated.flatMap(({ config }) => Object.keys(config).filter(isGone)))];
+  const names = gone.flatMap((id) => factorNode(network, id)?.name ?? []).join(', ');
+  if (!outdated.length) return null;
+  return (
+    <MutedText>
+      {counted(outdated.length, 'answer')} about {names || 'what is deleted'} no longer count
+      {outdated.length === 1 && 's'}.
+    </MutedText>
+  );
 }

@@ -22,7 +22,7 @@ import {
 } from '../record/answeredColumns';
 import { setAnswer } from '../record/answers';
 import { oneDecimal, sharesOf } from '../record/outOf100';
-import { answerKey, type ElicitationQuestion } from '../record/questionCases';
+import { answerKey, type ElicitationQuestion, isPossibleCase } from '../record/questionCases';
 import { checksEnabled, requiredAnswers } from '../record/questionCounts';
 import { planAllQuestions } from '../record/questionPlan';
 import { CurvesReview } from './CurvesReview';
@@ -68,7 +68,9 @@ const useStyles = makeStyles({
 
 /** Leads an expert through the questions, one at a time. */
 export function ElicitationQuestionPage(props: QuestionPageProps) {
-  const { plan, record, selected, select } = props.session;
+  const { network, record, selected, select } = props.session;
+  // Answers about states that are gone are told to the facilitator alone.
+  const plan = props.session.plan.filter(({ config }) => isPossibleCase(network, record, config));
   const question = plan.find(({ key }) => key === selected) ?? openQuestions(plan, record)[0] ?? plan[0];
   const shownKey = question?.key;
   // Once answered, the first open question would be another one.
@@ -76,7 +78,7 @@ export function ElicitationQuestionPage(props: QuestionPageProps) {
   useEffect(() => {
     if (shownKey !== undefined && shownKey !== selected) select(shownKey);
   }, [shownKey, selected]);
-  return question && <QuestionPage {...props} question={question} />;
+  return question && <QuestionPage {...props} session={{ ...props.session, plan }} question={question} />;
 }
 
 function QuestionPage(props: QuestionPageProps & { question: ElicitationQuestion }) {

@@ -6,7 +6,7 @@ import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { answersFingerprint } from '../../model/elicitation/answersFingerprint';
-import { elicitationBlocker, factorsNoAnswerMentions } from '../../model/elicitation/elicitationRecord';
+import { elicitationBlocker } from '../../model/elicitation/elicitationRecord';
 import { type ElicitationKind, elicitationKind } from '../../model/elicitation/elicitationTypes';
 import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
 import { asksEveryCase } from '../../model/elicitation/partitionFactors';
@@ -17,6 +17,7 @@ import { CompareWithBaselineSwitch, useCompareWithBaseline } from '../answers/Ba
 import { fittedGrid } from '../fit/fittedTable';
 import { SHARED_EFFECTS_NEED_UPDATE } from '../fit/partitionedFit';
 import { answersInOneState } from '../record/answersInOneState';
+import { unaskedPoints } from '../record/elicitationStatus';
 import {
   EVERY_CASE_UNSUPPORTED,
   everyCaseUnsupported,
@@ -83,11 +84,11 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
   const [wanted, setWanted] = useState<string>();
   const written = tableMatchesElicitation(node);
   // The table may be behind the answers that it was written from.
-  const { lastFit } = node.configuration.table?.elicitation ?? {};
+  const { lastFit } = record;
   const isBehind =
     written &&
     ((!!lastFit && lastFit.answers !== answersFingerprint(record)) ||
-      factorsNoAnswerMentions(record).length > 0);
+      unaskedPoints(network, node, record).length > 0);
   const { probabilities } = node.configuration.table ?? {};
   const grid = probabilities?.length ? probabilities : fittedGrid(fit);
   if (written && !isBehind && grid && !revising)
@@ -200,7 +201,7 @@ function Notices({ session, written, isBehind, onQuestion }: NoticesProps) {
       {written && (
         <MutedText>
           {isBehind
-            ? 'The answers have changed since the table was written.'
+            ? 'The answers, or what they are about, have changed since the table was written.'
             : `The table was written from these answers${writtenOn(session)}.`}
         </MutedText>
       )}

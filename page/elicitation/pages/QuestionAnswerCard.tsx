@@ -23,7 +23,7 @@ import {
   tableValuesPatch,
 } from '../fit/answerVerdicts';
 import { NotHeldBox } from '../fit/NotHeldBox';
-import { answerForKey, isRising, NOT_RISING } from '../record/answers';
+import { answerForKey, answerProblem, isRising, NOT_RISING } from '../record/answers';
 import { caseDescription, formatThreeSignificant, questionText } from '../record/answerTexts';
 import { partReferenceConfig } from '../record/elicitationParts';
 import { outOf100Text } from '../record/outOf100';
@@ -61,7 +61,9 @@ export function QuestionAnswer(props: QuestionAnswerProps) {
   const { session, question, compare, onSave } = props;
   const { network, node, kind, record, fitting, plan } = session;
   const styles = useStyles();
-  const answer = answerForKey(record, question.key);
+  const stored = answerForKey(record, question.key);
+  const problem = stored && answerProblem(network, node, record, stored);
+  const answer = problem ? undefined : stored;
   const outside = fittedOutside(props, answer);
   const sure = answer && beSurePatch(kind, node, answer);
   const moved = movedByFit(props, answer);
@@ -75,6 +77,7 @@ export function QuestionAnswer(props: QuestionAnswerProps) {
   return (
     <div className={styles.body}>
       <h3 className={styles.question}>{questionText(network, node, record, question)}</h3>
+      {problem && <WarningText>{problem} Please answer again.</WarningText>}
       {isNumericKind(kind) ? (
         record.model.family === 'function' ? (
           <LabelledNumberField
@@ -111,6 +114,7 @@ export function QuestionAnswer(props: QuestionAnswerProps) {
           node={node}
           kind={kind}
           fitted={outside}
+          hasSeveralFactors={record.parents.length > 1}
           onUseTable={() => onSave(tableValuesPatch(kind, outside))}
           onBeSure={sure && (() => onSave(sure))}
         />

@@ -26,7 +26,7 @@ function sessionSteps(network: Network, node: Node, record: ElicitationRecord) {
 2. **Explain the method.** Each question is one described case, answered as “out of 100 cases like this, how many…”. The first is the baseline; each later one changes a single factor, highlighted above the question. Any answer can be revised.
 3. **Run it in the Expert view.** One question at a time, the table filling in as they answer. Bars on the table show the shape of each column.
 4. **${lead}.** ${checksEnabled(network, node, record) ? CHECKS_ON : CHECKS_OFF}
-5. **If a check disagrees with the table, talk it through.** The expert may revise an answer, or two factors may interact (Set-up → Its effect changes with another factor), which adds the questions that measure it.
+5. **If a check disagrees with the table, talk it through.** The expert may revise an answer${record.parents.length > 1 ? ', or two factors may interact (Set-up → Its effect changes with another factor), which adds the questions that measure it' : ''}.
 6. **Accept when the table is coherent** and the expert is happy. If the network later changes in a way that touches the table, ${node.name} shows as needing review, with the reason; the answers are never thrown away.`;
 }
 
@@ -42,22 +42,24 @@ function howBuilt(network: Network, node: Node, kind: ElicitationKind) {
     parents.length > 0 &&
     parents.every(({ configuration }) => configuration.type === 'Boolean');
   return [
-    BUILT[kind](parents.map(({ name }) => name).join(', '), node.name),
+    BUILT[kind](parents, node.name),
     ...(canCause ? [NOISY_OR] : []),
     'The table is stored as one expression, with the filled-in grid beside it. The node shows the grid; the engine reads it too, but still uses the expression to keep the calculation small.',
   ].join('\n\n');
 }
 
-const OWN_EFFECTS =
-  'Each factor acts on its own there: what raises the node adds to it, what lowers it scales it down. Only an answer about two factors together can show that they reinforce each other.';
+const ownEffects = ({ length }: Node[]) =>
+  length > 1
+    ? ' Each factor acts on its own there: what raises the node adds to it, what lowers it scales it down. Only an answer about two factors together can show that they reinforce each other.'
+    : '';
 
-const oddsModel = (what: string) => (factors: string, name: string) =>
-  `Each factor${factors && ` (${factors})`} changes the odds of ${what}${name} by its own multiple. The answers fix those multiples, and every column that nobody was asked about is worked out from them. ${OWN_EFFECTS} That is why a few questions fill a large table, and why the checks matter.`;
+const oddsModel = (what: string) => (factors: Node[], name: string) =>
+  `Each factor${factors.length ? ` (${factors.map((each) => each.name).join(', ')})` : ''} changes the odds of ${what}${name} by its own multiple. The answers fix those multiples, and every column that nobody was asked about is worked out from them.${ownEffects(factors)} That is why a few questions fill a large table, and why the checks matter.`;
 
-const curveModel = () =>
-  `The expert gives a typical value, and the values that only 1 in 10 cases fall below and above. Each factor changes it by an amount or by a proportion (Set-up → How the factors act), and the cases that nobody was asked about follow. ${OWN_EFFECTS} The uncertainty is the same in every case unless set to change with a factor. The 1-in-100 value, asked once at the baseline, fixes how long the tail is; without it the tail is a guess.`;
+const curveModel = (factors: Node[]) =>
+  `The expert gives a typical value, and the values that only 1 in 10 cases fall below and above. Each factor changes it by an amount or by a proportion (Set-up → How the factors act), and the cases that nobody was asked about follow.${ownEffects(factors)} The uncertainty is the same in every case unless set to change with a factor. The 1-in-100 value, asked once at the baseline, fixes how long the tail is; without it the tail is a guess.`;
 
-const BUILT: Record<ElicitationKind, (factors: string, name: string) => string> = {
+const BUILT: Record<ElicitationKind, (factors: Node[], name: string) => string> = {
   binary: oddsModel(''),
   discrete: oddsModel('each state of '),
   ranked: () =>

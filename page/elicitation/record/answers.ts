@@ -3,7 +3,7 @@ import { stateCount } from '../../../common/document/nodePredicates';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import { withOrderedAnswers } from '../../model/elicitation/elicitationRecord';
 import { elicitationKind } from '../../model/elicitation/elicitationTypes';
-import { answerKey, type ElicitationQuestion, factorNode, factorValues } from './questionCases';
+import { answerKey, type ElicitationQuestion, factorNode, hasValue } from './questionCases';
 
 /** The record with a question's answer changed, or taken away. */
 export function setAnswer(
@@ -62,10 +62,10 @@ export function answerProblem(
 ): string | undefined {
   const unnamed = parents.find(({ id }) => !Object.hasOwn(config, id));
   if (unnamed) return `Says nothing about ${factorNode(network, unnamed.id)?.name ?? unnamed.id}.`;
-  for (const { id, kind } of parents) {
-    const parent = kind === 'discrete' && factorNode(network, id);
-    if (parent && !factorValues(network, id).includes(config[id]))
-      return `${parent.name} has no state ${config[id]}.`;
+  for (const factor of parents) {
+    const value = config[factor.id];
+    const parent = factorNode(network, factor.id);
+    if (parent && !hasValue(network, factor, value)) return `${parent.name} has no state ${value}.`;
   }
   const kind = elicitationKind(node);
   const hasStates = kind === 'binary' || kind === 'discrete' || kind === 'ranked';

@@ -93,7 +93,7 @@ test('answers are fitted, written and accepted; what changes after that is told'
     '0.100',
     '0.200',
     '0.300',
-    '0.362',
+    '0.378',
   ]);
   expect(status().status).toBe('coherent');
   writeElicitedTable('net', node(), full, fit, { ...FLAGS, isBehind: true });

@@ -6,6 +6,8 @@ import { answersFingerprint } from '../../model/elicitation/answersFingerprint';
 import { today } from '../../model/elicitation/elicitationArchive';
 import { alignElicitationParents, factorsNoAnswerMentions } from '../../model/elicitation/elicitationRecord';
 import { firstExpression, tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
+import { unaskedStates, unreadParents } from '../../model/elicitation/unaskedStates';
+import { answerProblem } from './answers';
 import { factorNode } from './questionCases';
 import { requiredAnswers } from './questionCounts';
 
@@ -50,19 +52,51 @@ export function elicitationStatus(network: Network, node: Node): ElicitationStat
     const accepted = (signOff.fingerprint ?? {}) as SignOffFingerprint;
     const changes = signOffChanges(network, node, accepted, signOffFingerprint(network, node, record));
     // Of a table that is a grid the fingerprint says nothing.
-    const reasons = matches || changes.includes(TABLE_EDITED) ? changes : [...changes, TABLE_EDITED];
+    const told = matches || changes.includes(TABLE_EDITED) ? changes : [...changes, TABLE_EDITED];
+    const reasons = told.length ? told : unaskedPoints(network, node, record);
     return { status: reasons.length ? 'needsReview' : 'signedOff', reasons };
   }
   if (!matches) {
     const edited = 'The table has been edited since it was written from the answers.';
     return { status: 'inProgress', reasons: compiled ? [edited] : [] };
   }
-  const unnamed = factorsNoAnswerMentions(record);
-  if (unnamed.length) return { status: 'inProgress', reasons: unnamed.map((id) => newParent(network, id)) };
+  const unasked = unaskedPoints(network, node, record);
+  if (unasked.length) return { status: 'inProgress', reasons: unasked };
   if (lastFit && lastFit.answers !== answersFingerprint(record))
     return { status: 'inProgress', reasons: ['Answers changed since the table was written.'] };
   if (isCoherentFit(lastFit)) return { status: 'coherent', reasons: [] };
   return { status: 'written', reasons: lastFit ? openPoints(lastFit) : [] };
+}
+
+/** What came after the answers that the node's table was written from: a sentence for each. */
+export function unaskedPoints(network: Network, node: Node, record: ElicitationRecord): string[] {
+  const { unfilled, expressions = [], partitions } = node.configuration.table ?? {};
+  const isOpen = !!unfilled?.length || (!!partitions?.length && expressions.some((text) => !text.trim()));
+  const { answers } = record;
+  const isOutdated =
+    answers.length > 0 && answers.every((answer) => answerProblem(network, node, record, answer));
+  const unnamed = factorsNoAnswerMentions(record);
+  const unread = unreadParents(network, node).filter(({ id }) => !unnamed.includes(id));
+  return [
+    ...unnamed.map((id) => newParent(network, id)),
+    ...unread.map(({ name }) => `The table does not read ${name} yet.`),
+    ...unaskedStates(network, node).map(
+      ({ parent, state }) => `${parent.name} has new state ${state}: the answers say nothing about it.`,
+    ),
+    ...(isOpen ? ['The table has cases that nobody was asked about.'] : []),
+    ...(isOutdated && !unnamed.length
+      ? ['No answer is about the node and its factors as they are now.']
+      : []),
+    ...unaskedOwnStates(node, record).map((state) => `${state} is a new state: the answers have 0 for it.`),
+  ];
+}
+
+/** States of the node itself that came after the answers, none of which gives them anything yet. */
+export function unaskedOwnStates(node: Node, { newStates = [], answers }: ElicitationRecord): string[] {
+  const states = statesOf(node);
+  return newStates.filter((state) =>
+    answers.every(({ probabilities }) => !probabilities?.[states.indexOf(state)]),
+  );
 }
 
 /** The answers hold together and leave nothing open. */

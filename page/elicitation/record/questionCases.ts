@@ -42,6 +42,24 @@ export function factorValues(network: Network, factorId: string): FactorValue[] 
   return parent ? nodeStateValues(parent) : [];
 }
 
+/** Whether every factor still has its value in the case. */
+export function isPossibleCase(
+  network: Network,
+  { parents }: Pick<ElicitationRecord, 'parents'>,
+  config: ElicitationCase,
+): boolean {
+  return parents.every((factor) => hasValue(network, factor, config[factor.id]));
+}
+
+/** Whether the factor can have the value, as it is now: it may have lost a state, or become a number. */
+export function hasValue(
+  network: Network,
+  { id, kind }: Pick<ElicitationFactor, 'id' | 'kind'>,
+  value: FactorValue | undefined,
+): boolean {
+  return kind === 'discrete' ? factorValues(network, id).includes(value!) : typeof value === 'number';
+}
+
 /** At least 1, also for a factor whose parent is gone. */
 export function valueCount(network: Network, factorId: string): number {
   return Math.max(1, factorValues(network, factorId).length);

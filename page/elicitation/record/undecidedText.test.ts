@@ -20,10 +20,10 @@ test.each([
     'typically 30',
     '41.3',
   ],
-])('says what two factors do together to %o', (node, own, reinforced, has, might) => {
+])('says what two factors do together to %o', (node, fitted, possible, has, might) => {
   const { network, record } = elicitedFamily(node, [yesNo('worn'), labelled('season', 'dry', 'wet')]);
   const config = { worn: 'True', season: 'wet' };
-  expect(undecidedText(network, node, record, { config, undecided: { own, reinforced } })).toBe(
-    `WORN and SEASON wet together were not asked about. The table has ${has}, as if each acted on its own; it would be ${might} if they reinforced each other.`,
+  expect(undecidedText(network, node, record, { config, undecided: { fitted, possible } })).toBe(
+    `WORN and SEASON wet together were not asked about. The table has ${has}; the answers would allow ${might} as well.`,
   );
 });

@@ -20,25 +20,25 @@ export function undecidedText(
       const name = parent?.name ?? id;
       return config[id] === 'True' ? name : `${name} ${factorValueWords(parent, config[id])}`;
     });
-  const { own, reinforced } = figuresOf(node, undecided);
-  return `${names.join(' and ')} together were not asked about. The table has ${own}, as if each acted on its own; it would be ${reinforced} if they reinforced each other.`;
+  const { fitted, possible } = figuresOf(node, undecided);
+  return `${names.join(' and ')} together were not asked about. The table has ${fitted}; the answers would allow ${possible} as well.`;
 }
 
-function figuresOf(node: Node, { own, reinforced }: { own: FittedFigures; reinforced: FittedFigures }) {
-  if (!own.probabilities)
+function figuresOf(node: Node, { fitted, possible }: { fitted: FittedFigures; possible: FittedFigures }) {
+  if (!fitted.probabilities)
     return {
-      own: `typically ${formatThreeSignificant(own.typical!)}`,
-      reinforced: formatThreeSignificant(reinforced.typical!),
+      fitted: `typically ${formatThreeSignificant(fitted.typical!)}`,
+      possible: formatThreeSignificant(possible.typical!),
     };
   const { states = [] } = node.configuration;
+  const isYesNo = states.length === 2;
   // What becomes more frequent is what the factors bring about.
-  const gains = own.probabilities.map((share, state) => reinforced.probabilities![state] - share);
-  const state = gains.indexOf(Math.max(...gains));
-  const isAsked = states.length === 2 && state === trueStateRow(node);
+  const gains = fitted.probabilities.map((share, state) => possible.probabilities![state] - share);
+  const state = isYesNo ? trueStateRow(node) : gains.indexOf(Math.max(...gains));
   const share = ({ probabilities }: FittedFigures) => wholeOutOf100(probabilities![state]);
   return {
-    own: `${share(own)} in 100${isAsked ? '' : ` for ${states[state]}`}`,
-    reinforced: share(reinforced),
+    fitted: `${share(fitted)} in 100${isYesNo ? '' : ` for ${states[state]}`}`,
+    possible: share(possible),
   };
 }
 

@@ -46,7 +46,7 @@ export function writeElicitedTable(
   const write = flags.rootNode ? rootWrite(flags) : fit && fitWrite(record, fit, flags);
   if (!write || refusedWhileCalculating()) return;
   // The store keeps the answers in this order, so the fingerprint must be theirs.
-  const ordered = withOrderedAnswers(record);
+  const { former, ...ordered } = withOrderedAnswers(record);
   const current = lastFitOf(ordered, flags.rootNode ? undefined : fit);
   const lastFit = flags.isBehind ? { ...current, answers: '' } : current;
   const network = networkById(useModelStore.getState().model, networkId);

@@ -1,4 +1,4 @@
-import { makeStyles } from '@fluentui/react-components';
+import { Checkbox, makeStyles } from '@fluentui/react-components';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { isDiscreteFactor } from '../../model/elicitation/partitionFactors';
@@ -170,6 +170,13 @@ function CurveFields({ network, node, record, kind, onCommit }: SetupProps) {
       )}
       <div className={`${styles.line} ${styles.wide}`}>
         <FamilyExtraQuestions {...{ record, served, factors, onCommit }} />
+        {kind === 'integer' && !isFunction && (
+          <Checkbox
+            label="Many cases have none at all"
+            checked={!!record.model.hurdle}
+            onChange={(_, { checked }) => setModel({ hurdle: checked === true })}
+          />
+        )}
       </div>
     </>
   );

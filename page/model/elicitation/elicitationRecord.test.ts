@@ -62,14 +62,15 @@ test('a partitioned table gives the first partitions, unless no other factor is 
   expect(defaultElicitation(family(child, a, b), child)).not.toHaveProperty('partitionBy');
 });
 
-test('a record follows its parents and keeps its answers', () => {
+test('a record follows its parents, and an answer waits for one that was not at its usual value', () => {
   const [a, b, c] = ['a', 'b', 'c'].map(yesNo);
-  const answer: ElicitationAnswer = { id: 'a1', role: 'baseline', config: { a: 'False', b: 'True' } };
+  const answer: ElicitationAnswer = { id: 'a1', role: 'baseline', config: { a: 'False', b: 'False' } };
+  const other: ElicitationAnswer = { id: 'a2', role: 'effect', config: { a: 'False', b: 'True' } };
   const record = {
     ...defaultElicitation(family(grade, a, b), grade),
     interactions: [['a', 'b']] as [string, string][],
     constraints: [{ parent: 'a', direction: 'increasing' as const }],
-    answers: [answer],
+    answers: [answer, other],
   };
   expect(alignElicitationParents(family(grade, a, b), grade, record)).toBe(record);
   const aligned = alignElicitationParents(family(grade, c, a), grade, record);
@@ -77,7 +78,12 @@ test('a record follows its parents and keeps its answers', () => {
     ...record,
     parents: [{ ...record.parents[0], id: 'c' }, record.parents[0]],
     interactions: [],
+    answers: [answer],
+    outdated: [other],
   });
+  const back = alignElicitationParents(family(grade, a, b), grade, aligned);
+  expect(back.answers).toEqual([answer, other]);
+  expect(back).not.toHaveProperty('outdated');
   expect(factorsNoAnswerMentions(aligned)).toEqual(['c']);
   expect(fillFactorInAnswers(aligned, 'c').answers[0].config).toEqual({ ...answer.config, c: 'False' });
 });

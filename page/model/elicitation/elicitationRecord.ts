@@ -14,7 +14,8 @@ import { LEARNING_FUNCTIONS_WITH_REGRESSION } from '../../../common/learning/lea
 import { changeInSteps, changePlaces, isRecord } from '../document/changePlaces';
 import { constructOfNetwork, constructOfNode } from '../networks/constructLookups';
 import { elicitationKind } from './elicitationTypes';
-import { isDiscreteFactor, MAX_PARTITION_FACTORS } from './partitionFactors';
+import { withAnswersKnown } from './elicitedTableMark';
+import { isDiscreteFactor, MAX_PARTITION_FACTORS, partitionFactors } from './partitionFactors';
 
 /** What a node's elicitation starts with. */
 export function defaultElicitation(network: Network, node: Node): ElicitationRecord {
@@ -85,7 +86,10 @@ function tablePartitions({ configuration }: Node, parents: ElicitationFactor[]):
   return parents.some(({ id }) => !kept.includes(id)) ? kept : [];
 }
 
-/** The record with the node's parents as they are now; the same record when they are its factors. Answers stay. */
+/**
+ * The record with the node's parents as they are now; the same record when they are its factors. Answers given at the
+ * usual value of one that went still hold; the others wait for it.
+ */
 export function alignElicitationParents(
   network: Network,
   node: Node,
@@ -95,11 +99,29 @@ export function alignElicitationParents(
   if (parents.length === record.parents.length && parents.every((each, i) => each === record.parents[i]))
     return record;
   const ids = new Set(parents.map(({ id }) => id));
-  return {
-    ...record,
+  const { outdated: _, ...rest } = record;
+  return withAnswersKnown(record, {
+    ...rest,
     parents,
     interactions: record.interactions.filter((pair) => pair.every((id) => ids.has(id))),
     constraints: record.constraints.filter(({ parent }) => ids.has(parent)),
+    ...answersAmong(record, ids),
+  });
+}
+
+function answersAmong(
+  { parents, answers, outdated = [] }: ElicitationRecord,
+  ids: ReadonlySet<string>,
+): Pick<ElicitationRecord, 'answers' | 'outdated'> {
+  const gone = parents.filter(({ id }) => !ids.has(id));
+  const holds = ({ config }: ElicitationAnswer) =>
+    gone.every(({ id, reference }) => config[id] === undefined || config[id] === reference);
+  const isBack = ({ config }: ElicitationAnswer) => Object.keys(config).every((id) => ids.has(id));
+  const waiting = [...outdated.filter((each) => !isBack(each)), ...answers.filter((each) => !holds(each))];
+  const holding = [...answers.filter(holds), ...outdated.filter(isBack)];
+  return {
+    answers: holding.length === answers.length && !outdated.some(isBack) ? answers : holding,
+    ...(waiting.length && { outdated: waiting }),
   };
 }
 
@@ -211,8 +233,31 @@ export function renameStateInElicitation(
     isRecord(config) && renames.has(config[parentId] as FactorValue)
       ? { ...config, [parentId]: renamed(config[parentId]) }
       : config;
-  return changeInSteps(record, [
+  return changeInSteps(partsRenamed(record, parentId, renames), [
     [['parents.*'], inFactor],
-    [['answers.*.config'], inConfig],
+    [['answers.*.config', 'outdated.*.config'], inConfig],
+  ]);
+}
+
+/** What is said of single parts stands under the values of the factors that split the table. */
+function partsRenamed(
+  record: ElicitationRecord,
+  parentId: string,
+  renames: ReadonlyMap<FactorValue, FactorValue>,
+) {
+  const place = partitionFactors(record).findIndex(({ id }) => id === parentId);
+  if (place < 0) return record;
+  const texts = new Map([...renames].map((values) => values.map(String) as [string, string]));
+  const inKey = (key: string) => {
+    const values = key.split('|');
+    return values.with(place, texts.get(values[place]) ?? values[place]).join('|');
+  };
+  return changeInSteps(record, [
+    [['homePart'], (key) => inKey(key as string)],
+    [
+      ['parts'],
+      (parts) =>
+        Object.fromEntries(Object.entries(parts as object).map(([key, part]) => [inKey(key), part] as const)),
+    ],
   ]);
 }

@@ -1,7 +1,7 @@
 import type { Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
-import { changePlaces, isRecord } from '../document/changePlaces';
+import { changePlaces } from '../document/changePlaces';
 import { answersFingerprint } from './answersFingerprint';
 
 /** Begin the mark that a record keeps of the table written from it; any other mark is an expression. */
@@ -42,26 +42,20 @@ function isWritten(table: NodeTable): boolean {
 export function withMarksKept(before: NodeTable, after: NodeTable): NodeTable {
   const [old, record] = [before.elicitation, after.elicitation];
   if (before === after || !old || !record) return after;
-  const said = answersFingerprint(old);
-  const answers = answersFingerprint(record);
-  const { lastFit, signOff } = record;
-  const changed: ElicitationRecord = {
-    ...record,
-    ...(isWritten(before) && { compiled: markLike(old.compiled!, after) }),
-    ...(lastFit?.answers === said && { lastFit: { ...lastFit, answers } }),
-    ...(signOff && {
-      signOff: changePlaces(signOff, ['fingerprint'], (accepted) =>
-        isRecord(accepted)
-          ? {
-              ...accepted,
-              ...(accepted.answers === said && { answers }),
-              ...(accepted.compiled === firstExpression(before) && { compiled: firstExpression(after) }),
-            }
-          : accepted,
-      ),
-    }),
-  };
-  return { ...after, elicitation: changed };
+  const written = isWritten(before) ? { ...record, compiled: markLike(old.compiled!, after) } : record;
+  const accepted = changePlaces(written, ['signOff.fingerprint.compiled'], (compiled) =>
+    compiled === firstExpression(before) ? firstExpression(after) : compiled,
+  );
+  return { ...after, elicitation: withAnswersKnown(old, accepted) };
+}
+
+/** The record with answers that still count as those that were fitted and accepted, if the ones before did. */
+export function withAnswersKnown(before: ElicitationRecord, after: ElicitationRecord): ElicitationRecord {
+  if (before.answers === after.answers) return after;
+  const [said, answers] = [before, after].map(answersFingerprint);
+  return changePlaces(after, ['lastFit.answers', 'signOff.fingerprint.answers'], (known) =>
+    known === said ? answers : known,
+  );
 }
 
 /** As what an expert accepted remembers the table. */
@@ -71,8 +65,7 @@ export function firstExpression({ expressions }: NodeTable = {}): string {
 
 function markLike(mark: string, { probabilities, partitions = [], expressions = [] }: NodeTable): string {
   if (mark.startsWith(MANUAL_PREFIX)) return MANUAL_PREFIX + JSON.stringify(probabilities);
-  if (mark.startsWith(PARTITIONED_PREFIX))
-    return PARTITIONED_PREFIX + JSON.stringify({ partitions, expressions });
+  if (partitions.length) return PARTITIONED_PREFIX + JSON.stringify({ partitions, expressions });
   return wrapArithmetic(expressions[0]);
 }
 

@@ -1,6 +1,9 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { stateCount } from '../../../common/document/nodePredicates';
 import { nodeStateValues } from '../../../common/document/nodeTypeClasses';
-import { isRecord } from '../document/changePlaces';
+import { nodeParents } from '../../../common/document/parentCombinations';
+import { renameIdentifiers } from '../tables/identifierRenames';
+import { testedStates } from './elicitedFormulas';
 import { tableMatchesElicitation } from './elicitedTableMark';
 
 interface UnaskedState {
@@ -9,28 +12,31 @@ interface UnaskedState {
 }
 
 /**
- * States that parents got after an expert accepted the node's formula, which takes them for the usual ones. A grid
- * has columns for them that wait for numbers.
+ * States that parents got after a formula was written from an expert's answers. It does not test them, and so takes them
+ * for the usual ones. A grid has columns for them that wait for numbers.
  */
 export function unaskedStates(network: Pick<Network, 'nodes'>, node: Node): UnaskedState[] {
-  const { type, elicitation } = node.configuration.table ?? {};
-  const accepted = elicitation?.signOff?.fingerprint;
-  const before = isRecord(accepted) && isRecord(accepted.parents) ? accepted.parents : undefined;
-  if (!elicitation || !before || type !== 'Expression' || !tableMatchesElicitation(node)) return [];
-  const { parents, answers } = elicitation;
-  return parents.flatMap((factor) => {
-    const parent = network.nodes.find(({ id }) => id === factor.id);
-    const old = before[factor.id];
-    // One answer tells how all steps act.
-    if (!parent || !Array.isArray(old) || factor.kind !== 'discrete' || factor.coding === 'equalSteps')
-      return [];
-    const values = nodeStateValues(parent);
-    const isKnown = (state: string, i: number) =>
-      old.includes(state) ||
-      factor.reference === values[i] ||
-      answers.some(({ config }) => config[factor.id] === values[i]);
-    return (parent.configuration.states ?? [])
-      .filter((state, i) => !isKnown(state, i))
-      .map((state) => ({ parent, state }));
+  const { type, elicitation, expressions = [], partitions = [] } = node.configuration.table ?? {};
+  if (!elicitation || type === 'Manual' || !tableMatchesElicitation(node)) return [];
+  const usual = elicitation.answers.filter(({ role }) => role === 'baseline');
+  return elicitation.parents.flatMap(({ id, kind, reference }) => {
+    const parent = network.nodes.find((each) => each.id === id);
+    if (!parent || kind !== 'discrete' || partitions.includes(id)) return [];
+    const tested = new Set(expressions.flatMap((text) => [...testedStates(text, id)]));
+    if (!tested.size) return [];
+    const isKnown = (value: string | number) =>
+      tested.has(String(value)) || value === reference || usual.some(({ config }) => config[id] === value);
+    return nodeStateValues(parent).flatMap((value, i) =>
+      isKnown(value) ? [] : [{ parent, state: parent.configuration.states![i] }],
+    );
   });
+}
+
+/** Parents that a formula written from an expert's answers does not read: they came, or came back, after it. */
+export function unreadParents(network: Network, node: Node): Node[] {
+  const { type, elicitation, expressions = [] } = node.configuration.table ?? {};
+  if (!elicitation || type !== 'Expression' || !tableMatchesElicitation(node)) return [];
+  const isRead = ({ id }: Node) =>
+    expressions.some((text) => renameIdentifiers(text, new Map([[id, '']])) !== text);
+  return nodeParents(network, node).filter((parent) => stateCount(parent) > 1 && !isRead(parent));
 }
