@@ -65,5 +65,18 @@ test('matrices are read back from the text that the engine gets', () => {
   expect(() => parseMatricesText('T = 1; Z = [1, 0]; Q = 1; H = 1')).toThrow(
     'The matrix Z needs 1 × 1 cells.',
   );
-  expect(() => parseMatricesText('T = 1; Z = 1; Q = 1; H = 1; d = b * step')).toThrow('There is no matrix d');
+  expect(() => parseMatricesText('T = 1; Z = 1; Q = 1; H = 1; e = b * step')).toThrow('There is no matrix e');
+  const written = 'T = [[1, dt], [0, 1]]; Z = [1, 0]; Q = diag(q, max(a, b)); H = diag(r); c = [0, g]; d = b';
+  expect(parseMatricesText(written)).toMatchObject({
+    Q: [
+      ['q', '0'],
+      ['0', 'max(a, b)'],
+    ],
+    H: [['r']],
+    c: ['0', 'g'],
+    d: ['b'],
+  });
+  expect(() => parseMatricesText(`${written}; a0 = [[0, 0], [1, 1]]`)).toThrow(
+    'The matrix a0 needs 1 × 2 cells.',
+  );
 });

@@ -53,6 +53,15 @@ export function withTypedPriors<Spec extends LearningSpec>(kind: LearningKind, s
   return without(spec, defaultPriors(kind, spec)) as Spec;
 }
 
+/** Whether somebody said what he knew before the data. */
+export function hasTypedPriors(kind: LearningKind, spec: LearningSpec): boolean {
+  // Of proportions each category counts as seen once.
+  if (Array.isArray(spec.alpha)) return spec.alpha.some((count) => count !== 1);
+  const usual = defaultPriors(kind, spec);
+  const isPrior = (key: string) => key.endsWith('Prior') || (key !== 'predict' && Object.hasOwn(usual, key));
+  return Object.entries(withTypedPriors(kind, spec)).some(([key, value]) => isPrior(key) && !!value);
+}
+
 type Members = Record<string, unknown>;
 
 const isRecord = (value: unknown): value is Members =>

@@ -65,10 +65,19 @@ export function inputsOfMatrices(text: string): { inputs: string[]; matrices: st
 }
 
 const INPUTS = /^inputs\s*=(.*)$/is;
-const MATRIX_NAMES = ['inputs', 'T', 'Z', 'Q', 'H', 'a0', 'P0'];
+const MATRIX_NAMES = ['inputs', 'T', 'Z', 'Q', 'H', 'c', 'd', 'a0', 'P0'];
+
+/** The matrices as people write them. */
+export interface WrittenMatrices extends StateSpaceMatrices {
+  inputs: string[];
+  /** Added to the states at each step. */
+  c?: string[];
+  /** Added to each measured value. */
+  d?: string[];
+}
 
 /** Throws an error in words where the matrices do not fit together. */
-export function parseMatricesText(text: string): StateSpaceMatrices & { inputs: string[] } {
+export function parseMatricesText(text: string): WrittenMatrices {
   const parts = new Map(
     text
       .split(';')
@@ -77,7 +86,7 @@ export function parseMatricesText(text: string): StateSpaceMatrices & { inputs: 
         const [, name, value] = /^\s*(\w+)\s*=(.*)$/s.exec(part) ?? [];
         if (!name) throw new Error(`“${part.trim()}” is not a matrix: write its name, = and its cells.`);
         if (!MATRIX_NAMES.includes(name))
-          throw new Error(`There is no matrix ${name}: the model is written as T, Z, Q, H, a0 and P0.`);
+          throw new Error(`There is no matrix ${name}: the model is written as T, Z, Q, H, c, d, a0 and P0.`);
         return [name, value.trim()] as const;
       }),
   );
@@ -87,15 +96,16 @@ export function parseMatricesText(text: string): StateSpaceMatrices & { inputs: 
     return rowsOf(value);
   };
   const [T, Z, Q, H] = ['T', 'Z', 'Q', 'H'].map(matrix);
-  const a0 = parts.has('a0') ? matrix('a0')[0] : undefined;
-  const P0 = parts.has('P0') ? matrix('P0') : undefined;
+  const [c, d, a0, P0] = ['c', 'd', 'a0', 'P0'].map((name) => (parts.has(name) ? matrix(name) : undefined));
   const [n, m] = [T.length, Z.length];
   const sizes = [
     ['T', T, n, n],
     ['Z', Z, m, n],
     ['Q', Q, n, n],
     ['H', H, m, m],
-    ['a0', a0 && [a0], 1, n],
+    ['c', c, 1, n],
+    ['d', d, 1, m],
+    ['a0', a0, 1, n],
     ['P0', P0, n, n],
   ] as const;
   for (const [name, cells, rows, columns] of sizes) {
@@ -106,11 +116,22 @@ export function parseMatricesText(text: string): StateSpaceMatrices & { inputs: 
     .split(',')
     .map((name) => name.trim())
     .filter(Boolean);
-  return { inputs, T, Q, Z, H, ...(a0 && { a0 }), ...(P0 && { P0 }) };
+  return {
+    ...{ inputs, T, Q, Z, H },
+    ...(c && { c: c[0] }),
+    ...(d && { d: d[0] }),
+    ...(a0 && { a0: a0[0] }),
+    ...(P0 && { P0 }),
+  };
 }
 
-/** "[[a, b], [c, d]]", one row "[a, b]" or a single cell. */
+/** "[[a, b], [c, d]]", one row "[a, b]", a diagonal "diag(a, b)" or a single cell. */
 function rowsOf(text: string): string[][] {
+  const diagonal = /^diag\s*\((.*)\)$/s.exec(text);
+  if (diagonal) {
+    const cells = splitAtCommas(diagonal[1]);
+    return cells.map((cell, i) => cells.map((_, j) => (i === j ? cell : '0')));
+  }
   const whole = insideBrackets(text);
   if (whole === undefined) return [[text]];
   const parts = splitAtCommas(whole);

@@ -11,7 +11,8 @@ test('a label that was the yes stays it, whatever rows come first and whatever t
 
 test.each([
   [['dead', 'alive'], before, true],
-  [['living', 'dead'], before, true],
+  [['dead', 'unknown'], before, false],
+  [['unknown', 'alive'], before, false],
   [['dead'], before, true],
   [['tot', 'lebend'], before, false],
   [['0', '1'], before, true],

@@ -22,12 +22,12 @@ export function yesOf(labels: readonly string[], before: OutcomeStates = {}): st
   return known ?? other ?? labels.find((text) => YES.test(text)) ?? labels[1] ?? '';
 }
 
-/** Whether what was known of the outcome tells the yes among its labels now. */
+/**
+ * Whether what was known of the outcome tells the yes among its labels now: a new one may say anything. More than two are
+ * no yes and no, and refused as such.
+ */
 export function isYesKnown(labels: readonly string[], before: OutcomeStates = CODED_OUTCOME): boolean {
-  const isKnown = (text: string) => Object.hasOwn(before, text);
-  // One number more is most likely another coding.
-  const areNumbers = labels.every((text) => Number.isFinite(Number(text)));
-  return sayItThemselves(labels) || (areNumbers ? labels.every(isKnown) : labels.some(isKnown));
+  return labels.length > 2 || sayItThemselves(labels) || labels.every((text) => Object.hasOwn(before, text));
 }
 
 /** Each label with the state that the yes/no nodes have for it. */

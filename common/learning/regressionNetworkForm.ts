@@ -18,9 +18,22 @@ export function summarisesRows({ family, compact, factors = [] }: Partial<GlmSpe
 export function canSummariseRows({ family, link, factors = [] }: Partial<GlmSpec>): boolean {
   if (factors.some(({ effect }) => effect !== 'fixed')) return false;
   return (
-    ['gaussian', 'binomial', 'poisson'].includes(family ?? 'gaussian') ||
+    ['gaussian', 'binomial', 'poisson', 'categorical'].includes(family ?? 'gaussian') ||
     (family === 'bernoulli' && link === 'logit')
   );
+}
+
+/**
+ * Rows that say the same of an outcome with labels, as a chain of counts: each label but the last counts among the rows
+ * that those before it left. `counts`: of each label.
+ */
+export function countChain(counts: readonly number[]): { label: number; count: number; left: number }[] {
+  let left = counts.reduce((sum, count) => sum + count, 0);
+  return counts.slice(0, -1).flatMap((count, label) => {
+    if (!left) return [];
+    left -= count;
+    return [{ label, count, left: left + count }];
+  });
 }
 
 /** Whether the network of a regression is one node that holds every row, with its coefficients. */

@@ -24,16 +24,7 @@ export const takesTrialsColumn = kindsTest('counts', 'proportions');
 /** Takes a number of changes to look for. */
 export const isChangeKind = kindsTest('changePoint', 'changeRate');
 
-const takesNoRegressors = kindsTest(
-  'var',
-  'commonTrend',
-  'hiddenMarkov',
-  'regimeSwitching',
-  'tracking',
-  // The engine weighs every placement of their changes, which would have to be done anew for each size of an effect.
-  'changePoint',
-  'changeRate',
-);
+const takesNoRegressors = kindsTest('var', 'commonTrend', 'hiddenMarkov', 'regimeSwitching', 'tracking');
 
 export function takesRegressors(kind: TimeSeriesKind): boolean {
   return !takesNoRegressors(kind);

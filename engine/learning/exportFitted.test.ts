@@ -1,9 +1,9 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { Node } from '../../common/document/documentTypes';
-import type { NodeResult } from '../../common/document/resultTypes';
-import { TimeSeriesCatalogue, type TimeSeriesKind } from '../../common/learning/timeSeriesCatalogue';
+import type { LearningKind } from '../../common/document/learningTypes';
+import type { TimeSeriesKind } from '../../common/learning/timeSeriesCatalogue';
 import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import { exportedNetwork } from '../testing/exportedNetwork';
 import { learnedNetwork } from '../testing/learnedNetwork';
 import { freely } from './series/ahead';
 
@@ -13,33 +13,14 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => engine.stop());
 
-/** The fitted form of a specification, and what its nodes say once they are calculated as any others. */
-async function fitted(construct: string, spec: object) {
-  const { subgraph, messages } = await engine.ask('constructs/export', { construct, spec });
-  if (!subgraph) throw new Error(messages.join(' '));
-  const { nodes, links, fit } = subgraph;
-  const model = {
-    id: 'fitted',
-    networks: [{ id: 'net', name: 'Net', nodes, links }],
-    dataSets: [],
-    settings: { particle: { count: 20_000 } },
-  };
-  const answer = await engine.ask('calculate/stream', {
-    model,
-    dataSets: [{ id: 'case', observations: [], results: [] }],
-    particle: true,
-  });
-  if (!answer.dataSets) throw new Error(answer.messages.join(' '));
-  const results = new Map<string, NodeResult>(
-    answer.dataSets[0].results.map((each: NodeResult) => [each.node, each]),
-  );
-  const idOf = (name: string) => nodes.find((node: Node) => node.name === name)?.id ?? name;
-  /** By a node's name or id. */
-  const resultOf = (node: string) => results.get(idOf(node))!;
-  return { fit, nodes, resultOf, figures: (node: string) => resultOf(node).summaryStatistics! };
+/** The fitted form of an analysis, and what its nodes say. */
+async function fitted(construct: LearningKind, spec: object) {
+  const { calculated, ...made } = await exportedNetwork(engine, construct, spec);
+  const resultOf = await calculated();
+  return { ...made, resultOf, figures: (node: string) => resultOf(node).summaryStatistics! };
 }
 
-const { normal, uniform } = randomStream({ seed: 8 });
+const { normal } = randomStream({ seed: 8 });
 const rows = <Row>(count: number, make: (i: number) => Row) =>
   Array.from({ length: count }, (_, i) => make(i));
 
@@ -54,21 +35,6 @@ test('forecasts of a returning series spread as its own steps make them', async 
   const after = (value: number) => of('c') + phi * value;
   expect(figures('forecast_3').mean).toBeCloseTo(after(after(after(last))), 5);
   expect(figures('forecast_3').standardDeviation).toBeCloseTo(sigma * Math.sqrt(1 + phi ** 2 + phi ** 4), 5);
-});
-
-test('every kind of series becomes nodes that can be calculated', async () => {
-  const several = new Set<TimeSeriesKind>(['var', 'commonTrend']);
-  for (const { value: model, exampleSpec } of TimeSeriesCatalogue) {
-    const series = rows(60, (i) => {
-      const y = Math.round(5 + 2 * Math.sin(i / 3) + 2 * uniform());
-      return several.has(model) ? { y: [y, y + uniform()] } : { y, n: 20, t: i + 1 };
-    });
-    const more = several.has(model) ? { variables: ['a', 'b'] } : {};
-    const { figures } = await fitted('timeSeries', { model, series, horizon: 2, ...exampleSpec, ...more });
-    const { mean, standardDeviation } = figures(several.has(model) ? 'forecast_a_2' : 'forecast_2');
-    expect(Math.abs(mean! - 6), model).toBeLessThan(5);
-    expect(standardDeviation, model).toBeGreaterThan(0.1);
-  }
 });
 
 test.each<[TimeSeriesKind, effect: number, next: [number, number]]>([
@@ -136,35 +102,18 @@ test('further failures follow from the growth so far', async () => {
   expect(figures('failures').mean).toBeCloseTo(4 * (2 ** beta - 1), 1);
 });
 
-test('uncertain estimates of one population are exported as what they say together', async () => {
-  const spec = {
-    withinVar: 'known',
-    pooling: 'perGroup',
-    priorTreatment: 'learned',
-    rows: [
-      { group: 'A', estimate: 28, se: 15 },
-      { group: 'B', estimate: 8, se: 10 },
-      { group: 'C', estimate: -3, se: 16 },
-    ],
-  };
-  // They differ by less than their errors, so each is the weighed mean of all.
-  const { figures } = await fitted('normal', spec);
-  expect(figures('average').mean).toBeCloseTo(10.5, 0);
-  expect(figures('average').standardDeviation).toBeCloseTo(7.38, 0);
-});
-
 test('a yes/no outcome comes as a node that gates can read, and is true as often as in the data', async () => {
   const data = rows(200, (i) => ({ x: [i % 2], y: i % 10 < (i % 2 ? 5 : 1) ? 'yes' : 'no' }));
   const share = data.filter(({ y }) => y === 'yes').length / data.length;
   const spec = { family: 'bernoulli', outcome: 'Failed', covariates: ['x'], rows: data };
   const { nodes, resultOf } = await fitted('glm', spec);
-  const { configuration } = nodes.find(({ name }: Node) => name === 'Failed');
+  const { configuration } = nodes.find(({ name }) => name === 'Failed')!;
   expect(configuration).toMatchObject({ type: 'Boolean', states: ['no', 'yes'] });
   const { value } = resultOf('Failed').resultValues.find(({ label }) => label === 'yes')!;
   expect(Math.abs(value - share)).toBeLessThan(0.05);
 });
 
-test.each<[string, object]>([
+test.each<[LearningKind, object]>([
   ['lifetime', { family: 'exponential', rows: [50, 70].map((time) => ({ time, survived: true })) }],
   ['distributionFit', { family: 'lognormal', rows: [4, 4, 4].map((value) => ({ value })) }],
   ['glm', { family: 'gaussian', covariates: ['x'], rows: [1, 2, 3, 4].map((x) => ({ x: [x], y: 5 })) }],

@@ -1,22 +1,42 @@
-import type { LearningKind } from '../../common/document/learningTypes';
+import type { LearningKind, LearningSpec } from '../../common/document/learningTypes';
+import { hasTypedPriors } from '../../common/learning/defaultPriors';
 import { learningKindTitle, learningPreset } from '../../common/learning/learningKinds';
-import type { ExportRequest, FittedForm } from '../../common/routes/learningRouteTypes';
+import type {
+  ClassicalTerm,
+  ConstructRequest,
+  ExportRequest,
+  FittedForm,
+} from '../../common/routes/learningRouteTypes';
 import { Refusal } from '../work/refusal';
-import type { FittedLaw } from './kinds/kindRules';
+import type { Stop } from '../work/stop';
+import { isLearned, isShared } from './kinds/groups';
+import type { FittedLaw, KindRules } from './kinds/kindRules';
 import { kindRules, specOf } from './kinds/kindTable';
-import { lawLikelihood } from './maximumLikelihood';
 import { type BuiltNetwork, type NetworkWriter, networkWriter } from './networkWriter';
 import { exportRegression } from './regression/exportRegression';
 
 export type FittedNetwork = BuiltNetwork & FittedForm;
 
+/** What a network has learned, by node id. */
+export type LearnedFigures = ReadonlyMap<string, { mean: number; sd: number }>;
+
+export interface ExportTools {
+  /** Calculates the network of an analysis with its data. */
+  learn(request: ConstructRequest): Promise<LearnedFigures>;
+  stop: Stop;
+}
+
 /** What was learned as ordinary nodes with the estimates written in, which learn no more. */
-export async function exportFitted({ construct, spec, options = {} }: ExportRequest): Promise<FittedNetwork> {
+export async function exportFitted(
+  { construct, spec, options = {} }: ExportRequest,
+  tools: ExportTools,
+): Promise<FittedNetwork> {
   const rules = await kindRules(construct);
-  const own = specOf(spec);
+  // Names that people gave to parameters are not part of what is written.
+  const own = { ...specOf(spec), parameter: undefined };
   const kind = construct === 'dirichletMultinomial' ? 'multinomial' : construct!;
   const label = `Fitted: ${learningKindTitle(kind, learningPreset({ kind, spec: own }))}`;
-  if (construct === 'glm') return exportRegression(own, options, label);
+  if (construct === 'glm') return exportRegression(own, { options, label, ...tools });
   if (rules.writeFitted) {
     const network = networkWriter();
     const { method, failures, ...fit } = rules.writeFitted(own, network);
@@ -29,19 +49,15 @@ export async function exportFitted({ construct, spec, options = {} }: ExportRequ
     throw new Refusal(
       'This engine cannot write this kind of model as ordinary nodes yet. A learning copy keeps it as it is.',
     );
-  const { terms, method, failures } = rules.classical(own);
-  const estimates = new Map(terms.map(({ id, estimate }) => [id, estimate]));
+  const { figures, method, failures } = await estimatesOf({ construct, spec: own }, rules, tools);
   const network = networkWriter();
-  const laws = rules.fittedLaws(own, (id) => {
-    const found = estimates.get(id);
+  const read = (figure: 'mean' | 'sd') => (id: string) => {
+    const found = figures.get(id)?.[figure];
     if (found === undefined || !Number.isFinite(found))
       throw new Refusal('The data give no estimate for every part of this model.');
     return Number(found.toPrecision(8));
-  });
-  for (const law of laws) {
-    refuseImpossible(law);
-    writeLaw(network, law);
-  }
+  };
+  for (const law of rules.fittedLaws(own, read('mean'), read('sd'))) writeLaw(network, law);
   const { rows, table, systems } = own;
   const data = (rows ?? table ?? systems) as unknown[] | undefined;
   return {
@@ -50,12 +66,38 @@ export async function exportFitted({ construct, spec, options = {} }: ExportRequ
   };
 }
 
-/** Without a failure the likeliest rate is 0, and with equal values their spread: no node can have such a law. */
-function refuseImpossible({ inputs, laws }: FittedLaw) {
-  if (inputs?.length || laws.every((law) => lawLikelihood(law, {}, { values: [] }) === 0)) return;
-  throw new Refusal(
-    'The likeliest rate or spread is 0, which no node can have. A learning copy keeps what was learned.',
-  );
+/**
+ * Maximum likelihood, unless it tells something else than what was learned: it knows neither typed priors nor a population
+ * that draws its groups together, and what has not happened yet could never happen.
+ */
+async function estimatesOf(
+  { construct, spec }: { construct?: string; spec: LearningSpec },
+  { classical }: KindRules,
+  { learn, stop }: ExportTools,
+): Promise<{ figures: LearnedFigures; method: string; failures: string[] }> {
+  let reason = 'maximum likelihood knows no population behind the groups';
+  if (hasTypedPriors(construct as LearningKind, spec))
+    reason = 'maximum likelihood leaves out the priors that were typed';
+  else if (!isLearned(spec) || isShared(spec)) {
+    const { terms, method, failures } = classical!(spec, stop);
+    if (!failures.length && !terms.some(isAtEnd)) {
+      const figures = terms.map(
+        ({ id, estimate, se }) => [id, { mean: estimate, sd: se ?? Number.NaN }] as const,
+      );
+      return { figures: new Map(figures), method, failures };
+    }
+    reason = failures[0] ?? 'maximum likelihood would make impossible whatever the data don’t show';
+  }
+  return {
+    figures: await learn({ construct, spec: { ...spec, predict: undefined } }),
+    method: `averages of what was learned: ${reason}`,
+    failures: [],
+  };
+}
+
+/** A rate, a share or a spread beyond which there is nothing. */
+function isAtEnd({ estimate, se }: ClassicalTerm): boolean {
+  return se === 0 || (estimate === 0 && se === undefined);
 }
 
 /** Kinds whose fitted form can be written. */
@@ -79,15 +121,16 @@ function writeLaw(
     );
   const text = { id: network.id(id), name };
   if (states) {
-    network.labelled(text, Object.keys(states), Object.values(states), { role: 'prediction' });
+    const sum = Object.values(states).reduce((all, share) => all + share, 0);
+    const whole = Object.values(states).map((share) => share / sum);
+    network.labelled(text, Object.keys(states), whole, { role: 'prediction' });
     return;
   }
   if (laws.length === 1) {
     network.numeric(text, laws[0], { role: 'prediction' }, type);
     return;
   }
-  const shares = chances ?? groups.map(() => 1 / groups.length);
-  const group = network.labelled({ id: network.id('group'), name: 'Group' }, groups, shares, {
+  const group = network.labelled({ id: network.id('group'), name: 'Group' }, groups, chances, {
     role: 'input',
   });
   network.partitioned(text, [group], laws, { role: 'prediction' }, type);

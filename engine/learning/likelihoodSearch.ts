@@ -1,4 +1,4 @@
-import { inverse, isPositive, newtonMaximum } from '../numeric/optimise';
+import { type BatchFunction, inverse, isPositive, newtonMaximum } from '../numeric/optimise';
 import { randomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
 import { share } from './regression/regressionModel';
@@ -7,6 +7,8 @@ interface SearchedLikelihood {
   /** Each parameter by the share of its range that lies below. */
   quantiles: ((share: number) => number)[];
   names: string[];
+  /** Close to the maximum, on a line on which the range is a normal law; without it the search tries many places. */
+  start?: Float64Array;
   logLikelihood(values: Float64Array): number;
   /** The numbers that people read. */
   shown(values: Float64Array): number[];
@@ -25,10 +27,13 @@ export interface LikelihoodMaximum {
 const [TRIED, STARTS] = [150, 3];
 /** Beyond it a parameter lies at the end of its range. */
 const END = 4;
+const NO_GAIN = 1e-6;
 
-/** Where a likelihood with several places to climb to is highest, with errors from its curvature there. */
+/**
+ * Where a likelihood with several places to climb to is highest, with errors from its curvature there, by the delta method.
+ */
 export function highestLikelihood(
-  { quantiles, names, logLikelihood, shown }: SearchedLikelihood,
+  { quantiles, names, start: known, logLikelihood, shown }: SearchedLikelihood,
   stop: Stop,
 ): LikelihoodMaximum {
   const size = quantiles.length;
@@ -40,22 +45,50 @@ export function highestLikelihood(
       const found = logLikelihood(at(places.map((column) => column[i])));
       return Number.isFinite(found) ? found : -Infinity;
     });
-  const random = randomStream({ seed: 1 });
-  const tried = Array.from({ length: size }, () =>
-    Float64Array.from({ length: TRIED }, (_, i) => (i ? random.normal() : 0)),
-  );
-  const heights = many(tried, TRIED);
-  const starts = [...heights.keys()].sort((a, b) => heights[b] - heights[a]).slice(0, STARTS);
-  const { place, measured, value, settled } = starts
-    .map((i) => {
-      const start = Float64Array.from(tried, (column) => column[i]);
-      return newtonMaximum(many, start, new Float64Array(size).fill(0.05), stop);
-    })
+  const climb = (start: Float64Array, free: number[]) => {
+    const within: BatchFunction = (places, count) =>
+      many(
+        Array.from(start, (each, k) => places[free.indexOf(k)] ?? new Float64Array(count).fill(each)),
+        count,
+      );
+    const from = Float64Array.from(free, (k) => start[k]);
+    const found = newtonMaximum(within, from, new Float64Array(free.length).fill(0.05), stop);
+    return { ...found, place: start.map((each, k) => found.place[free.indexOf(k)] ?? each) };
+  };
+  const all = [...quantiles.keys()];
+  const first = (known ? [known] : likelyPlaces(many, size))
+    .map((start) => climb(start, all))
     .reduce((a, b) => (b.value > a.value ? b : a));
+  // On the way to an end of a range the likelihood hardly rises any more, which hides where the others are best.
+  const atEnd = (k: number) =>
+    first.place.map((each, i) => (i === k ? Math.sign(each) * Math.max(END, Math.abs(each)) : each));
+  const ended = all.map(
+    (k) =>
+      Math.abs(first.place[k]) > END / 2 &&
+      many(
+        Array.from(atEnd(k), (each) => Float64Array.of(each)),
+        1,
+      )[0] >
+        first.value - NO_GAIN,
+  );
+  const free = all.filter((k) => !ended[k]);
+  const { place, measured, value, settled } =
+    free.length < size
+      ? climb(
+          first.place.map((each, k) => (ended[k] ? atEnd(k)[k] : each)),
+          free,
+        )
+      : first;
 
-  const ended = Array.from(place, (each) => Math.abs(each) > END);
-  const told = toldParameters(measured, ended);
-  const covariance = inverse(partOf(measured, size, told), told.length);
+  const told = toldParameters(measured, free.length).map((a) => free[a]);
+  const covariance = inverse(
+    partOf(
+      measured,
+      free.length,
+      told.map((k) => free.indexOf(k)),
+    ),
+    told.length,
+  );
   const atEnds = at(place.map((each, k) => (ended[k] ? 10 * each : each)));
   const estimates = shown(atEnds).map((each) => (Math.abs(each) < 1e-100 ? 0 : each));
   const slopes = told.map((k, a) => {
@@ -79,10 +112,19 @@ export function highestLikelihood(
   return { values: at(place), estimates, errors, failures, logLik: value };
 }
 
+function likelyPlaces(logLikelihood: BatchFunction, size: number): Float64Array[] {
+  const random = randomStream({ seed: 1 });
+  const tried = Array.from({ length: size }, () =>
+    Float64Array.from({ length: TRIED }, (_, i) => (i ? random.normal() : 0)),
+  );
+  const heights = logLikelihood(tried, TRIED);
+  const best = [...heights.keys()].sort((a, b) => heights[b] - heights[a]).slice(0, STARTS);
+  return best.map((i) => Float64Array.from(tried, (column) => column[i]));
+}
+
 /** The parameters that the data tell apart, the surest first. Along the others the likelihood is flat. */
-function toldParameters(curvature: Float64Array, ended: readonly boolean[]): number[] {
-  const size = ended.length;
-  const order = [...ended.keys()].filter((k) => !ended[k]);
+function toldParameters(curvature: Float64Array, size: number): number[] {
+  const order = Array.from({ length: size }, (_, k) => k);
   order.sort((a, b) => curvature[b * (size + 1)] - curvature[a * (size + 1)]);
   const told: number[] = [];
   for (const k of order) if (isPositive(partOf(curvature, size, [...told, k]), told.length + 1)) told.push(k);

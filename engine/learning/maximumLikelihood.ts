@@ -89,6 +89,8 @@ export function maximumFit(
 
 interface LawData {
   values: number[];
+  /** What each of them counts; 1 without. */
+  weights?: ArrayLike<number>;
   /** Values of which it is only known that they are above. */
   above?: number[];
 }
@@ -97,7 +99,7 @@ interface LawData {
 export function lawLikelihood(
   text: string,
   scope: Record<string, number>,
-  { values, above = [] }: LawData,
+  { values, weights, above = [] }: LawData,
 ): number {
   const expression = readLaw(text);
   const [a, b, c, d] = lawParameters(
@@ -107,7 +109,7 @@ export function lawLikelihood(
   const { law } = expression;
   if (law.check(a, b, c, d)) return -Infinity;
   let sum = 0;
-  for (const value of values) sum += law.logDensity(value, a, b, c, d);
+  for (let i = 0; i < values.length; i++) sum += (weights?.[i] ?? 1) * law.logDensity(values[i], a, b, c, d);
   for (const value of above) sum += Math.log(law.survival(value, a, b, c, d));
   return sum;
 }

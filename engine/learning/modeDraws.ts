@@ -48,7 +48,8 @@ export function peakFrom(likelihood: BatchFunction, start: Float64Array, stop: S
 
 /**
  * Draws around a peak of the posterior, in the shape that it has there, and then in the shape that such draws show it to
- * have: in several pieces where it is bent. `pilot`: how many draws show the shape.
+ * have: in several pieces where it is bent. `pilot`: how many draws show the shape. Laplace's approximation first, then
+ * mixtures of Student laws as in population Monte Carlo (Cappé et al., 2008).
  */
 export function piecesAround(
   likelihood: BatchFunction,
@@ -226,7 +227,7 @@ function longestAxis(scale: Float64Array, size: number): Float64Array {
 }
 
 /** The logarithm of a piece's density, without the factor that all share; `place` is used up. */
-function logStudent({ centre, lower, logDeterminant }: Piece, place: Float64Array): number {
+export function logStudent({ centre, lower, logDeterminant }: Piece, place: Float64Array): number {
   const size = centre.length;
   for (let i = 0; i < size; i++) place[i] -= centre[i];
   solveLower(lower, size, place);

@@ -21,6 +21,13 @@ interface NodeText {
   description?: string;
 }
 
+interface StatesGiven {
+  type?: 'Labelled' | 'DiscreteReal';
+  states: string[];
+  parents: string[];
+  shares: number[][];
+}
+
 export type NetworkWriter = ReturnType<typeof networkWriter>;
 
 /**
@@ -77,6 +84,21 @@ export function networkWriter(manyValues: ManyValues = 'together') {
       { type, simulated: true, states: [], table: { type: 'Expression', expressions: [expression] } },
       role,
     );
+
+  /**
+   * A node with states whose shares depend on those of others; `shares`: by the combination of their states, that of the
+   * last changing fastest.
+   */
+  const given = (
+    text: NodeText,
+    { type = 'Labelled', states, parents, shares }: StatesGiven,
+    role: NodeRole,
+  ) => {
+    const probabilities = states.map((_, state) => shares.map((column) => column[state]));
+    const id = add(text, { type, states, table: { type: 'Manual', probabilities } }, role);
+    for (const parent of parents) links.push({ parent, child: id });
+    return id;
+  };
 
   const idFor = (text: string) => {
     const base = sanitizeIdentifier(text, 'c_');
@@ -160,23 +182,13 @@ export function networkWriter(manyValues: ManyValues = 'together') {
       const table = { type: 'Partitioned' as const, partitions, expressions };
       return add(text, { type, simulated: true, states: [], table }, role);
     },
-    /** A number that takes one of a few values. */
-    discrete(text: NodeText, values: number[], shares: number[], role: NodeRole) {
-      const table = { type: 'Manual' as const, probabilities: shares.map((share) => [share]) };
-      return add(text, { type: 'DiscreteReal', states: values.map(String), table }, role);
-    },
     /** A node with states and their shares. */
-    labelled(text: NodeText, states: string[], shares: number[], role: NodeRole) {
-      const table = { type: 'Manual' as const, probabilities: shares.map((share) => [share]) };
-      return add(text, { type: 'Labelled', states, table }, role);
-    },
+    labelled: (text: NodeText, states: string[], shares: number[], role: NodeRole) =>
+      given(text, { states, parents: [], shares: [shares] }, role),
     /** A node with states whose shares depend on the state of another; `shares`: by that state. */
-    transition(text: NodeText, states: string[], given: string, shares: number[][], role: NodeRole) {
-      const probabilities = states.map((_, state) => shares.map((row) => row[state]));
-      const id = add(text, { type: 'Labelled', states, table: { type: 'Manual', probabilities } }, role);
-      links.push({ parent: given, child: id });
-      return id;
-    },
+    transition: (text: NodeText, states: string[], parent: string, shares: number[][], role: NodeRole) =>
+      given(text, { states, parents: [parent], shares }, role),
+    given,
     /** A node with states and an expression. */
     states(
       text: NodeText,

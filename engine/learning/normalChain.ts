@@ -18,9 +18,12 @@ export function normalChain(means: ArrayLike<number>, covariance: Float64Array):
     for (let j = i - 1; j >= 0; j--) {
       let own = lower[i * size + j];
       for (let k = j + 1; k < i; k++) own -= slopes[k] * lower[k * size + j];
-      slopes[j] = own / lower[j * size + j];
+      // One that follows from those before it says nothing beside them.
+      const pivot = lower[j * size + j];
+      slopes[j] = pivot && own / pivot;
     }
-    return { mean, slopes, variance: lower[i * size + i] ** 2 };
+    const least = 1e-9 * covariance[i * size + i] || 1e-12;
+    return { mean, slopes, variance: Math.max(least, lower[i * size + i] ** 2) };
   });
 }
 
@@ -30,7 +33,12 @@ export function chainedMean({ mean, slopes }: NormalLink, centred: readonly stri
   const parts = centred.flatMap((text, j) =>
     Math.abs(slopes[j]) > least ? [`${digits(slopes[j])} * (${text})`] : [],
   );
-  return [digits(mean), ...parts].join(' + ').replaceAll('+ -', '- ');
+  return signed([digits(mean), ...parts].join(' + '));
+}
+
+/** A sum without the signs that stand side by side. */
+export function signed(sum: string): string {
+  return sum.replaceAll('+ -', '- ');
 }
 
 /** As many digits as estimates are written with. */

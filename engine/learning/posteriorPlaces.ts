@@ -81,26 +81,33 @@ function proposalFrom({ grid, pieces = [] }: Omit<ProposalData, 'worth'>): Propo
 
 /**
  * For posteriors with several peaks, of which the nearest need not be the best: where those lie that hold something of
- * it. `saddled`: the middle of the priors is no place to begin.
+ * it. `saddled`: the middle of the priors is no place to begin. `start`: a better one. `rough`: draws that are worth
+ * little will do.
  */
 export function peaksOf(
   likelihood: BatchFunction,
   dimensions: number,
   random: RandomStream,
   stop: Stop,
-  { terms, saddled }: { terms: number; saddled?: boolean },
+  {
+    terms,
+    saddled,
+    start,
+    rough,
+  }: { terms: number; saddled?: boolean; start?: Float64Array; rough?: boolean },
 ): ProposalData | undefined {
   const pilot = pilotOf(dimensions, terms);
-  if (dimensions <= MOST_ON_GRID) return wholeGrid(likelihood, dimensions, pilot, random, stop);
+  if (dimensions <= MOST_ON_GRID && terms < MANY_TERMS)
+    return wholeGrid(likelihood, dimensions, pilot, random, stop);
   const tried = Math.round(Math.min(200, Math.max(30, SEARCH_WORK / terms / 6 / SIDES)));
   const sides = terms > MANY_TERMS ? FEW_SIDES : SIDES;
   const starts = Array.from({ length: sides }, () => likelyPlace(likelihood, dimensions, tried, random));
-  if (!saddled) starts.unshift(possiblePlace(likelihood, new Float64Array(dimensions), random));
+  if (!saddled) starts.unshift(possiblePlace(likelihood, start ?? new Float64Array(dimensions), random));
   const peaks = distinctPeaks(starts.map((start) => peakFrom(likelihood, start, stop)));
   const found = peaks.flatMap((peak) => piecesAround(likelihood, peak, pilot, random, stop) ?? []);
   const all = found.length ? joined(found) : undefined;
   // No better ones are found: where draws are cheap, more of them make up for it.
-  return all && all.worth > fewestOf(pilot, terms) ? all : undefined;
+  return all && (rough || all.worth > fewestOf(pilot, terms)) ? all : undefined;
 }
 
 /** How many draws show the shape of a posterior. */
@@ -169,7 +176,7 @@ function likelyPlace(
   return Float64Array.from(places, (column) => column[best]);
 }
 
-function worthIn(
+export function worthIn(
   likelihood: BatchFunction,
   proposal: Proposal,
   places: Float64Array[],
@@ -179,7 +186,10 @@ function worthIn(
   return worthOf(likelihood(places, densities.length).map((each, i) => each - densities[i]));
 }
 
-/** Places of equal weight, with the evidence that they show and how many independent ones they are worth. */
+/**
+ * Places of equal weight, with the evidence that they show and how many independent ones they are worth.
+ * By importance sampling, the weights cut off at the top (Ionides, 2008), and resampling.
+ */
 export function posteriorPlaces(
   { likelihood, proposal, worth, terms }: Sought,
   dimensions: number,

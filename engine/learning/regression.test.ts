@@ -233,6 +233,26 @@ test('a yes/no outcome is learned as going through every coefficient finds it', 
   expect(learned.byNode.get('y_pred')!.resultValues[1].value).toBeCloseTo(chances / all, 1);
 });
 
+test('rows that say the same of a choice are counted in a chain, and tell the same as one by one', async () => {
+  const chosen = { 1: 'aaaabc', 2: 'aabbbbcc', 3: 'bccccc', 4: 'a' };
+  const rows = Object.entries(chosen).flatMap(([x, labels]) =>
+    [...labels].map((y) => ({ x: [Number(x)], y })),
+  );
+  const spec = { ...COLUMNS, family: 'categorical', covariates: ['x'], rows };
+  const { observations } = await build('glm', { ...spec, compact: true });
+  // Of each x the a's among all, then the b's among the others; none where nothing is left.
+  expect(observations.map(({ entries }) => Number(entries[0].value))).toEqual([4, 1, 2, 4, 0, 1, 1]);
+  const known = await learn('glm', { ...spec, compact: false });
+  const options = { count: 16_000, calculationMode: 'sampled' };
+  const counted = await learn('glm', { ...spec, compact: true }, options);
+  const evidence = counted.diagnostics.logEvidence! - known.diagnostics.logEvidence!;
+  expect(Math.abs(evidence)).toBeLessThan(0.3);
+  for (const node of ['b_x_b', 'b_x_c']) {
+    const { mean, standardDeviation } = known.figures(node);
+    expect(Math.abs(counted.figures(node).mean! - mean!) / standardDeviation!).toBeLessThan(0.15);
+  }
+});
+
 describe('labels that judges give', () => {
   /** How bitter nine judges found eight wines, four of them pressed cold: data set "wine" of R's package ordinal. */
   const BITTER = [

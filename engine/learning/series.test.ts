@@ -77,6 +77,32 @@ describe('series are learned with what made them', () => {
       },
       { b_pressure: [0.8, 0.05], forecast_1: [9, 0.6], level_now: [5, 0.6] },
     ],
+    [
+      'what a regressor does to a level that changes',
+      {
+        ...{ model: 'changePoint', changes: 1, covariates: ['price'], future: [[2], [-1]], horizon: 2 },
+        series: rows(80, (i) => ({
+          y: (i < 30 ? 5 : 9) - 2 * Math.sin(i) + 0.5 * normal(),
+          x: [Math.sin(i)],
+        })),
+      },
+      {
+        ...{ b_price: [-2, 0.3], mu_1: [5, 0.4], change_1: [30, 1] },
+        forecast_1: [5, 0.7],
+        forecast_2: [11, 0.7],
+      },
+    ],
+    [
+      'what a regressor does to a rate that changes',
+      {
+        ...{ model: 'changeRate', changes: 1, covariates: ['heat'], future: [[1]], horizon: 1 },
+        series: rows(120, (i) => ({
+          y: Math.round((i < 50 ? 20 : 60) * Math.exp(0.5 * Math.sin(i))),
+          x: [Math.sin(i)],
+        })),
+      },
+      { b_heat: [0.5, 0.05], rate_2: [60, 3], forecast_1: [60 * Math.exp(0.5), 6] },
+    ],
   ])('%s', async (_, spec, expected) => {
     const { figures } = await learn(spec);
     for (const [node, [value, within]] of Object.entries(expected))

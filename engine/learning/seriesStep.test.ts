@@ -102,6 +102,15 @@ test.each<[string, Partial<SeriesSpec>, string]>([
     },
     'y1',
   ],
+  [
+    'a level with known parts added to it and to what is seen',
+    {
+      model: 'stateSpace',
+      matrices: 'T = 1; Z = 1; Q = diag(q); H = 0.1; c = [1.5 * dt]; d = -100; a0 = 100; P0 = 400',
+      series: rows((y) => ({ y })),
+    },
+    'y',
+  ],
 ])('%s becomes a step that is calculated exactly', async (_, spec, followed) => {
   const step: SeriesStep = (
     await engine.ask('constructs/seriesstep', {

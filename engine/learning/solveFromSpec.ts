@@ -1,7 +1,9 @@
+import { createHash } from 'node:crypto';
 import type { LearningConstruct, LearningKind, LearningSpec } from '../../common/document/learningTypes';
 import type { ExactForm } from '../../common/document/resultTypes';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { formulaNames } from '../../common/expressions/formula';
+import { keptFor } from '../../common/learning/keptFor';
 import type { GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
 import { readExpression } from '../document/nodeExpression';
@@ -35,11 +37,12 @@ const WORTH_HOLDING = 1e5;
 export async function solveFromSpec(
   task: GroupTask,
   sampling: Sampling,
-  { kind, spec, network, roles }: LearningConstruct,
+  construct: LearningConstruct,
   rules: KindRules,
   context: SolverContext,
 ): Promise<GroupAnswer | undefined> {
-  const { stop, run } = context;
+  const { spec, network, roles } = construct;
+  const { stop } = context;
   const { group } = task;
   const { variables } = group;
   const { known } = sampling;
@@ -70,58 +73,19 @@ export async function solveFromSpec(
   }
   if (!generated && !isAsBuilt(rules, spec, sampling, places)) return undefined;
 
-  const key = { seed: group.model.settings.particle.seed, group: task.address.place };
-  const inputs = inputsOf(own, roles, known);
-  // Cases mostly hold the same data.
-  const asked = JSON.stringify([key, ...found, ...inputs, ...within], finiteText);
-  let last = lastPosterior.get(spec);
-  if (last?.asked === asked) {
-    last.stop.now = stop;
-    run.expect((last.posterior?.work ?? 0) * task.count);
-  } else {
-    const current = new ReplaceableStop(stop);
-    const random = randomStream({ ...key, purpose: SEARCH });
-    const request = { random, stop: current, found, inputs, within, run, draws: task.count };
-    last = { asked, stop: current, posterior: rules.posterior!(spec, request) };
-    lastPosterior.set(spec, last);
-  }
-  const { posterior } = last;
-  if (!posterior) {
+  const fit = await fitOf(
+    { task, construct, rules, found, within, inputs: inputsOf(own, roles, known) },
+    context,
+  );
+  if (!fit) {
     if (!generated) return undefined;
     const name = group.model.networks.find(({ id }) => id === network)?.name;
     throw new Refusal(
       `The data of “${name}” say too little of so many parameters to learn them all. Choose a simpler form.`,
     );
   }
-  const work = (posterior.work ?? 0) * task.count;
-  const isLong = work > LONG;
-  const { replicates, size } = isLong
-    ? { replicates: LONG_RUNS, size: Math.max(1, Math.floor(task.count / LONG_RUNS)) }
-    : sizesOf(task.count);
-  const count = replicates * size;
-  const { search } = posterior;
-  const { workers } = context;
-  const streams = Array.from({ length: replicates }, (_, replicate) => {
-    return { ...key, replicate, purpose: PLACES };
-  });
-  const runs =
-    isLong && search && workers && workers.threads > 1
-      ? await spread(
-          workers,
-          'learnedDraws',
-          streams.map((stream) => ({ kind, spec, found, inputs, within, search, size, stream })),
-        )
-      : streams.map((stream) => drawnBy(posterior, size, stream, run));
-  if (work > WORTH_HOLDING && workers && !found.size && !within.size)
-    await workers.held.put(group.model.id, searchKey(network), { of: JSON.stringify(spec), search });
-  const drawn = new Map<string, Float64Array>();
-  for (const [replicate, { columns }] of runs.entries())
-    for (const [id, values] of columns) {
-      if (!drawn.has(id)) drawn.set(id, sharedColumn(count));
-      drawn.get(id)!.set(values, replicate * size);
-    }
-  const evidence = runs.map(({ logEvidence }) => logEvidence);
-  const effective = runs.reduce((sum, each) => sum + (each.effective ?? size), 0);
+  const { drawn, evidence, effective, learned, replicates, logEvidence } = fit;
+  const count = replicates * fit.size;
 
   const columns: (Float64Array | undefined)[] = [];
   for (const [id, values] of drawn) {
@@ -131,7 +95,7 @@ export async function solveFromSpec(
   const alike = new Map<number, Float64Array>();
   for (const variable of variables) {
     const holdsData = isGenerated(variable) && !columns[variable.index];
-    const value = holdsData ? posterior.rows : known[variable.index].value;
+    const value = holdsData ? fit.rows : known[variable.index].value;
     if (value === undefined) continue;
     if (!alike.has(value)) alike.set(value, sharedColumn(count).fill(value));
     columns[variable.index] = alike.get(value);
@@ -139,19 +103,18 @@ export async function solveFromSpec(
   const given = new Set([...columns.keys()].filter((index) => columns[index]));
   const draws = { ...drawGroup(task, count, { variables: given, columns }, stop), replicates };
   const forms = new Map(
-    [...posterior.forms].flatMap(([id, form]): [number, ExactForm][] => {
+    [...fit.forms].flatMap(([id, form]): [number, ExactForm][] => {
       const variable = places.get(id);
       return variable ? [[variable.index, form]] : [];
     }),
   );
   const mean = evidence.reduce((sum, each) => sum + each, 0) / evidence.length;
   const squares = evidence.reduce((sum, each) => sum + (each - mean) ** 2, 0);
-  const exact = posterior.logEvidence !== undefined;
-  const learned = posterior.learned(drawn);
+  const exact = logEvidence !== undefined;
   // Drawn together: each is worth as much as all.
   const sizes = new Map(
     [...drawn.keys()].flatMap((id): [string, number][] =>
-      places.has(id) && !posterior.forms.has(id) && !roles?.[id]?.working ? [[id, effective]] : [],
+      places.has(id) && !fit.forms.has(id) && !roles?.[id]?.working ? [[id, effective]] : [],
     ),
   );
   const holder = own.find(({ node }) => roles?.[node.id]?.role === 'regression');
@@ -162,7 +125,7 @@ export async function solveFromSpec(
       averaged: new Set(),
       learned: new Set([...drawn.keys()].flatMap((id) => places.get(id)?.index ?? [])),
     }),
-    logEvidence: posterior.logEvidence ?? mean,
+    logEvidence: logEvidence ?? mean,
     exactEvidence: exact,
     draws,
     mode: 'islands',
@@ -178,6 +141,108 @@ export async function solveFromSpec(
         construct: 'network',
       },
     ],
+  };
+}
+
+interface FitRequest extends Required<Pick<PosteriorRequest, 'found' | 'inputs' | 'within'>> {
+  task: GroupTask;
+  construct: LearningConstruct;
+  rules: KindRules;
+}
+
+/** What was learned from the data and the findings, and nothing else of the case. */
+interface Fit extends Pick<KindPosterior, 'rows' | 'forms' | 'logEvidence'> {
+  drawn: Map<string, Float64Array>;
+  /** Of each run, which has so many draws. */
+  evidence: number[];
+  replicates: number;
+  size: number;
+  /** How many independent draws these are worth. */
+  effective: number;
+  learned: ReturnType<KindPosterior['learned']>;
+}
+
+/** Milliseconds from which on a fit is held for the other cases and the next calculation. */
+const LONG_FIT = 30;
+
+/** The fit of another case, or of the calculation before, where it learned from the same. */
+async function fitOf(asked: FitRequest, context: SolverContext): Promise<Fit | undefined> {
+  const { task, construct, found, inputs, within } = asked;
+  const { held } = context;
+  if (!held) return newFit(asked, context);
+  const { id, settings } = task.group.model;
+  const { seed } = settings.particle;
+  const of = `fit ${construct.network} ${textKey(construct.spec)} ${construct.kind} ${seed} ${task.address.place} ${task.count}`;
+  const key = `${of} ${JSON.stringify([...found, ...inputs, ...within], finiteText)}`;
+  const known = await held.get<Fit>(id, key);
+  if (known) return known;
+  const started = performance.now();
+  const fit = await newFit(asked, context);
+  if (fit && performance.now() - started > LONG_FIT) {
+    for (const other of await held.keys(id))
+      if (other.startsWith(`fit ${construct.network} `) && !other.startsWith(`${of} `))
+        await held.remove(id, other);
+    await held.put(id, key, fit, { spare: true });
+  }
+  return fit;
+}
+
+const textKey = keptFor((spec: LearningSpec) =>
+  createHash('sha256').update(JSON.stringify(spec)).digest('hex'),
+);
+
+async function newFit(
+  { task, construct: { kind, spec, network }, rules, found, inputs, within }: FitRequest,
+  { stop, run, workers }: SolverContext,
+): Promise<Fit | undefined> {
+  const { group } = task;
+  const key = { seed: group.model.settings.particle.seed, group: task.address.place };
+  const asked = JSON.stringify([key, ...found, ...inputs, ...within], finiteText);
+  let last = lastPosterior.get(spec);
+  if (last?.asked === asked) {
+    last.stop.now = stop;
+    run.expect((last.posterior?.work ?? 0) * task.count);
+  } else {
+    const current = new ReplaceableStop(stop);
+    const random = randomStream({ ...key, purpose: SEARCH });
+    const request = { random, stop: current, found, inputs, within, run, draws: task.count };
+    last = { asked, stop: current, posterior: rules.posterior!(spec, request) };
+    lastPosterior.set(spec, last);
+  }
+  const { posterior } = last;
+  if (!posterior) return undefined;
+  const work = (posterior.work ?? 0) * task.count;
+  const { search } = posterior;
+  const isLong = !!search && work > LONG;
+  const { replicates, size } = isLong
+    ? { replicates: LONG_RUNS, size: Math.max(1, Math.floor(task.count / LONG_RUNS)) }
+    : sizesOf(task.count);
+  const count = replicates * size;
+  const streams = Array.from({ length: replicates }, (_, replicate) => {
+    return { ...key, replicate, purpose: PLACES };
+  });
+  const runs =
+    isLong && search && workers && workers.threads > 1
+      ? await spread(
+          workers,
+          'learnedDraws',
+          streams.map((stream) => ({ kind, spec, found, inputs, within, search, size, stream })),
+        )
+      : streams.map((stream) => drawnBy(posterior, size, stream, run));
+  if (search && work > WORTH_HOLDING && workers && !found.size && !within.size)
+    await workers.held.put(group.model.id, searchKey(network), { of: JSON.stringify(spec), search });
+  const drawn = new Map<string, Float64Array>();
+  for (const [replicate, { columns }] of runs.entries())
+    for (const [id, values] of columns) {
+      if (!drawn.has(id)) drawn.set(id, sharedColumn(count));
+      drawn.get(id)!.set(values, replicate * size);
+    }
+  const { rows, forms, logEvidence } = posterior;
+  return {
+    ...{ rows, forms, logEvidence, drawn, replicates, size },
+    evidence: runs.map((each) => each.logEvidence),
+    effective: runs.reduce((sum, each) => sum + (each.effective ?? size), 0),
+    learned: posterior.learned(drawn),
   };
 }
 
@@ -273,15 +338,22 @@ function isAsBuilt(
   return layouts.some((layout) => isBuiltFrom(rules, layout, sampling, places));
 }
 
+/** Each case asks for it. */
+const writtenFrom = new WeakMap<LearningSpec, ReturnType<ReturnType<typeof networkWriter>['finish']>>();
+
 function isBuiltFrom(
   { build }: KindRules,
   spec: LearningSpec,
   { known }: Sampling,
   places: ReadonlyMap<string, Variable>,
 ): boolean {
-  const writer = networkWriter();
-  build(spec, writer);
-  const { nodes, observations, nodeRoles } = writer.finish('');
+  let written = writtenFrom.get(spec);
+  if (!written) {
+    const writer = networkWriter();
+    build(spec, writer);
+    writtenFrom.set(spec, (written = writer.finish('')));
+  }
+  const { nodes, observations, nodeRoles } = written;
   const same = nodes.every(({ id, configuration }) => {
     const table = places.get(id)?.node.table;
     if (!table) return false;

@@ -1,6 +1,7 @@
 import type { BatchFunction } from '../numeric/optimise';
 import type { RandomStream } from '../numeric/random';
 import { guessedWork } from '../work/guessedWork';
+import { annealedPlaces, PASSES_OF_MOVED, ROUGH_WORTH } from './annealedDraws';
 import type { KindPosterior, PosteriorRequest } from './kinds/kindRules';
 import { peaksOf, posteriorPlaces, soughtIn } from './posteriorPlaces';
 import { share } from './regression/regressionModel';
@@ -16,6 +17,10 @@ interface SoughtModel {
   logLikelihood(values: Float64Array): number;
   /** Its likelihood has saddles in the middle of the priors: the search begins elsewhere. */
   saddled?: boolean;
+  /** A place where its likelihood is about the highest, on the line of each prior's normal law. */
+  start?: Float64Array;
+  /** Parameters may take one another's place, so that the posterior has shapes which few pieces cover. */
+  bent?: boolean;
   /** What turns its sums into the evidence of the rows as they were given. */
   turn?: number;
   /** Tells, for each place drawn, what the nodes show. The same place comes as the same values. */
@@ -29,7 +34,7 @@ const UNIT = 1e-3;
 
 /** The posterior of a model whose likelihood is a function of a few numbers; without any it is closed. */
 export function soughtPosterior(
-  { model, rows, quantiles, work, logLikelihood, saddled, turn = 0, show }: SoughtModel,
+  { model, rows, quantiles, work, logLikelihood, saddled, start, bent, turn = 0, show }: SoughtModel,
   {
     random,
     stop,
@@ -57,20 +62,21 @@ export function soughtPosterior(
       guessed.done(count * work * UNIT);
       return likelihood(places, count);
     };
-    const found = peaksOf(counted, dimensions, random, stop, { terms: work, saddled });
+    const found = peaksOf(counted, dimensions, random, stop, { terms: work, saddled, start, rough: bent });
     guessed.end();
     return found;
   };
   const lies = search ?? (dimensions ? seekPeaks() : undefined);
   if (dimensions && !lies) return undefined;
   const sought = lies && soughtIn(likelihood, lies, work);
+  const rough = bent && lies?.pieces && lies.worth < ROUGH_WORTH ? lies.pieces : undefined;
   const closed = dimensions ? undefined : logLikelihood(new Float64Array()) + turn;
   return {
     rows,
     forms: new Map(),
     logEvidence: closed,
     search: lies,
-    work: PASSES_OF_DRAW * work * UNIT,
+    work: (rough ? PASSES_OF_MOVED * dimensions : PASSES_OF_DRAW) * work * UNIT,
     learned: () => ({
       model,
       rows,
@@ -78,7 +84,9 @@ export function soughtPosterior(
       ...(!dimensions && { exact: 'exact: all parameters summed out' }),
     }),
     draw(count, stream) {
-      const found = sought && posteriorPlaces(sought, dimensions, count, stream);
+      const found = rough
+        ? annealedPlaces(likelihood, rough, count, stream)
+        : sought && posteriorPlaces(sought, dimensions, count, stream);
       const columns = new Map<string, Float64Array>();
       let at = 0;
       const put = (id: string, value: number) => {

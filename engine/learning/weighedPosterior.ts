@@ -10,7 +10,8 @@ const FEWEST = 20;
 
 /**
  * The posterior when something is known that makes its draws more or less likely: more are made, and each stays about
- * as often as it weighs. `weigh` takes the logarithms of the weights out of the columns.
+ * as often as it weighs (sampling–importance–resampling). `weigh` takes the logarithms of the weights out of the
+ * columns.
  */
 export function weighedPosterior(
   free: KindPosterior,

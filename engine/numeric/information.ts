@@ -19,7 +19,10 @@ export function entropy(shares: ArrayLike<number>): number {
   return bits;
 }
 
-/** What two variables tell of each other. `draws`: how many the table was counted from; absent = it was computed. */
+/**
+ * What two variables tell of each other. `draws`: how many the table was counted from, for Miller and Madow's correction
+ * (1955); absent = it was computed.
+ */
 export function tableInformation(table: ArrayLike<number>, columns: number, draws = Infinity): Information {
   const rows = table.length / columns;
   const first = new Float64Array(rows);
@@ -73,8 +76,8 @@ export function normalisedInformation({ bits, entropies }: Information, numbers:
 const NEIGHBOURS = 3;
 
 /**
- * What a number and a state tell of each other, from how close the nearest draws of the same state are. `values` ascend;
- * nothing when a state has too few draws for it.
+ * What a number and a state tell of each other, from how close the nearest draws of the same state are (Ross, 2014).
+ * `values` ascend; nothing when a state has too few draws for it.
  */
 export function neighbourInformation(
   values: Float64Array,

@@ -1,8 +1,8 @@
 /** Symmetric matrices as flat rows: cell (i, j) stands at i · size + j. */
 
 /**
- * Writes the lower triangle L with L·Lᵀ = matrix over it; what is above the diagonal stays as it was. Gives the rows
- * whose pivot vanished: they follow from those before them, and their column is 0.
+ * Writes Cholesky's lower triangle L with L·Lᵀ = matrix over it; what is above the diagonal stays as it was. Gives the
+ * rows whose pivot vanished: they follow from those before them, and their column is 0.
  */
 export function factorise(matrix: Float64Array, size: number, smallest = 1e-12): number[] {
   const dependent: number[] = [];

@@ -59,6 +59,8 @@ export function newtonMaximum(
       (found: ReturnType<typeof along>, lengths) => found ?? along(f, { place, value, direction }, lengths),
       undefined,
     );
+    // The first derivatives may have been taken over a poor width.
+    if (!better && !step) continue;
     if (!better) return { place, value, curvature, measured, settled: gain < 1e-3 };
     if (better.value - value < SETTLED) settled = true;
     place = better.place;
@@ -127,7 +129,7 @@ function derivatives(f: BatchFunction, place: Float64Array, width: Float64Array)
   return { value, gradient, curvature };
 }
 
-/** The matrix, with as much added to its diagonal as makes it positive definite. */
+/** The matrix, with as much added to its diagonal as makes it positive definite, as Marquardt does. */
 function definite(matrix: Float64Array, size: number): Float64Array {
   const diagonal = Array.from({ length: size }, (_, i) => Math.max(Math.abs(matrix[i * size + i]), 1e-6));
   for (let added = 0; ; added = Math.max(1e-4, 4 * added)) {

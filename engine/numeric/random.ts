@@ -20,7 +20,7 @@ export interface RandomStream extends RandomSource {
   fillNormal(out: Float64Array, count?: number): void;
 }
 
-/** The stream of a key: a small fast chaotic generator whose state is a hash of the key. */
+/** The stream of a key: a small fast chaotic generator (Doty-Humphrey's sfc32) whose state is a hash of the key. */
 export function randomStream(key: RandomKey): RandomStream {
   const state = startOf(key);
   const uniform = () => {

@@ -20,6 +20,7 @@ import { readNetwork } from '../learning/readBack';
 import { type SeriesStepRequest, seriesStep } from '../learning/seriesStep';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
+import { learnedFigures } from './learnedFigures';
 
 /** The nodes that a specification of what to learn stands for. */
 export async function build(body: ConstructRequest) {
@@ -42,8 +43,9 @@ export async function pairwise(body: ConstructRequest) {
 }
 
 /** What was learned as ordinary nodes. */
-export async function fitted(body: ExportRequest) {
-  return { subgraph: await exportFitted(body) };
+export async function fitted(body: ExportRequest, context: RouteContext) {
+  const learn = (request: ConstructRequest) => learnedFigures(request, context);
+  return { subgraph: await exportFitted(body, { learn, stop: context.stop }) };
 }
 
 /** Which of several networks the data favour. */

@@ -143,7 +143,7 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
   },
 
   fittedLaws(spec, estimate) {
-    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'p');
+    const { ids, ...groups } = fittedIds(spec, 'p', ({ n }) => n);
     const { trials, successes } = countWords(spec);
     const size = trials.toLowerCase();
     return [
@@ -151,8 +151,8 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
         id: successes.toLowerCase(),
         name: successes,
         type: 'IntegerInterval',
-        inputs: [{ id: size, name: trials, value: 20, type: 'IntegerInterval' }],
-        groups,
+        inputs: [{ id: size, name: trials, value: spec.predict?.n ?? 20, type: 'IntegerInterval' }],
+        ...groups,
         laws: ids.map((id) => `Binomial(${size}, ${estimate(id)})`),
       },
     ];

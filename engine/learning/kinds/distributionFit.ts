@@ -177,10 +177,10 @@ export const distributionFit: KindRules<Spec> = {
   fittedLaws(spec, estimate) {
     if (isMixture(spec)) return [mixtureLaw(spec, estimate)];
     const { parameter, shared, law } = familyOf(spec);
-    const { groups, ids } = fittedIds(spec, parameter.id);
+    const { ids, ...groups } = fittedIds(spec, parameter.id);
     const others = shared.map(({ id }) => `${estimate(id)}`);
     const laws = ids.map((id) => law(`${estimate(id)}`, others, scaleOf(spec)));
-    return [{ id: 'value', name: 'Value', type: typeOf(spec), groups, laws }];
+    return [{ id: 'value', name: 'Value', type: typeOf(spec), ...groups, laws }];
   },
 
   alternatives: (spec) => [

@@ -102,14 +102,14 @@ export const eventRate: KindRules<EventRateSpec> = {
   },
 
   fittedLaws(spec, estimate) {
-    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'rate');
+    const { ids, ...groups } = fittedIds(spec, 'rate', ({ exposure }) => exposure);
     return [
       {
         id: 'events',
         name: 'Events',
         type: 'IntegerInterval',
-        inputs: [{ id: 'exposure', name: 'Exposure', value: 1 }],
-        groups,
+        inputs: [{ id: 'exposure', name: 'Exposure', value: spec.predict?.exposure ?? 1 }],
+        ...groups,
         laws: ids.map((id) => `Poisson(${estimate(id)} * exposure)`),
       },
     ];

@@ -1,6 +1,6 @@
 import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { MultivariateSpec } from '../../../common/document/learningTypes';
-import { standardNormalQuantile } from '../../../common/laws/standardNormal';
+import { standardNormalCdf, standardNormalQuantile } from '../../../common/laws/standardNormal';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import { counted } from '../../../common/text/countTexts';
 import { factorise, solveLower } from '../../numeric/linear';
@@ -13,6 +13,7 @@ import { logDeterminantOf } from '../multivariate/wishart';
 import { digits } from '../normalChain';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
+import { type FactorLoadings, likelyFactors } from './factorSearch';
 import { leftOutNote } from './groups';
 import type { KindRules } from './kindRules';
 
@@ -79,16 +80,25 @@ export const factorModel: KindRules<MultivariateSpec> = {
 
   posterior(spec, asked) {
     const { variables, ids, rows, factors, sds } = tableOf(spec);
-    const { places, quantiles, work, logLikelihood } = likelihoodOf(spec);
+    const { places, quantiles, work, logLikelihood, start } = likelihoodOf(spec);
     const n = rows.length;
+    // A factor and its mirror image say the same: that which points as the likeliest one does stands for both.
+    const pointsAway = (values: Float64Array) => {
+      const along = new Float64Array(factors);
+      places.forEach(([, k], a) => {
+        along[k] += values[a] * start[a];
+      });
+      return along.some((each) => each < 0);
+    };
     return soughtPosterior(
       {
         model: `factor model, ${factors} ${factors === 1 ? 'factor' : 'factors'}`,
         rows: n,
         quantiles,
         work,
-        saddled: factors > 0,
-        logLikelihood,
+        start,
+        bent: factors > 0,
+        logLikelihood: (values) => (pointsAway(values) ? -Infinity : logLikelihood(values)),
         turn:
           factors * Math.LN2 +
           (variables.length / 2) * Math.log(PRIOR_WEIGHT / (PRIOR_WEIGHT + n)) -
@@ -108,14 +118,18 @@ export const factorModel: KindRules<MultivariateSpec> = {
 
   classical(spec, stop = neverStop) {
     const { variables, ids, rows, sds } = tableOf(spec);
-    const { places, quantiles, logLikelihood } = likelihoodOf(spec);
+    const { places, quantiles, logLikelihood, start } = likelihoodOf(spec);
     const size = variables.length;
     const loadings = places.map(([i, k]) => `l_${ids[i]}_${k + 1}`);
     const nodes = [...loadings, ...ids.map((id) => `unique_${id}`), ...ids.map((id) => `communality_${id}`)];
     const found = highestLikelihood(
       {
         quantiles,
-        names: nodes,
+        names: [
+          ...places.map(([i, k]) => `the loading of ${variables[i]} on factor ${k + 1}`),
+          ...variables.map((name) => `the own spread of ${name}`),
+        ],
+        start,
         logLikelihood,
         shown(values) {
           const own = values.subarray(places.length);
@@ -236,42 +250,51 @@ function likelihoodOf(spec: MultivariateSpec) {
     for (let i = 0; i < size; i++)
       for (let j = 0; j < size; j++)
         products[i * size + j] += ((row[i] - means[i]) / sds[i]) * ((row[j] - means[j]) / sds[j]);
+  // The likelihood needs a trace alone, which takes half the work with a triangular root of the products.
+  const roots = products.slice();
+  factorise(roots, size);
   const places = loadingsOf(size, factors);
   const half = (share: number) => standardNormalQuantile(0.5 + share / 2, 0.5 - share / 2);
   const covariance = new Float64Array(size * size);
   const column = new Float64Array(size);
+  const logLikelihood = (values: ArrayLike<number>) => {
+    covariance.fill(0);
+    places.forEach(([i, k], a) => {
+      places.forEach(([j, other], b) => {
+        if (k === other) covariance[i * size + j] += values[a] * values[b];
+      });
+    });
+    for (let i = 0; i < size; i++) covariance[i * size + i] += values[places.length + i] ** 2 + 1e-9;
+    factorise(covariance, size, 0);
+    let trace = 0;
+    for (let j = 0; j < size; j++) {
+      for (let i = 0; i < size; i++) column[i] = i < j ? 0 : roots[i * size + j];
+      solveLower(covariance, size, column);
+      for (let i = j; i < size; i++) trace += column[i] ** 2;
+    }
+    return -0.5 * n * (size * Math.log(2 * Math.PI) + logDeterminantOf(covariance, size)) - 0.5 * trace;
+  };
+  const valuesOf = ({ loadings, own }: FactorLoadings) => [
+    ...places.map(([i, k]) => loadings[i][k]),
+    ...own.map(Math.sqrt),
+  ];
+  const likely = likelyFactors(
+    products.map((each) => each / n),
+    { size, factors },
+    (found) => logLikelihood(valuesOf(found)),
+  );
   return {
     places,
     quantiles: [
       ...places.map(() => (share: number) => standardNormalQuantile(share, 1 - share)),
       ...variables.map(() => half),
     ],
-    work: size ** 3 * 1.5 + 100,
-    logLikelihood(values: Float64Array) {
-      // A factor and its mirror image say the same: that with more positive loadings stands for both.
-      for (let k = 0; k < factors; k++) {
-        const sum = places.reduce((total, [, own], a) => (own === k ? total + values[a] : total), 0);
-        if (sum < 0) return -Infinity;
-      }
-      covariance.fill(0);
-      places.forEach(([i, k], a) => {
-        places.forEach(([j, other], b) => {
-          if (k === other) covariance[i * size + j] += values[a] * values[b];
-        });
-      });
-      for (let i = 0; i < size; i++) covariance[i * size + i] += values[places.length + i] ** 2 + 1e-9;
-      factorise(covariance, size, 0);
-      let trace = 0;
-      for (let j = 0; j < size; j++) {
-        for (let i = 0; i < size; i++) column[i] = products[i * size + j];
-        solveLower(covariance, size, column);
-        // Of L⁻¹·S·L⁻ᵀ only the diagonal is needed: solve the unit column as well.
-        const unit = new Float64Array(size);
-        unit[j] = 1;
-        solveLower(covariance, size, unit);
-        for (let i = 0; i < size; i++) trace += column[i] * unit[i];
-      }
-      return -0.5 * n * (size * Math.log(2 * Math.PI) + logDeterminantOf(covariance, size)) - 0.5 * trace;
-    },
+    work: size ** 3 + 100,
+    logLikelihood,
+    /** The likeliest place, as the priors' quantiles measure it. */
+    start: Float64Array.from(valuesOf(likely), (value, a) => {
+      const above = 2 * standardNormalCdf(-value);
+      return a < places.length ? value : standardNormalQuantile(1 - above, above);
+    }),
   };
 }

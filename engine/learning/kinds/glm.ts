@@ -1,7 +1,11 @@
 import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
 import { logChoose, logFactorial, logGamma } from '../../../common/laws/specialFunctions';
-import { collapsesToOneNode, summarisesRows } from '../../../common/learning/regressionNetworkForm';
+import {
+  collapsesToOneNode,
+  countChain,
+  summarisesRows,
+} from '../../../common/learning/regressionNetworkForm';
 import {
   mainFactors,
   nestedLevel,
@@ -128,7 +132,8 @@ export const glm: KindRules<GlmSpec> = {
       );
     }
     let term = countTerm(design);
-    for (const { count, trials, exposure } of groupedRows(spec, design)) {
+    for (const { count, trials, exposure, counts } of groupedRows(spec, design)) {
+      for (const part of countChain(counts ?? [])) term -= logChoose(part.left, part.count);
       if (design.family === 'poisson') term += logFactorial(count) - (count ? count * Math.log(exposure) : 0);
       if (design.family === 'binomial' || (design.family === 'bernoulli' && isMerged(spec, design)))
         term -= logChoose(trials, count);
@@ -139,10 +144,12 @@ export const glm: KindRules<GlmSpec> = {
   hasClosedEvidence: (spec) =>
     spec.family === 'gaussian' && designOf(spec).spreads.length === 0 && !spec.coefPriors && !spec.selection,
 
-  posterior: (spec, { random, stop }) =>
-    (spec.selection ? selectionPosterior : regressionPosterior)(spec, designOf(spec), random, stop),
+  posterior: (spec, { random, stop, run, draws }) =>
+    spec.selection
+      ? selectionPosterior(spec, designOf(spec), random, stop)
+      : regressionPosterior(spec, designOf(spec), random, stop, { run, draws }),
 
-  classical: (spec) => classicalRegression(spec, designOf(spec)),
+  classical: (spec, stop) => classicalRegression(spec, designOf(spec), stop),
   alternatives: (spec) => regressionAlternatives(spec),
 };
 
@@ -189,17 +196,19 @@ function addCuts(design: Design, network: NetworkWriter) {
 }
 
 interface RowGroup {
-  /** Position of a row with these covariates and levels. */
-  row: number;
+  /** Positions of the rows, which have the same covariates and levels. */
+  rows: number[];
   count: number;
   trials: number;
   exposure: number;
+  /** Of rows with labels that are summed up: how many have each. */
+  counts?: number[];
 }
 
-/** Rows with equal covariates may share a node where their outcomes can be added up. */
+/** Rows with equal covariates may share nodes where their outcomes can be added up. */
 function isMerged(spec: GlmSpec, { family, link }: Design) {
   const summable =
-    family === 'binomial' || family === 'poisson' || (family === 'bernoulli' && link === 'logit');
+    ['binomial', 'poisson', 'categorical'].includes(family) || (family === 'bernoulli' && link === 'logit');
   return summable && spec.compact === true;
 }
 
@@ -210,14 +219,23 @@ function groupedRows(spec: GlmSpec, design: Design): RowGroup[] {
     const key = merged ? design.terms.map(({ values }) => values[row]).join() : `${row}`;
     const group = groups.get(key);
     const [count, trials, exposure] = [design.outcome[row], design.trials[row], Math.exp(design.offset[row])];
-    if (!group) groups.set(key, { row, count, trials, exposure });
+    if (!group) groups.set(key, { rows: [row], count, trials, exposure });
     else {
+      group.rows.push(row);
       group.count += count;
       group.trials += trials;
       group.exposure += exposure;
     }
   });
-  return [...groups.values()];
+  const all = [...groups.values()];
+  const { family, categories, outcome, rows } = design;
+  // Where no two rows are alike there is nothing to count.
+  if (family !== 'categorical' || all.length === rows.length) return all;
+  return all.map((group) => {
+    const counts = categories.map(() => 0);
+    for (const row of group.rows) counts[outcome[row]]++;
+    return { ...group, counts };
+  });
 }
 
 function predictorText(terms: Term[], row: number, suffix = ''): string {
@@ -237,9 +255,12 @@ function rowWriter(design: Design) {
   const { family, categories, outcome } = design;
   const terms = shownTerms(design);
   const suffixes = suffixesOf(design);
-  return (network: NetworkWriter, { row, count, trials, exposure }: RowGroup, position: number) => {
-    const text = { id: network.id(`y_${position}`), name: `Row ${position}` };
+  return (network: NetworkWriter, group: RowGroup, position: number) => {
+    const { rows, count, trials, exposure, counts } = group;
+    const [row] = rows;
     const predictors = suffixes.map((suffix) => predictorText(terms, row, suffix));
+    if (counts) return addCounts(network, counts, predictors, { position, categories });
+    const text = { id: network.id(`y_${position}`), name: `Row ${position}` };
     const law = outcomeLaw(design, predictors, { trials: `${trials}`, exposure: `${exposure}` });
     if (family === 'gaussian') network.data(text, law, outcome[row]);
     else if (family === 'binomial' || family === 'poisson') network.data(text, law, count, 'IntegerInterval');
@@ -257,6 +278,26 @@ function rowWriter(design: Design) {
       network.observe(text.id, states[outcome[row]]);
     }
   };
+}
+
+/** The counts of the labels among rows that say the same. */
+function addCounts(
+  network: NetworkWriter,
+  counts: number[],
+  predictors: string[],
+  { position, categories }: { position: number; categories: string[] },
+) {
+  for (const { label, count, left } of countChain(counts)) {
+    const category = categories[label];
+    const text = {
+      id: network.id(`y_${position}_${safeIdentifier(category)}`),
+      name: `Row ${position}: count of ${category}`,
+    };
+    // The first label has no predictor: the others are told against it.
+    const own = label ? ` - (${predictors[label - 1]})` : '';
+    const others = predictors.slice(label).map((predictor) => `exp(${predictor}${own})`);
+    network.data(text, `Binomial(${left}, 1 / (1 + ${others.join(' + ')}))`, count, 'IntegerInterval');
+  }
 }
 
 function chanceText({ link }: Design, predictor: string) {

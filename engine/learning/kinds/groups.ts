@@ -168,14 +168,23 @@ export function sum(values: readonly number[]): number {
   return values.reduce((total, value) => total + value, 0);
 }
 
-/** The ids of the parameters that a classical fit names: one for all groups, or one for each. */
-export function fittedIds(
-  spec: Pick<LearningSpec, 'pooling' | 'labelIds'> & { rows?: readonly { group?: unknown }[] },
+/**
+ * The ids of the parameters that a classical fit names: one for all groups, or one for each, and how much of the data is
+ * theirs. `sizeOf`: how many cases a row stands for.
+ */
+export function fittedIds<Row extends { group?: unknown }>(
+  spec: Pick<LearningSpec, 'pooling' | 'labelIds'> & { rows?: readonly Row[] },
   id: string,
-): { groups: string[]; ids: string[] } {
+  sizeOf: (row: Row) => number = () => 1,
+): { groups: string[]; chances: number[]; ids: string[] } {
   const groups = groupsOf(spec);
-  if (isShared(spec)) return { groups: [], ids: [id] };
-  return { groups: groups.map(({ name }) => name || 'all'), ids: groups.map((group) => `${id}_${group.id}`) };
+  if (isShared(spec)) return { groups: [], chances: [], ids: [id] };
+  const sizes = groups.map(({ rows }) => sum(rows.map(sizeOf)));
+  return {
+    groups: groups.map(({ name }) => name || 'all'),
+    chances: sizes.map((size) => size / sum(sizes)),
+    ids: groups.map((group) => `${id}_${group.id}`),
+  };
 }
 
 export function leftOutNote(rows: number): string {

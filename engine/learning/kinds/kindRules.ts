@@ -56,8 +56,8 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
   alternatives?(spec: Spec): Alternative[];
   /** Writes the fitted model as ordinary nodes, for kinds whose laws read one another. */
   writeFitted?(spec: Spec, network: NetworkWriter): FittedForm['fit'];
-  /** The fitted model as laws with numbers; `estimate` gives those of `classical`. */
-  fittedLaws?(spec: Spec, estimate: (id: string) => number): FittedLaw[];
+  /** The fitted model as laws with numbers; `estimate` and `error` give those of the parameters. */
+  fittedLaws?(spec: Spec, estimate: (id: string) => number, error: (id: string) => number): FittedLaw[];
 }
 
 export interface FittedLaw {
@@ -67,8 +67,8 @@ export interface FittedLaw {
   /** Values to set, which the laws read. */
   inputs?: { id: string; name: string; value: number; type?: NodeType }[];
   groups: string[];
-  /** How likely each group is; all alike when absent. */
-  chances?: number[];
+  /** How likely each group is. */
+  chances: number[];
   /** One for all groups, or one for each. */
   laws: string[];
   /** In place of laws: the share of each state. */

@@ -188,10 +188,10 @@ export const lifetime: KindRules<LifetimeSpec> = {
 
   fittedLaws(spec, estimate) {
     const { id, shape, law } = FAMILIES[familyOf(spec)];
-    const { groups, ids } = fittedIds(spec, id);
+    const { ids, ...groups } = fittedIds(spec, id);
     const form = shape ? `${estimate(shape.id)}` : '';
     return [
-      { id: 'life', name: 'Life', groups, laws: ids.map((own) => `${law(`${estimate(own)}`, form)})`) },
+      { id: 'life', name: 'Life', ...groups, laws: ids.map((own) => `${law(`${estimate(own)}`, form)})`) },
     ];
   },
 
@@ -323,17 +323,15 @@ function defaultLifePrior({ typicalLife, lifeSpread }: LifetimeSpec): string {
 }
 
 function lifeSlot(spec: LifetimeSpec): PriorSlot {
-  const conjugate = defaultLifePrior(spec);
-  const value = spec.lifePrior || conjugate;
+  const standard = defaultLifePrior(spec);
   const { id, name } = FAMILIES[familyOf(spec)];
   return {
     key: 'lifePrior',
     node: id,
     label: `${name} prior, above 0`,
-    default: conjugate,
-    value,
+    default: standard,
+    value: spec.lifePrior || standard,
     form: 'conjugate',
-    conjugate: 'LogNormal',
     exact: false,
   };
 }

@@ -148,8 +148,19 @@ export const multinomial: KindRules<Spec> = {
 
   fittedLaws(spec, estimate) {
     const { categories, codes } = dataOf(spec);
-    const shares = categories.map((category, i) => [category, estimate(`p_${codes[i]}`)]);
-    return [{ id: 'category', name: 'Category', groups: [], laws: [], shares: Object.fromEntries(shares) }];
+    const shareOf = (i: number) =>
+      spec.shares === 'equal' ? 1 / categories.length : estimate(`p_${codes[i]}`);
+    const shares = categories.map((category, i) => [category, shareOf(i)]);
+    return [
+      {
+        id: 'category',
+        name: 'Category',
+        groups: [],
+        chances: [],
+        laws: [],
+        shares: Object.fromEntries(shares),
+      },
+    ];
   },
 
   alternatives: (spec): Alternative[] => [

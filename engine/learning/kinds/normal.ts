@@ -142,20 +142,20 @@ export const normal: KindRules<NormalSpec> = {
 
   classical,
 
-  fittedLaws(spec, estimate) {
-    const { groups, ids } = fittedIds(spec, spec.parameter?.trim() || 'theta');
+  fittedLaws(spec, estimate, error) {
+    const { ids, ...groups } = fittedIds(spec, 'theta', ({ values }) => values?.length ?? 1);
     if (isKnown(spec)) {
-      const laws = knownAverages(spec).averages.map(
-        (average) => `Normal(${digits(average.estimate)}, ${digits(average.se ** 2)})`,
-      );
-      return [{ id: 'average', name: 'Average', groups, laws }];
+      const laws = ids.map((id) => `Normal(${estimate(id)}, ${digits(error(id) ** 2)})`);
+      return [{ id: 'average', name: 'Average', ...groups, laws }];
     }
     const spreads =
       spec.withinVar === 'common' ? undefined : fittedIds({ ...spec, pooling: 'perGroup' }, 'sigma').ids;
     if (spreads && isShared(spec))
       throw new Refusal('One average with a spread for each group has no such form.');
-    const laws = ids.map((id, i) => `Normal(${estimate(id)}, ${estimate(spreads?.[i] ?? 'sigma') ** 2})`);
-    return [{ id: 'value', name: 'Value', groups, laws }];
+    const laws = ids.map(
+      (id, i) => `Normal(${estimate(id)}, ${digits(estimate(spreads?.[i] ?? 'sigma') ** 2)})`,
+    );
+    return [{ id: 'value', name: 'Value', ...groups, laws }];
   },
 
   alternatives: (spec) =>

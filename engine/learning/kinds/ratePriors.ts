@@ -52,7 +52,7 @@ export function rateSlots(spec: RateSpec, exact: boolean, shape?: number): Prior
       default: conjugate,
       value,
       form: 'conjugate',
-      conjugate: 'Gamma',
+      ...(exact && { conjugate: 'Gamma' }),
       exact: exact && /^\s*Gamma\s*\(/.test(value),
     },
   ];

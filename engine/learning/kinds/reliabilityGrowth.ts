@@ -5,6 +5,7 @@ import { furtherTestTime } from '../../../common/learning/defaultPriors';
 import { groupIds } from '../../../common/learning/groupIds';
 import type { Alternative, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
+import { digits } from '../normalChain';
 import { priorLaw } from '../priorLaws';
 import { groupLabel, positive, sum } from './groups';
 import type { KindRules } from './kindRules';
@@ -128,7 +129,8 @@ export const reliabilityGrowth: KindRules<Spec> = {
 
   fittedLaws(spec, estimate) {
     const systems = systemsOf(spec);
-    const beta = spec.noGrowth ? 1 : estimate('beta');
+    const beta = estimate('beta');
+    const growth = spec.noGrowth ? 1 : beta;
     return [
       {
         id: 'failures',
@@ -142,10 +144,12 @@ export const reliabilityGrowth: KindRules<Spec> = {
           },
         ],
         groups: systems.map(({ group }) => group),
-        laws: systems.map(
-          ({ failures, testTime }) =>
-            `Poisson(${failures.length} * ((1 + more_time / ${testTime})^${beta} - 1))`,
-        ),
+        chances: systems.map(() => 1 / systems.length),
+        laws: systems.map(({ id, testTime }) => {
+          const intensity = estimate(systems.length > 1 ? `intensity_${id}` : 'intensity');
+          const soFar = digits((intensity * testTime) / beta);
+          return `Poisson(${soFar} * ((1 + more_time / ${testTime})^${growth} - 1))`;
+        }),
       },
     ];
   },

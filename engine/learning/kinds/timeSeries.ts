@@ -1,6 +1,6 @@
 import { isReservedName, safeIdentifiers } from '../../../common/document/identifiers';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
-import { isMultiSeriesKind } from '../../../common/learning/seriesKinds';
+import { isChangeKind, isMultiSeriesKind } from '../../../common/learning/seriesKinds';
 import { seriesKindEntry, type TimeSeriesKind } from '../../../common/learning/timeSeriesCatalogue';
 import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
@@ -64,7 +64,6 @@ const MISSING = -1e308;
 export const timeSeries: KindRules<SeriesSpec> = {
   build(spec, network) {
     const { data, model, parameters } = modelOf(spec);
-    for (const text of ignoredRegressors(spec)) network.note(text);
     const own = (parameter: SeriesParameter) =>
       network.numeric(
         { id: network.id(parameter.id), name: parameter.name },
@@ -124,17 +123,15 @@ export const timeSeries: KindRules<SeriesSpec> = {
     const { data, parameters } = modelOf(spec);
     const values = data.values[0].filter((value) => !Number.isNaN(value)).length;
     const sought = parameters.sought.length + parameters.closed.length;
-    return [
-      ...ignoredRegressors(spec),
-      ...(values < 2 * sought
-        ? [`There are ${values} values for ${sought} parameters: the priors decide much.`]
-        : []),
-    ];
+    return values < 2 * sought
+      ? [`There are ${values} values for ${sought} parameters: the priors decide much.`]
+      : [];
   },
 
   data: ({ series, log }) => [series?.map(({ y, n }) => [y, n]), !!log],
 
-  hasClosedEvidence: ({ model }) => ['var', 'changePoint', 'changeRate'].includes(model),
+  hasClosedEvidence: ({ model, covariates = [] }) =>
+    model === 'var' || (isChangeKind(model) && !covariates.length),
 
   takesFindings: (node, { model, variables = [] }) =>
     stepOf(node) !== undefined && !isMultiSeriesKind(model) && variables.length < 2,
@@ -226,16 +223,6 @@ export const timeSeries: KindRules<SeriesSpec> = {
 
   alternatives: seriesAlternatives,
 };
-
-/** Every placement of their changes is weighed, which would have to be done anew for each size of an effect. */
-const WITHOUT_REGRESSORS: readonly TimeSeriesKind[] = ['changePoint', 'changeRate'];
-
-/** Nobody should take columns for explained that the model does not read. */
-function ignoredRegressors({ model, covariates = [] }: SeriesSpec): string[] {
-  return covariates.length && WITHOUT_REGRESSORS.includes(model)
-    ? [`This engine takes no regressors in this kind of series: it leaves out ${covariates.join(', ')}.`]
-    : [];
-}
 
 /** Draws of a series' parameters as its model seeks them; `upTo`: the model that knows the first rows alone. */
 export function seriesReading(
@@ -484,11 +471,7 @@ function seriesAlternatives(spec: SeriesSpec): Alternative[] {
                   : []),
               ];
   const keys = ['model', 'order', 'p', 'd', 'q', 'changes'] as const;
-  // Side by side, all must explain the series by the same columns.
-  const comparable = forms.filter(
-    ({ members }) => !ignoredRegressors({ ...spec, ...members }).length || ignoredRegressors(spec).length,
-  );
-  return comparable.map(({ id, label, members }) => {
+  return forms.map(({ id, label, members }) => {
     const current =
       keys.every((key) => (members[key] ?? spec[key]) === spec[key]) && (members.model ?? model) === model;
     // Priors belong to the parameters of their own model.

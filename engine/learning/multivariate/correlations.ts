@@ -5,7 +5,10 @@ export function correlationCount(size: number): number {
   return (size * (size - 1)) / 2;
 }
 
-/** Each of these numbers at a share of its prior, so that every correlation matrix is equally likely. */
+/**
+ * Each of these numbers at a share of its prior, so that every correlation matrix is equally likely (Lewandowski,
+ * Kurowicka and Joe, 2009).
+ */
 export function correlationQuantiles(size: number): ((share: number) => number)[] {
   return Array.from({ length: size }, (_, i) =>
     Array.from({ length: i }, (__, j) => {

@@ -20,7 +20,7 @@ export function logDeterminantOf(lower: Float64Array, size: number): number {
 
 /**
  * A root of a covariance matrix from an inverse Wishart law with that scale (its lower triangle) and these degrees of
- * freedom: R with R·Rᵀ = Σ.
+ * freedom: R with R·Rᵀ = Σ. By Bartlett's decomposition.
  */
 export function drawCovarianceRoot(
   scale: Float64Array,

@@ -2,9 +2,11 @@ import type { GlmSpec } from '../../../common/document/learningTypes';
 import { studentQuantile } from '../../../common/laws/inverseFunctions';
 import { logChoose } from '../../../common/laws/specialFunctions';
 import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
+import { dot } from '../../numeric/linear';
 import { inverse, newtonMaximum } from '../../numeric/optimise';
+import { filledCells, productsIn, sparsePattern } from '../../numeric/sparse';
 import { Refusal } from '../../work/refusal';
-import { neverStop } from '../../work/stop';
+import { neverStop, type Stop } from '../../work/stop';
 import type { Design, Term } from './design';
 import { suffixesOf } from './equations';
 import { independentTerms } from './independentTerms';
@@ -16,12 +18,16 @@ import { turnedTo } from './scales';
 const Z = 1.959963984540054;
 
 /** Least squares or maximum likelihood, with the coefficients on the data's scale and on the standardised one. */
-export function classicalRegression(spec: GlmSpec, given: Design): ClassicalFitRecord {
+export function classicalRegression(
+  spec: GlmSpec,
+  given: Design,
+  stop: Stop = neverStop,
+): ClassicalFitRecord {
   const isRandom = given.spreads.some(({ factor }) => factor !== undefined);
   const { design, untold } = withoutUntold(given);
   const fit = isRandom
     ? design.family === 'gaussian'
-      ? mixedFit(design)
+      ? mixedFit(design, stop)
       : refuseRandom()
     : design.family === 'gaussian'
       ? leastSquares(design)
@@ -62,7 +68,7 @@ function leastSquares(design: Design): ClassicalFitRecord {
   const { terms, outcome, rows } = design;
   const size = terms.length;
   const freedom = rows.length - size;
-  if (freedom < 1) throw new Refusal('Least squares needs more rows than coefficients.');
+  checkFreedom(freedom);
   const { estimates, unscaled } = solveSquares(terms, outcome);
   const squares = outcome.reduce((sum, y, row) => sum + (y - predicted(terms, estimates, row)) ** 2, 0);
   const variance = squares / freedom;
@@ -70,15 +76,10 @@ function leastSquares(design: Design): ClassicalFitRecord {
   const { average } = design;
   const total = outcome.reduce((sum, y) => sum + (y - average) ** 2, 0);
   const logLik = -0.5 * n * (Math.log((2 * Math.PI * squares) / n) + 1);
-  const fit = onBothScales(
-    design,
-    estimates,
-    unscaled.map((each) => each * variance),
-    {
-      quantile: studentQuantile(freedom, 0.975),
-      method: 't',
-    },
-  );
+  const fit = onBothScales(design, estimates, varianceIn(unscaled, variance), {
+    quantile: studentQuantile(freedom, 0.975),
+    method: 't',
+  });
   return {
     method: 'least squares',
     failures: [],
@@ -93,6 +94,10 @@ function leastSquares(design: Design): ClassicalFitRecord {
       ...usedRows(design),
     },
   };
+}
+
+function checkFreedom(freedom: number): void {
+  if (freedom < 1) throw new Refusal('Least squares needs more rows than coefficients.');
 }
 
 function usedRows({ rows, leftOut }: Design) {
@@ -132,88 +137,100 @@ export function solveSquares(
   return { estimates, unscaled };
 }
 
+/** Of the outcome's deviation: smaller spreads between levels are none. */
+const NO_SPREAD = 1e-3;
+/** A search ends where little is gained: so much steeper, the likelihood leads it to many digits. */
+const STEEPER = 1e5;
+
 /** Levels drawn from a population: their spread makes the data most likely when the fixed effects are summed out. */
-function mixedFit(design: Design): ClassicalFitRecord {
-  const { terms, outcome, spreads, rows, deviation } = design;
-  const size = terms.length;
+function mixedFit(design: Design, stop: Stop): ClassicalFitRecord {
+  const { terms, spreads, rows, deviation, standardisation } = design;
   const own = spreads.filter(({ factor }) => factor !== undefined);
-  const ridge = (tau: ArrayLike<number>, sigma: number) =>
-    terms.map(({ spread }) => {
-      const at = own.findIndex(({ id }) => id === spread);
-      return at < 0 ? 0 : (sigma / tau[at]) ** 2;
-    });
-  const at = (place: ArrayLike<number>) => {
-    const [sigma, ...tau] = Array.from(place, Math.exp);
-    const { estimates, unscaled } = solveSquares(terms, outcome, undefined, ridge(tau, sigma));
-    return { sigma, tau, estimates, unscaled };
-  };
-  const fixed = terms.filter(({ spread }) => !own.some(({ id }) => id === spread)).length;
-  const likelihood = (place: ArrayLike<number>) => {
-    const { sigma, tau, estimates, unscaled } = at(place);
-    let missed = 0;
-    for (let row = 0; row < rows.length; row++)
-      missed += (outcome[row] - predicted(terms, estimates, row)) ** 2;
-    let penalty = 0;
-    let scales = 0;
-    terms.forEach(({ spread }, i) => {
-      const k = own.findIndex(({ id }) => id === spread);
-      if (k < 0) return;
-      penalty += (estimates[i] / tau[k]) ** 2;
-      scales += Math.log(tau[k]);
-    });
-    const determinant = logDeterminant(unscaled, size) + 2 * size * Math.log(sigma);
-    return (
-      -rows.length * Math.log(sigma) - missed / (2 * sigma ** 2) - penalty / 2 - scales + determinant / 2
-    );
-  };
-  const found = newtonMaximum(
+  const spreadOf = terms.map(({ spread }) => own.findIndex(({ id }) => id === spread));
+  const freedom = rows.length - spreadOf.filter((spread) => spread < 0).length;
+  checkFreedom(freedom);
+  const fitOf = mixedModel(design, spreadOf);
+  const start = new Float64Array(own.length).fill(1);
+  const { place } = newtonMaximum(
     (places, count) =>
       Float64Array.from({ length: count }, (_, i) => {
-        const value = likelihood(places.map((column) => column[i]));
-        return Number.isNaN(value) ? -Infinity : value;
+        stop.check();
+        const { logDeterminant, squares } = fitOf(places.map((column) => column[i]));
+        const value = -logDeterminant - (freedom / 2) * Math.log(squares);
+        return Number.isFinite(value) ? STEEPER * value : -Infinity;
       }),
-    new Float64Array(1 + own.length).fill(Math.log(deviation / 2)),
-    new Float64Array(1 + own.length).fill(0.05),
-    neverStop,
+    start,
+    start.map(() => 0.05),
+    stop,
   );
-  const { sigma, tau, estimates, unscaled } = at(found.place);
-  const all = onBothScales(
-    design,
-    estimates,
-    unscaled.map((each) => each * sigma ** 2),
-    { quantile: Z, method: 'Wald' },
-  );
+  // A spread and its negative fit alike, so that the search may pass 0.
+  const relative = place.map(Math.abs);
+  const { squares, estimates, varianceOf } = fitOf(relative);
+  const sigma = Math.sqrt(squares / freedom);
+  const variance = (row: Float64Array) => sigma ** 2 * varianceOf(row);
   return {
     method: 'restricted maximum likelihood',
     failures: [],
     terms: [
-      ...all.map((term, i): ClassicalTerm => {
-        if (!own.some(({ id }) => id === terms[i].spread)) return term;
-        const { id, node, estimate, se } = term;
-        return { id, node, estimate, conditionalSd: se };
+      ...onBothScales(design, estimates, variance, { quantile: Z, method: 'Wald' }).map((term, i) =>
+        spreadOf[i] < 0 ? term : asLevel(term),
+      ),
+      ...own.map(({ id, slopeOf }, i): ClassicalTerm => {
+        const estimate = sigma * relative[i] < NO_SPREAD * deviation ? 0 : sigma * relative[i];
+        if (slopeOf === undefined) return { id, node: id, estimate };
+        const raw = estimate / standardisation.sd[slopeOf];
+        return { id, node: id, estimate: raw, scale: 'raw', standardised: { estimate } };
       }),
-      ...own.map(({ id, unit }, i) => ({
-        ...{ id, node: id },
-        estimate: tau[i] < 1e-3 * deviation ? 0 : tau[i] / unit,
-      })),
       { id: 'sigma', node: 'sigma', estimate: sigma },
     ],
-    fitStats: { dfResidual: rows.length - fixed, ...usedRows(design) },
+    fitStats: { dfResidual: freedom, ...usedRows(design) },
   };
 }
 
-function logDeterminant(matrix: Float64Array, size: number): number {
-  const work = matrix.slice();
-  let sum = 0;
-  for (let k = 0; k < size; k++) {
-    const pivot = work[k * size + k];
-    sum += Math.log(pivot);
-    for (let i = k + 1; i < size; i++) {
-      const factor = work[i * size + k] / pivot;
-      for (let j = k; j < size; j++) work[i * size + j] -= factor * work[k * size + j];
+/** What is drawn from a population is no estimate, so it has no standard error. */
+function asLevel({ id, node, estimate, se, scale, standardised }: ClassicalTerm): ClassicalTerm {
+  return {
+    ...{ id, node, estimate, conditionalSd: se },
+    ...(standardised && {
+      scale,
+      standardised: { estimate: standardised.estimate, conditionalSd: standardised.se },
+    }),
+  };
+}
+
+/**
+ * The fit at given spreads, which count in residual ones. `spreadOf`: the spread of each term, below 0 for fixed effects.
+ */
+function mixedModel({ terms, outcome }: Design, spreadOf: number[]) {
+  const levels = new Set(terms.flatMap((_, i) => (spreadOf[i] < 0 ? [] : [i])));
+  const filled = filledCells(terms.map(({ values }) => values));
+  const pattern = sparsePattern(terms.length, filled, levels);
+  const products = productsIn(pattern, filled);
+  const { first, second } = pattern.cells;
+  const withOutcome = terms.map(({ values }) => dot(values, outcome));
+  return (relative: ArrayLike<number>) => {
+    const scales = Float64Array.from(terms, (_, i) => (levels.has(i) ? relative[spreadOf[i]] : 1));
+    const matrix = products.map((product, cell) => product * scales[first[cell]] * scales[second[cell]]);
+    for (const i of levels) matrix[pattern.diagonal[i]] += 1;
+    const factor = pattern.factorise(matrix);
+    const solution = factor.upper(factor.lower(scales.map((scale, i) => scale * withOutcome[i])));
+    const estimates = scales.map((scale, i) => scale * solution[i]);
+    let squares = 0;
+    for (const i of levels) squares += solution[i] ** 2;
+    for (let row = 0; row < outcome.length; row++) {
+      let missed = outcome[row];
+      for (let cell = filled.starts[row]; cell < filled.starts[row + 1]; cell++)
+        missed -= filled.values[cell] * estimates[filled.columns[cell]];
+      squares += missed ** 2;
     }
-  }
-  return sum;
+    /** In residual variances; of levels when the fixed effects are as estimated. */
+    const varianceOf = (factors: Float64Array) => {
+      const row = factor.lower(scales.map((scale, i) => scale * factors[i]));
+      const end = levels.has(factors.findIndex(Boolean)) ? levels.size : row.length;
+      return row.subarray(0, end).reduce((sum, each) => sum + each ** 2, 0);
+    };
+    return { estimates, squares, logDeterminant: factor.logDeterminant, varianceOf };
+  };
 }
 
 /** Of a log-likelihood, which is 0 when each row is certain. */
@@ -256,7 +273,7 @@ function likelihoodFit(spec: GlmSpec, design: Design): ClassicalFitRecord {
   const constant = constantOf(design);
   const value = logLikelihood(found.place);
   const logLik = value + constant;
-  const known = onBothScales(design, found.place, inverse(found.curvature, size), {
+  const known = onBothScales(design, found.place, varianceIn(inverse(found.curvature, size)), {
     quantile: Z,
     method: 'Wald',
   });
@@ -298,12 +315,13 @@ function newtonMode(design: Design, rows: SparseRow[], priors: Prior[], penalise
   const offsets = rows.map((row) => row.terms.reduce((sum, term, k) => sum + row.values[k] * means[term], 0));
   const units = new Array<number>(size).fill(1);
   const precision = priors.map(({ sd }) => (penalised ? 1 / sd ** 2 : 0));
-  const { centre, lower } = modeFinder(design, rows, offsets, units)(new Float64Array(size), precision);
+  const { pattern, mode } = modeFinder(design, rows, offsets, units);
+  const { centre, precision: cells } = mode(new Float64Array(size), precision);
   const curvature = new Float64Array(size * size);
-  for (let i = 0; i < size; i++)
-    for (let j = 0; j < size; j++)
-      for (let k = 0; k <= Math.min(i, j); k++)
-        curvature[i * size + j] += lower[i * size + k] * lower[j * size + k];
+  for (const [cell, value] of cells.entries()) {
+    const [a, b] = [pattern.cells.first[cell], pattern.cells.second[cell]];
+    curvature[a * size + b] = curvature[b * size + a] = value;
+  }
   return { place: centre.map((each, k) => each + means[k]), curvature, settled: true };
 }
 
@@ -396,11 +414,22 @@ function interceptOnly({ family, outcome, trials, offset, categories }: Design):
   return share(total, all) + share(all - total, all);
 }
 
+/** Of sums over estimates with this covariance. */
+function varianceIn(covariance: Float64Array, factor = 1) {
+  return (row: Float64Array) => {
+    let variance = 0;
+    for (let i = 0; i < row.length; i++)
+      if (row[i])
+        for (let j = 0; j < row.length; j++) variance += row[i] * covariance[i * row.length + j] * row[j];
+    return factor * variance;
+  };
+}
+
 /** Turns standardised coefficients into those of the data's own units, errors included. */
 function onBothScales(
   design: Design,
   estimates: ArrayLike<number>,
-  covariance: Float64Array,
+  varianceOf: (row: Float64Array) => number,
   { quantile, method }: { quantile: number; method: string },
 ): ClassicalTerm[] {
   const { terms } = design;
@@ -411,23 +440,18 @@ function onBothScales(
     ...Array.from({ length: size - suffixes.length * terms.length }, (_, k) => `cut_${k + 1}`),
   ];
   const figures = (row: Float64Array) => {
-    let estimate = 0;
-    let variance = 0;
-    for (let i = 0; i < size; i++) {
-      if (!row[i]) continue;
-      estimate += row[i] * estimates[i];
-      for (let j = 0; j < size; j++) variance += row[i] * covariance[i * size + j] * row[j];
-    }
-    const se = Math.sqrt(variance);
+    const estimate = dot(row, estimates);
+    const se = Math.sqrt(varianceOf(row));
     return { estimate, se, ci95: [estimate - quantile * se, estimate + quantile * se] as [number, number] };
   };
   const hasScales = terms.some(({ kind }) => kind === 'slope');
   return ids.map((id, i): ClassicalTerm => {
-    const [raw, standardised] = (['raw', 'standardised'] as const).map((scale) =>
-      figures(turnedTo(design, ['solved', scale], i, size)),
-    );
+    const on = (scale: 'raw' | 'standardised') => figures(turnedTo(design, ['solved', scale], i, size));
     const { kind, slopeOf } = (i < suffixes.length * terms.length && terms[i % terms.length]) || {};
     const isSame = !hasScales || (kind === 'level' && slopeOf === undefined);
-    return { id, node: id, ...raw, ciMethod: method, ...(!isSame && { scale: 'raw', standardised }) };
+    return {
+      ...{ id, node: id, ...on('raw'), ciMethod: method },
+      ...(!isSame && { scale: 'raw', standardised: on('standardised') }),
+    };
   });
 }

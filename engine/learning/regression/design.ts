@@ -10,6 +10,7 @@ import {
   type RegressionTerms,
   regressionTerms,
 } from '../../../common/learning/regressionTerms';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 
@@ -120,12 +121,16 @@ export const designOf = keptFor((spec: GlmSpec): Design => {
     const own = factors.find(({ name }) => name === factor)?.spreadPrior?.trim();
     return own || wide((5 * deviation) / unitOf(slopeOf));
   };
+  const rowsWith = new Map(
+    [...texts].map(([name, own]) => [name, groupedBy([...own.keys()], (i) => own[i])]),
+  );
   const valuesOf = ({ kind, covariate, factor, level, slopeOf }: RegressionTerm) => {
     if (kind === 'intercept') return new Float64Array(rows.length).fill(1);
     if (kind === 'slope') return scaled[covariate!];
-    const own = texts.get(factor!)!;
     const column = slopeOf === undefined ? undefined : scaled[slopeOf];
-    return Float64Array.from(own, (text, i) => (text === level ? (column?.[i] ?? 1) : 0));
+    const values = new Float64Array(rows.length);
+    for (const i of rowsWith.get(factor!)!.get(level!) ?? []) values[i] = column?.[i] ?? 1;
+    return values;
   };
   return {
     family,

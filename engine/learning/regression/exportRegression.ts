@@ -1,74 +1,147 @@
 import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmSpec, LearningSpec } from '../../../common/document/learningTypes';
 import { quoteState } from '../../../common/expressions/quotedStates';
+import { withTypedPriors } from '../../../common/learning/defaultPriors';
+import { crossedLevel } from '../../../common/learning/regressionRows';
 import type { ExportOptions } from '../../../common/routes/learningRouteTypes';
-import { deviationOf, meanOf } from '../../numeric/moments';
+import { meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
-import type { FittedNetwork } from '../exportFitted';
-import { lawLikelihood, maximumFit } from '../maximumLikelihood';
+import type { ExportTools, FittedNetwork, LearnedFigures } from '../exportFitted';
 import { type NetworkWriter, networkWriter } from '../networkWriter';
-import { digits } from '../normalChain';
-import { classicalRegression, predicted, solveSquares } from './classical';
-import { type Design, designOf } from './design';
+import { digits, signed } from '../normalChain';
+import { classicalRegression } from './classical';
+import { type Design, designOf, type Term } from './design';
 import { suffixesOf } from './equations';
+import { type ExportedInputs, writeInputs } from './exportInputs';
+import { DEFAULT_SCALE } from './priors';
+import { turnedTo } from './scales';
 
 /** The regression as ordinary nodes: its covariates, and the outcome with the estimates written in. */
-export function exportRegression(given: LearningSpec, options: ExportOptions, label: string): FittedNetwork {
+export async function exportRegression(
+  given: LearningSpec,
+  { options, label, ...tools }: ExportTools & { options: ExportOptions; label: string },
+): Promise<FittedNetwork> {
   const spec = given as GlmSpec;
   const design = designOf(spec);
-  const { terms, method, failures } = classicalRegression(spec, design);
-  const estimates = new Map(terms.map(({ id, estimate }) => [id, Number(estimate.toPrecision(8))]));
+  const { estimates, ...fit } = await estimatesOf(spec, design, tools);
   const network = networkWriter();
-  const covariates = writeCovariates(spec, design, options, network);
-  const factors = new Map(
-    [...design.levels].map(([name, levels]) => {
-      const shares = levels.map((level) =>
-        design.terms.find((term) => term.factor === name && term.level === level),
-      );
-      const counts = shares.map((term) => term?.values.reduce((sum, each) => sum + each, 0) ?? 0);
-      // The first level of a fixed factor has no column of its own.
-      const rest = design.rows.length - counts.reduce((sum, each) => sum + each, 0);
-      const all = counts.map((count, i) => (shares[i] ? count : rest));
-      const node = network.labelled(
-        { id: network.id(safeIdentifier(name)), name },
-        levels,
-        all.map((count) => count / design.rows.length),
-        { role: 'input' },
-      );
-      return [name, node];
-    }),
-  );
+  const inputs = writeInputs(spec, design, options, network);
+  const factorsOf = factorReader(spec, design, inputs);
   const predictors = suffixesOf(design).map((suffix) => {
-    const parts = design.terms.flatMap(({ id, kind, covariate, factor, level, slopeOf }) => {
-      const value = estimates.get(`${id}${suffix}`);
-      if (!value || slopeOf !== undefined) return [];
-      if (kind === 'intercept') return [`${value}`];
-      if (kind === 'slope') return [`${value} * ${covariates.nodes[covariate!]}`];
-      const crossed = spec.factors?.find((each) => each.name === factor)?.interaction ?? [factor!];
-      const levels = crossed.length > 1 ? level!.split(' × ') : [level!];
-      return [
-        [
-          `${value}`,
-          ...crossed.map((name, k) => `Indicator(${factors.get(name)}, ${quoteState(levels[k])})`),
-        ].join(' * '),
-      ];
+    const parts = design.terms.flatMap((term) => {
+      const value = estimates.get(`${term.id}${suffix}`) ?? 0;
+      const unit = design.standardisation.sd[term.covariate ?? term.slopeOf ?? -1] ?? 1;
+      // What rounding leaves of no effect is not written.
+      if (Math.abs(value) * unit < 1e-10 * design.deviation) return [];
+      return [[`${value}`, ...factorsOf(term)].join(' * ')];
     });
-    return parts.join(' + ').replaceAll('+ -', '- ') || '0';
+    return signed(parts.join(' + ')) || '0';
   });
   writeOutcome(spec, design, { network, predictors, estimates });
-  const highest = !failures.length || method !== `posterior mode - ${failures[0]}`;
   return {
     ...network.finish(label),
-    fit: {
-      estimate: highest ? 'maximum likelihood' : 'posterior mode',
-      ...(!highest && { reason: failures[0] }),
-      family: design.family,
-      n: design.rows.length,
-      method,
-      failures,
-    },
-    ...(covariates.families.length && { inputFamilies: covariates.families }),
-    ...(covariates.dropped && { droppedDependence: covariates.dropped }),
+    fit: { ...fit, family: design.family, n: design.rows.length },
+    ...(inputs.families.length && { inputFamilies: inputs.families }),
+    ...(inputs.dropped && { droppedDependence: inputs.dropped }),
+  };
+}
+
+type Estimates = Pick<FittedNetwork['fit'], 'estimate' | 'reason' | 'method' | 'failures'> & {
+  /** In the covariates' own units. */
+  estimates: ReadonlyMap<string, number>;
+};
+
+async function estimatesOf(spec: GlmSpec, design: Design, { learn, stop }: ExportTools): Promise<Estimates> {
+  const reason = reasonToLearn(spec, design);
+  if (reason) {
+    const estimates = learnedEstimates(
+      design,
+      await learn({ construct: 'glm', spec: { ...spec, predict: undefined } }),
+    );
+    return { estimates, estimate: 'posterior mean', reason, method: 'posterior mean', failures: [] };
+  }
+  const { terms, method, failures } = classicalRegression(spec, design, stop);
+  const highest = !failures.length || method !== `posterior mode - ${failures[0]}`;
+  return {
+    estimates: new Map(terms.map(({ id, estimate }) => [id, Number(estimate.toPrecision(8))])),
+    estimate: highest ? 'maximum likelihood' : 'posterior mode',
+    ...(!highest && { reason: failures[0] }),
+    method,
+    failures,
+  };
+}
+
+/** Why maximum likelihood would tell something else than what was learned. */
+function reasonToLearn(spec: GlmSpec, { spreads, family, standardised }: Design): string | undefined {
+  const { selection, coefPriors = {}, coefPrior, factors = [] } = spec;
+  if (selection) return 'which regressors belong was learned too';
+  const scale = coefPrior?.treatment === 'fixed' ? coefPrior.scale : undefined;
+  const isUsual = !scale || (standardised && scale === DEFAULT_SCALE);
+  const hasPriors = Object.keys(coefPriors).length || factors.some(({ spreadPrior }) => spreadPrior?.trim());
+  if (hasPriors || !isUsual || hasTypedResidual(spec)) return 'that leaves out the priors that were typed';
+  if (spreads.some(({ factor }) => factor === undefined)) return 'the coefficients share a learned scale';
+  if (spreads.length && family !== 'gaussian')
+    return 'with random effects this engine has it for numeric outcomes only';
+  return undefined;
+}
+
+/** What is worth a single row, as it is by default, says little beside the data. */
+function hasTypedResidual(spec: GlmSpec): boolean {
+  const { spreadForm, sigmaSpread: { weight = 1 } = {} } = spec;
+  return spreadForm === 'sd' ? !!withTypedPriors('glm', spec).sigmaPrior : weight !== 1;
+}
+
+/** The averages of what the network shows, standardised or not. */
+function learnedEstimates(design: Design, figures: LearnedFigures): Map<string, number> {
+  const { terms, standardised, categories, family } = design;
+  const ids = [
+    ...suffixesOf(design).flatMap((suffix) => terms.map(({ id }) => `${id}${suffix}`)),
+    ...(family === 'ordinal' ? categories.slice(1).map((_, k) => `cut_${k + 1}`) : []),
+  ];
+  const shown = ids.map((id) => {
+    const found = figures.get(id);
+    if (found) return found.mean;
+    throw new Refusal('Not every coefficient could be learned. A learning copy keeps what was learned.');
+  });
+  const inOwnUnits = (at: number) =>
+    turnedTo(design, ['standardised', 'raw'], at, ids.length).reduce(
+      (sum, each, k) => sum + each * shown[k],
+      0,
+    );
+  const found = new Map(ids.map((id, at) => [id, standardised ? inOwnUnits(at) : shown[at]]));
+  const sigma = figures.get('sigma');
+  if (sigma) found.set('sigma', sigma.mean);
+  return new Map([...found].map(([id, value]) => [id, Number(value.toPrecision(8))]));
+}
+
+/** What a term's estimate is multiplied by, as formulas over the nodes of covariates and factors. */
+function factorReader(
+  spec: GlmSpec,
+  { levels, centre, terms, family }: Design,
+  { covariates, factors }: ExportedInputs,
+) {
+  const crossed = new Map(
+    (spec.factors ?? []).flatMap(({ name, interaction }) => {
+      const [first, second] = interaction ?? [];
+      const pairs = (interaction ? levels.get(first)! : []).flatMap((a) =>
+        levels.get(second)!.map((b) => [crossedLevel(a, b), [a, b]] as const),
+      );
+      return interaction ? [[name, { names: interaction, pairs: new Map(pairs) }] as const] : [];
+    }),
+  );
+  const hasIntercept = family === 'ordinal' || terms.some(({ kind }) => kind === 'intercept');
+  /** What a level does to a slope counts from the place where its own effect holds, as a slope without an intercept does. */
+  const fromCentre = (k: number) =>
+    centre[k] ? `(${signed(`${covariates[k]} + ${digits(-centre[k])}`)})` : covariates[k];
+  return ({ kind, covariate, factor, level, slopeOf }: Term): string[] => {
+    if (kind === 'intercept') return [];
+    if (kind === 'slope') return [hasIntercept ? covariates[covariate!] : fromCentre(covariate!)];
+    const { names, pairs } = crossed.get(factor!) ?? { names: [factor!] };
+    const own = pairs?.get(level!) ?? [level!];
+    return [
+      ...names.map((name, k) => `Indicator(${factors.get(name)}, ${quoteState(own[k])})`),
+      ...(slopeOf === undefined ? [] : [fromCentre(slopeOf)]),
+    ];
   };
 }
 
@@ -87,11 +160,13 @@ function writeOutcome(spec: GlmSpec, design: Design, { network, predictors, esti
   const input = (id: string, own: string, value: number) =>
     network.numeric({ id: network.id(id), name: own }, `Arithmetic(${value})`, { role: 'input' });
   if (family === 'gaussian') {
-    if (!estimates.get('sigma'))
+    const sigma = estimates.get('sigma')!;
+    // What rounding leaves of a perfect fit is no spread.
+    if (!(sigma > 1e-12 * Math.max(Math.abs(design.average), design.deviation)))
       throw new Refusal(
         'The terms foretell every value of the outcome, which leaves no spread for a node. A learning copy keeps what was learned.',
       );
-    network.numeric(text, `Normal(${predictor}, ${digits(estimates.get('sigma')! ** 2)})`, role);
+    network.numeric(text, `Normal(${predictor}, ${digits(sigma ** 2)})`, role);
     return;
   }
   if (family === 'poisson') {
@@ -132,108 +207,4 @@ function writeOutcome(spec: GlmSpec, design: Design, { network, predictors, esti
       ? `Probit(${scores[0]}, 1, ${cuts.join(', ')})`
       : `MultinomialLogit(${scores.join(', ')})`;
   network.states(text, 'Labelled', categories, law, role);
-}
-
-function writeCovariates(spec: GlmSpec, design: Design, options: ExportOptions, network: NetworkWriter) {
-  const { covariates = [] } = spec;
-  const families: NonNullable<FittedNetwork['inputFamilies']> = [];
-  const columns = covariates.map((_, k) => design.rows.map(({ x }) => x[k]));
-  const isCategorical = (name: string) => options.categorical?.includes(name) ?? false;
-  const continuous = covariates.flatMap((name, k) => (isCategorical(name) ? [] : [k]));
-  const together = options.covariates !== 'inputs' && !!options.dependence;
-  const joined = together && continuous.length > 1 && design.rows.length > continuous.length + 2;
-  const before: number[] = [];
-  const nodes: string[] = [];
-  covariates.forEach((name, k) => {
-    const text = { id: network.id(safeIdentifier(name)), name };
-    nodes.push(text.id);
-    const role = { role: 'input' };
-    if (options.covariates === 'inputs') {
-      network.numeric(text, `Arithmetic(${short(meanOf(columns[k]))})`, role);
-    } else if (isCategorical(name)) {
-      const values = [...new Set(columns[k])].sort((a, b) => a - b);
-      const shares = values.map(
-        (value) => columns[k].filter((each) => each === value).length / columns[k].length,
-      );
-      network.discrete(text, values, shares, role);
-    } else if (joined) {
-      network.numeric(text, givenOthers(columns, k, before, nodes), role);
-      before.push(k);
-    } else {
-      const found = fittedFamilies(columns[k]);
-      families.push({ node: text.id, chosen: found[0].family, families: found });
-      network.numeric(
-        text,
-        found[0].expression,
-        role,
-        found[0].family === 'Poisson' ? 'IntegerInterval' : undefined,
-      );
-    }
-  });
-  return {
-    nodes,
-    families,
-    dropped:
-      together && !joined
-        ? 'The dependence was left out: it needs two continuous covariates and enough rows.'
-        : undefined,
-  };
-}
-
-/** One after another, each normal around a line over those before it: together the multivariate normal of the data. */
-function givenOthers(columns: number[][], own: number, before: number[], nodes: string[]): string {
-  const rows = columns[own].length;
-  const term = (values: number[]) => ({ values: Float64Array.from(values) });
-  const terms = [term(new Array<number>(rows).fill(1)), ...before.map((k) => term(columns[k]))];
-  const { estimates } = solveSquares(terms, columns[own]);
-  const squares = columns[own].reduce(
-    (sum, value, row) => sum + (value - predicted(terms, estimates, row)) ** 2,
-    0,
-  );
-  const line = [short(estimates[0]), ...before.map((k, i) => `${short(estimates[i + 1])} * ${nodes[k]}`)];
-  return `Normal(${line.join(' + ').replaceAll('+ -', '- ')}, ${short(Math.max(squares / rows, 1e-12))})`;
-}
-
-/** Laws that the values can have, the one with the lowest AIC first. */
-function fittedFamilies(values: number[]) {
-  const [mean, sd] = [meanOf(values), deviationOf(values) || 1e-6];
-  const [low, high] = [values.reduce((a, b) => Math.min(a, b)), values.reduce((a, b) => Math.max(a, b))];
-  const found = (family: string, parameters: number[]) => {
-    const expression = `${family}(${parameters.map(short).join(', ')})`;
-    return { family, aic: 2 * parameters.length - 2 * lawLikelihood(expression, {}, { values }), expression };
-  };
-  const searched = (family: string) => {
-    const sought = ['a', 'b'].map((id, i) => ({ id, support: 'positive' as const, start: i ? mean : 1 }));
-    const { terms } = maximumFit(
-      sought,
-      ([a, b]) =>
-        lawLikelihood(family === 'Gamma' ? 'Gamma(a, b / a)' : 'Weibull(a, b)', { a, b }, { values }),
-      values.length,
-    );
-    const [a, b] = terms.map(({ estimate }) => estimate);
-    return found(family, family === 'Gamma' ? [a, b / a] : [a, b]);
-  };
-  const spread = Math.max(high - low, 1e-6);
-  const logs = low > 0 ? values.map(Math.log) : [];
-  const counts = values.every((value) => Number.isInteger(value) && value >= 0) && high > 1;
-  return [
-    found('Normal', [mean, sd ** 2]),
-    // The ends are let out a little, so that rounding leaves no value outside.
-    found('Uniform', [low - 1e-3 * spread, high + 1e-3 * spread]),
-    ...(low > 0
-      ? [
-          found('LogNormal', [meanOf(logs), deviationOf(logs) || 1e-6]),
-          searched('Gamma'),
-          searched('Weibull'),
-        ]
-      : []),
-    ...(low >= 0 && mean > 0 ? [found('Exponential', [1 / mean])] : []),
-    ...(counts ? [found('Poisson', [mean])] : []),
-  ]
-    .filter(({ aic }) => Number.isFinite(aic))
-    .sort((a, b) => a.aic - b.aic);
-}
-
-function short(value: number): number {
-  return Number(value.toPrecision(6));
 }

@@ -1,6 +1,7 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import type { ExactForm, MixtureComponent } from '../../../common/document/resultTypes';
-import { dot, factorise, solveLower, solveUpper } from '../../numeric/linear';
+import { dot } from '../../numeric/linear';
+import { filledCells, productsIn, type SparseFactor, sparsePattern } from '../../numeric/sparse';
 import type { Stop } from '../../work/stop';
 import { posteriorRange } from '../gridDraws';
 import { tabulated } from '../tabulated';
@@ -12,6 +13,13 @@ import { shownScales, turnedTo } from './scales';
 /** Steps over the residual spread: the sums over them are right to many digits. */
 const MIXED = 96;
 const TABLED = 2400;
+
+interface Solved {
+  factor: SparseFactor;
+  /** What the factor turns the coefficients' mean into. */
+  standard: Float64Array;
+  logLikelihood: number;
+}
 
 /**
  * A numeric outcome: once the spreads are known, the coefficients are jointly normal, so that only the spreads are
@@ -29,6 +37,10 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
   for (const i of odd) lines.push({ id: terms[i].id, valueAt: (place) => priors[i].quantile!(share(place)) });
   const closed = terms.flatMap((_, i) => (priors[i].quantile ? [] : [i]));
   const size = closed.length;
+  const filled = filledCells(closed.map((i) => terms[i].values));
+  const pattern = sparsePattern(size, filled);
+  const products = productsIn(pattern, filled);
+  const { first, second } = pattern.cells;
 
   // Around the means of the priors, so that large sums don't swallow the scatter.
   const rest = outcome.slice();
@@ -37,67 +49,59 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
       rest.forEach((_, row) => {
         rest[row] -= priors[i].mean * terms[i].values[row];
       });
-  const all = [...closed, ...odd];
-  const products = all.map((i) => all.map((j) => dot(terms[i].values, terms[j].values)));
-  const withRest = all.map((i) => dot(terms[i].values, rest));
+  const productsWith = odd.map((i) => terms.map(({ values }) => dot(values, terms[i].values)));
+  const withRest = terms.map(({ values }) => dot(values, rest));
   const squares = dot(rest, rest);
 
-  const matrix = new Float64Array(size * size);
-  const vector = new Float64Array(size);
   const scales = new Float64Array(size);
-  /** Fills `matrix` with the factor of the coefficients' precision and `vector` with their standardised mean. */
-  const solve = (values: ArrayLike<number>) => {
-    const precision = 1 / values[0] ** 2;
+  const precision = new Float64Array(products.length);
+  const vector = new Float64Array(size);
+  /** The coefficients in units of their priors, whose deviations `scales` gets: a factor of their precision, and their mean. */
+  const solve = (values: ArrayLike<number>): Solved => {
+    const own = odd.map((_, a) => values[lines.length - odd.length + a]);
+    const variance = values[0] ** 2;
     let left = squares;
-    odd.forEach((_, a) => {
-      const own = values[lines.length - odd.length + a];
-      left -= 2 * own * withRest[size + a];
-      odd.forEach((__, b) => {
-        left += own * values[lines.length - odd.length + b] * products[size + a][size + b];
+    odd.forEach((i, a) => {
+      left -= 2 * own[a] * withRest[i];
+      odd.forEach((j, b) => {
+        left += own[a] * own[b] * productsWith[a][j];
       });
     });
-    for (let i = 0; i < size; i++) {
-      const { sd, spread } = priors[closed[i]];
-      scales[i] = spread < 0 ? sd : values[spread];
-    }
-    for (let i = 0; i < size; i++) {
-      let own = withRest[i];
-      for (let a = 0; a < odd.length; a++)
-        own -= values[lines.length - odd.length + a] * products[i][size + a];
-      vector[i] = scales[i] * own * precision;
-      for (let j = 0; j <= i; j++)
-        matrix[i * size + j] = matrix[j * size + i] =
-          scales[i] * scales[j] * products[i][j] * precision + Number(i === j);
-    }
-    factorise(matrix, size, 0);
-    solveLower(matrix, size, vector);
-    let determinant = 0;
-    let explained = 0;
-    for (let i = 0; i < size; i++) {
-      determinant += Math.log(matrix[i * size + i]);
-      explained += vector[i] ** 2;
-    }
-    return (
-      -0.5 * rows.length * Math.log(2 * Math.PI * values[0] ** 2) -
-      determinant -
-      0.5 * (left * precision - explained)
-    );
+    closed.forEach((term, k) => {
+      const { sd, spread } = priors[term];
+      scales[k] = spread < 0 ? sd : values[spread];
+      let product = withRest[term];
+      for (let a = 0; a < odd.length; a++) product -= own[a] * productsWith[a][term];
+      vector[k] = (scales[k] * product) / variance;
+    });
+    for (let cell = 0; cell < precision.length; cell++)
+      precision[cell] = (products[cell] * scales[first[cell]] * scales[second[cell]]) / variance;
+    for (const cell of pattern.diagonal) precision[cell] += 1;
+    const factor = pattern.factorise(precision);
+    const standard = factor.lower(vector);
+    const logLikelihood =
+      -0.5 * rows.length * Math.log(2 * Math.PI * variance) -
+      factor.logDeterminant -
+      0.5 * (left / variance - dot(standard, standard));
+    return { factor, standard, logLikelihood };
   };
   const valuesAt = (places: readonly Float64Array[], i: number) =>
     lines.map(({ valueAt }, k) => valueAt(places[k][i]));
 
+  const work = pattern.work + 20 * size + 20;
+  const often = Math.max(1, Math.floor(1e6 / work));
   const likelihood: RegressionModel['likelihood'] = (places, count) => {
     const result = new Float64Array(count);
     for (let i = 0; i < count; i++) {
-      if (i % 256 === 0) stop.check();
-      const found = solve(valuesAt(places, i));
-      result[i] = Number.isNaN(found) ? -Infinity : found;
+      if (i % often === 0) stop.check();
+      const { logLikelihood } = solve(valuesAt(places, i));
+      result[i] = Number.isFinite(logLikelihood) ? logLikelihood : -Infinity;
     }
     return result;
   };
   return {
     dimensions: lines.length,
-    terms: size ** 3 / 3 + 20 * size + 20,
+    terms: work,
     likelihood,
     parameters(places, count, random) {
       const columns = new Map(
@@ -106,15 +110,14 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
           new Float64Array(count),
         ]),
       );
-      const drawn = new Float64Array(size);
       for (let i = 0; i < count; i++) {
+        if (i % often === 0) stop.check();
         const values = valuesAt(places, i);
         lines.forEach(({ id }, k) => {
           columns.get(id)![i] = values[k];
         });
-        solve(values);
-        for (let k = 0; k < size; k++) drawn[k] = vector[k] + random.normal();
-        solveUpper(matrix, size, drawn);
+        const { factor, standard } = solve(values);
+        const drawn = factor.upper(standard.map((each) => each + random.normal()));
         closed.forEach((term, k) => {
           columns.get(terms[term].id)![i] = priors[term].mean + scales[k] * drawn[k];
         });
@@ -151,13 +154,11 @@ export function gaussianModel(spec: GlmSpec, design: Design, stop: Stop): Regres
     const [own, turned] = [mixturesOn(shown), mixturesOn(hidden)];
     places.forEach((place, i) => {
       if (weights[i] < 1e-12) return;
-      solve([lines[0].valueAt(place)]);
-      const standard = vector.slice();
-      solveUpper(matrix, size, standard);
-      const means = closed.map((term, k) => priors[term].mean + scales[k] * standard[k]);
+      const { factor, standard } = solve([lines[0].valueAt(place)]);
+      const solved = factor.upper(standard);
+      const means = closed.map((term, k) => priors[term].mean + scales[k] * solved[k]);
       const lawOfSum = (factors: Float64Array): MixtureComponent => {
-        const row = factors.map((factor, k) => factor * scales[k]);
-        solveLower(matrix, size, row);
+        const row = factor.lower(factors.map((each, k) => each * scales[k]));
         return { family: 'Normal', params: [dot(factors, means), dot(row, row)], weight: weights[i] };
       };
       for (const { factors, components } of [...own, ...turned]) components.push(lawOfSum(factors));

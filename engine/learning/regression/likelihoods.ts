@@ -1,6 +1,7 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { logFactorial } from '../../../common/laws/specialFunctions';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
+import { keptFor } from '../../../common/learning/keptFor';
 import type { Stop } from '../../work/stop';
 import { cutStep } from './cutPoints';
 import type { Design } from './design';
@@ -22,7 +23,11 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
   const flat = flatRows(rows);
   const logLikelihood = rowLikelihood(design);
   const isLogit = (design.family === 'bernoulli' || design.family === 'binomial') && design.link !== 'probit';
-  const logisticSum = isLogit ? logisticSumOf(rows, flat) : undefined;
+  const wholeSum = isLogit
+    ? logisticSumOf(rows, flat)
+    : design.family === 'poisson'
+      ? countSumOf(rows, flat)
+      : undefined;
   const size = terms.length;
 
   /** Spreads, then coefficients equation by equation, then cut points. */
@@ -63,8 +68,8 @@ export function likelihoodModel(spec: GlmSpec, design: Design, stop: Stop, centr
             sum += 0.5 * effect ** 2 - 0.5 * (effect / values[spread]) ** 2 - Math.log(values[spread]);
           });
         }
-        if (logisticSum) sum += logisticSum(values.subarray(spreads.length));
-        for (let row = logisticSum ? rows.length : 0; row < rows.length; row++) {
+        if (wholeSum) sum += wholeSum(values.subarray(spreads.length));
+        for (let row = wholeSum ? rows.length : 0; row < rows.length; row++) {
           for (let k = 0; k < predictors.length; k++) {
             const from = spreads.length + k * size;
             let predictor = 0;
@@ -106,7 +111,7 @@ export interface SparseRow {
   weight: number;
 }
 
-export function rowsOf({ terms, outcome, trials, offset, family, rows }: Design): SparseRow[] {
+export const rowsOf = keptFor(({ terms, outcome, trials, offset, family, rows }: Design): SparseRow[] => {
   const summable = family === 'bernoulli' || family === 'binomial' || family === 'poisson';
   const found = new Map<string, SparseRow>();
   for (let i = 0; i < rows.length; i++) {
@@ -124,7 +129,7 @@ export function rowsOf({ terms, outcome, trials, offset, family, rows }: Design)
     } else row.weight++;
   }
   return [...found.values()];
-}
+});
 
 /** All rows' terms one after another: loops over them are much quicker so. */
 function flatRows(rows: SparseRow[]) {
@@ -165,6 +170,21 @@ function logisticSumOf(rows: SparseRow[], { starts, terms, values }: ReturnType<
   };
 }
 
+/** The sum over all rows of counts. */
+function countSumOf(rows: SparseRow[], { starts, terms, values }: ReturnType<typeof flatRows>) {
+  const outcomes = Float64Array.from(rows, ({ outcome }) => outcome);
+  const exposures = Float64Array.from(rows, ({ exposure }) => exposure);
+  return (coefficients: Float64Array) => {
+    let sum = 0;
+    for (let row = 0; row < outcomes.length; row++) {
+      let predictor = 0;
+      for (let m = starts[row]; m < starts[row + 1]; m++) predictor += values[m] * coefficients[terms[m]];
+      sum += outcomes[row] * predictor - exposures[row] * Math.exp(predictor);
+    }
+    return sum;
+  };
+}
+
 type RowLikelihood = (predictors: Float64Array, row: SparseRow, cuts: Float64Array) => number;
 
 /** What the likelihood of counts leaves out: without it their evidence does not stand beside that of other families. */
@@ -177,7 +197,8 @@ export function countTerm({ family, outcome, offset }: Design): number {
 export function rowLikelihood({ family, link }: Pick<Design, 'family' | 'link'>): RowLikelihood {
   switch (family) {
     case 'poisson':
-      return ([predictor], { outcome, exposure }) => outcome * predictor - exposure * Math.exp(predictor);
+      return (predictors, { outcome, exposure }) =>
+        outcome * predictors[0] - exposure * Math.exp(predictors[0]);
     case 'categorical':
       return (predictors, { outcome, weight }) => {
         let highest = 0;
@@ -187,7 +208,8 @@ export function rowLikelihood({ family, link }: Pick<Design, 'family' | 'link'>)
         return weight * ((outcome ? predictors[outcome - 1] : 0) - highest - Math.log(sum));
       };
     case 'ordinal':
-      return ([predictor], { outcome, weight }, cuts) => {
+      return (predictors, { outcome, weight }, cuts) => {
+        const predictor = predictors[0];
         const below = outcome > 0 ? cuts[outcome - 1] - predictor : -Infinity;
         const above = outcome < cuts.length ? cuts[outcome] - predictor : Infinity;
         // In the upper half the differences of small tails keep their digits.
@@ -199,16 +221,16 @@ export function rowLikelihood({ family, link }: Pick<Design, 'family' | 'link'>)
       };
     default:
       return link === 'probit'
-        ? ([predictor], { outcome, trials }) =>
-            (outcome ? outcome * logNormalCdf(predictor) : 0) +
-            (trials > outcome ? (trials - outcome) * logNormalCdf(-predictor) : 0)
-        : ([predictor], { outcome, trials }) =>
-            outcome * predictor -
-            trials *
-              (predictor > 0
-                ? predictor + Math.log1p(Math.exp(-predictor))
-                : Math.log1p(Math.exp(predictor)));
+        ? (predictors, { outcome, trials }) =>
+            (outcome ? outcome * logNormalCdf(predictors[0]) : 0) +
+            (trials > outcome ? (trials - outcome) * logNormalCdf(-predictors[0]) : 0)
+        : (predictors, { outcome, trials }) => outcome * predictors[0] - trials * logisticRest(predictors[0]);
   }
+}
+
+/** log(1 + e^x) */
+function logisticRest(x: number): number {
+  return x > 0 ? x + Math.log1p(Math.exp(-x)) : Math.log1p(Math.exp(x));
 }
 
 function logNormalCdf(z: number): number {

@@ -1,4 +1,4 @@
-import { factorise, solveLower, solveUpper } from '../../numeric/linear';
+import { type SparseFactor, type SparsePattern, sparsePattern } from '../../numeric/sparse';
 import { neverStop, type Stop } from '../../work/stop';
 import { cutStep } from './cutPoints';
 import type { Design } from './design';
@@ -6,13 +6,25 @@ import { suffixesOf } from './equations';
 import { rowLikelihood, type SparseRow } from './likelihoods';
 import { rowShape } from './rowShapes';
 
-/** The most likely places, with the normal law that fits there. */
+/** Laplace's approximation: the most likely places, with the normal law that fits there. */
 export interface Peak {
   centre: Float64Array;
-  /** L with L·Lᵀ = the precision. */
-  lower: Float64Array;
-  logDeterminant: number;
+  factor: SparseFactor;
+  /** What the factor is of: cells of the finder's pattern. */
+  precision: Float64Array;
   logWeight: number;
+}
+
+export interface ModeFinder {
+  pattern: SparsePattern;
+  /** The predictors of a row, in a list that is used again. */
+  predict(row: number, place: Float64Array): Float64Array;
+  cutsAt(place: Float64Array): Float64Array;
+  /** How the likelihood rises along each place. */
+  slopesAt(place: Float64Array): Float64Array;
+  mode(start: Float64Array, precision: number[]): Peak;
+  /** One step from a mode to that with somewhat other priors. */
+  near(peak: Pick<Peak, 'centre'>, precision: number[]): Pick<Peak, 'centre' | 'factor'>;
 }
 
 const MOST_STEPS = 60;
@@ -22,26 +34,26 @@ const STEP = 1e-3;
 /**
  * Newton's steps to the most likely coefficients, equation by equation, and places of the cut points after them.
  * `offsets`: of the predictors, row by row; `units`: what a coefficient's place is multiplied by; `precision`: of the
- * coefficients' priors around 0.
+ * coefficients' priors around 0; `first`: coefficients that stand before the others in the factor.
  */
 export function modeFinder(
   design: Design,
   rows: SparseRow[],
   offsets: ArrayLike<number>,
   units: number[],
-  stop: Stop = neverStop,
-) {
+  { stop = neverStop, first }: { stop?: Stop; first?: ReadonlySet<number> } = {},
+): ModeFinder {
   const equations = suffixesOf(design).length;
   const cutCount = design.family === 'ordinal' ? design.categories.length - 1 : 0;
   const size = units.length + cutCount;
   const likelihood = rowLikelihood(design);
   const shape = rowShape(design);
-  const parts = rows.map((row) => partsOf(row, design, units, cutCount));
+  const { starts, parameters, inputs, factors } = partsOf(rows, design, { units, equations, cutCount });
+  const pattern = sparsePattern(size, { starts, columns: parameters }, first);
   const predictors = new Float64Array(equations);
   const predict = (i: number, place: Float64Array) => {
-    const { parameters, inputs, factors } = parts[i];
     for (let k = 0; k < equations; k++) predictors[k] = offsets[i * equations + k];
-    for (let k = 0; k < parameters.length; k++)
+    for (let k = starts[i]; k < starts[i + 1]; k++)
       if (inputs[k] < equations) predictors[inputs[k]] += factors[k] * place[parameters[k]];
     return predictors;
   };
@@ -59,41 +71,57 @@ export function modeFinder(
   const read = equations + (cutCount && 2);
   const slopes = new Float64Array(read);
   const bends = new Float64Array(read * read);
-  /** Of the likelihood, by coefficients and cut points; of the second derivatives minus the lower triangle. */
+  /** Of the likelihood, by coefficients and places of cut points; of the second derivatives minus the cells. */
   const derivatives = (place: Float64Array) => {
     const gradient = new Float64Array(size);
-    const matrix = new Float64Array(size * size);
+    const matrix = new Float64Array(pattern.cells.first.length);
     const cuts = cutsAt(place);
+    // A place moves all cut points from its own on.
+    const steps = Array.from({ length: cutCount }, (_, k) => {
+      const [below, middle, above] = [-STEP, 0, STEP].map((step) =>
+        cutStep(k, place[units.length + k] + step),
+      );
+      return { slope: (above - below) / (2 * STEP), bend: (above + below - 2 * middle) / STEP ** 2 };
+    });
+    for (let k = 0; k < parameters.length; k++)
+      if (inputs[k] >= equations) factors[k] = steps[parameters[k] - units.length].slope;
     for (let i = 0; i < rows.length; i++) {
       shape(predict(i, place), rows[i], cuts, slopes, bends);
-      const { parameters, inputs, factors } = parts[i];
-      for (let a = 0; a < parameters.length; a++) {
+      const own = pattern.pairs[i];
+      let pair = 0;
+      for (let a = starts[i]; a < starts[i + 1]; a++) {
         gradient[parameters[a]] += slopes[inputs[a]] * factors[a];
-        for (let b = 0; b <= a; b++)
-          matrix[parameters[a] * size + parameters[b]] +=
-            bends[inputs[a] * read + inputs[b]] * factors[a] * factors[b];
+        for (let b = starts[i]; b <= a; b++) {
+          const product = bends[inputs[a] * read + inputs[b]] * factors[a] * factors[b];
+          // A cut point's place may be read twice.
+          matrix[own[pair++]] += a !== b && parameters[a] === parameters[b] ? 2 * product : product;
+        }
       }
+    }
+    for (const [k, { slope, bend }] of steps.entries()) {
+      const cell = pattern.diagonal[units.length + k];
+      matrix[cell] -= Math.min((gradient[units.length + k] / slope) * bend, matrix[cell] / 2);
     }
     return { gradient, matrix };
   };
-  return (start: Float64Array, precision: number[]): Peak => {
+  const newtonStep = (centre: Float64Array, precision: number[]) => {
+    const { gradient, matrix } = derivatives(centre);
+    for (let k = 0; k < size; k++) {
+      const own = precision[k] ?? 1;
+      gradient[k] -= own * centre[k];
+      matrix[pattern.diagonal[k]] += own;
+    }
+    const factor = pattern.factorise(matrix);
+    const direction = factor.upper(factor.lower(gradient));
+    const gain = direction.reduce((sum, each, k) => sum + each * gradient[k], 0);
+    return { factor, matrix, direction, gain };
+  };
+  const mode = (start: Float64Array, precision: number[]): Peak => {
     let centre = start;
     let value = height(centre, precision);
     for (let step = 0; ; step++) {
       stop.check();
-      const { gradient, matrix: lower } = derivatives(centre);
-      for (let i = 0; i < size; i++) for (let j = 0; j < i; j++) lower[j * size + i] = lower[i * size + j];
-      if (cutCount) byPlaces(gradient, lower, centre, units.length);
-      for (let k = 0; k < size; k++) {
-        const own = precision[k] ?? 1;
-        gradient[k] -= own * centre[k];
-        lower[k * size + k] += own;
-      }
-      factorise(lower, size, 0);
-      const direction = gradient.slice();
-      solveLower(lower, size, direction);
-      solveUpper(lower, size, direction);
-      const gain = direction.reduce((sum, each, k) => sum + each * gradient[k], 0);
+      const { factor, matrix, direction, gain } = newtonStep(centre, precision);
       let length = gain > 1e-6 && step < MOST_STEPS ? 1 : 0;
       for (; length > 1e-6; length /= 2) {
         const next = centre.map((place, k) => place + length * direction[k]);
@@ -103,52 +131,52 @@ export function modeFinder(
         break;
       }
       if (length > 1e-6) continue;
-      let logDeterminant = 0;
-      for (let k = 0; k < size; k++) logDeterminant += Math.log(lower[k * size + k]);
       const scale = precision.reduce((sum, each) => sum + 0.5 * Math.log(each), 0);
-      return { centre, lower, logDeterminant, logWeight: value + scale - logDeterminant };
+      return { centre, factor, precision: matrix, logWeight: value + scale - factor.logDeterminant };
     }
   };
+  const near = ({ centre }: Pick<Peak, 'centre'>, precision: number[]) => {
+    const { factor, direction } = newtonStep(centre, precision);
+    return { centre: centre.map((place, k) => place + direction[k]), factor };
+  };
+  const slopesAt = (place: Float64Array) => derivatives(place).gradient;
+  return { pattern, predict, cutsAt, slopesAt, mode, near };
 }
 
-/** What a row reads: which parameters, ascending, in which of its predictors, or as the cut below or above its outcome. */
-function partsOf(row: SparseRow, design: Design, units: number[], cutCount: number) {
-  const terms = design.terms.length;
-  const equations = suffixesOf(design).length;
-  const parts: [parameter: number, input: number, factor: number][] = [];
-  for (let equation = 0; equation < equations; equation++)
-    row.terms.forEach((term, k) => {
-      const parameter = equation * terms + term;
-      parts.push([parameter, equation, row.values[k] * units[parameter]]);
-    });
-  [row.outcome - 1, row.outcome].forEach((cut, k) => {
-    if (cut >= 0 && cut < cutCount) parts.push([units.length + cut, equations + k, 1]);
-  });
+/**
+ * What the rows read, one after another: which parameters, in which of their predictors or as part of the cut point below
+ * or above their outcome, multiplied by what.
+ */
+function partsOf(
+  rows: SparseRow[],
+  { terms }: Design,
+  { units, equations, cutCount }: { units: number[]; equations: number; cutCount: number },
+) {
+  const starts = new Int32Array(rows.length + 1);
+  const parameters: number[] = [];
+  const inputs: number[] = [];
+  const factors: number[] = [];
+  const put = (parameter: number, input: number, factor: number) => {
+    parameters.push(parameter);
+    inputs.push(input);
+    factors.push(factor);
+  };
+  for (let i = 0; i < rows.length; i++) {
+    const { terms: own, values, outcome } = rows[i];
+    for (let equation = 0; equation < equations; equation++)
+      for (let k = 0; k < own.length; k++) {
+        const parameter = equation * terms.length + own[k];
+        put(parameter, equation, values[k] * units[parameter]);
+      }
+    // The last outcome has no cut point above it.
+    for (let k = 0; k < 2 && outcome + k <= cutCount; k++)
+      for (let cut = 0; cut < outcome + k; cut++) put(units.length + cut, equations + k, 1);
+    starts[i + 1] = parameters.length;
+  }
   return {
-    parameters: Int32Array.from(parts, ([parameter]) => parameter),
-    inputs: Int32Array.from(parts, ([, input]) => input),
-    factors: Float64Array.from(parts, ([, , factor]) => factor),
+    starts,
+    parameters: Int32Array.from(parameters),
+    inputs: Int32Array.from(inputs),
+    factors: Float64Array.from(factors),
   };
-}
-
-/** Turns derivatives by the cut points into those by their places: each moves all cuts from its own on. */
-function byPlaces(gradient: Float64Array, matrix: Float64Array, place: Float64Array, first: number) {
-  const size = gradient.length;
-  for (let k = size - 2; k >= first; k--) {
-    gradient[k] += gradient[k + 1];
-    for (let j = 0; j < size; j++) matrix[k * size + j] += matrix[(k + 1) * size + j];
-  }
-  for (let k = size - 2; k >= first; k--)
-    for (let j = 0; j < size; j++) matrix[j * size + k] += matrix[j * size + k + 1];
-  for (let k = first; k < size; k++) {
-    const [below, middle, above] = [-STEP, 0, STEP].map((step) => cutStep(k - first, place[k] + step));
-    const slope = (above - below) / (2 * STEP);
-    const bend = (gradient[k] * (above + below - 2 * middle)) / STEP ** 2;
-    gradient[k] *= slope;
-    for (let j = 0; j < size; j++) {
-      matrix[k * size + j] *= slope;
-      matrix[j * size + k] *= slope;
-    }
-    matrix[k * size + k] -= Math.min(bend, matrix[k * size + k] / 2);
-  }
 }

@@ -5,7 +5,7 @@ import { priorLaw } from '../priorLaws';
 import type { Design, Term } from './design';
 import { residualSize } from './residualSize';
 
-const DEFAULT_SCALE = 2.5;
+export const DEFAULT_SCALE = 2.5;
 /** Nothing says where the intercept lies but the data. */
 const INTERCEPT_SCALES = 10;
 

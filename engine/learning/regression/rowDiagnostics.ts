@@ -68,7 +68,7 @@ function squaresFit(terms: Term[], { outcome }: Design): RowFit {
   };
 }
 
-/** Least squares again and again, with the weights and slopes of the last fit. */
+/** Iteratively reweighted least squares, with the weights and slopes of the last fit. */
 function weighedFit(terms: Term[], { family, link, outcome, trials, offset }: Design): RowFit {
   const exposure = offset.map(Math.exp);
   const size = family === 'poisson' ? exposure : trials;

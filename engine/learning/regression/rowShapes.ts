@@ -20,6 +20,8 @@ const STEP = 1e-3;
 export function rowShape(design: Pick<Design, 'family' | 'link'>): RowShape {
   if (design.family === 'categorical') return softmax;
   if (design.family === 'ordinal') return ordered;
+  if (design.family === 'poisson') return counted;
+  if (design.link !== 'probit') return logistic;
   const likelihood = rowLikelihood(design);
   const beside = new Float64Array(1);
   return (predictors, row, _, slopes, bends) => {
@@ -31,6 +33,18 @@ export function rowShape(design: Pick<Design, 'family' | 'link'>): RowShape {
     bends[0] = Math.max(0, (2 * middle - above - below) / STEP ** 2);
   };
 }
+
+const counted: RowShape = (predictors, { outcome, exposure }, _, slopes, bends) => {
+  const expected = exposure * Math.exp(predictors[0]);
+  slopes[0] = outcome - expected;
+  bends[0] = expected;
+};
+
+const logistic: RowShape = (predictors, { outcome, trials }, _, slopes, bends) => {
+  const chance = 1 / (1 + Math.exp(-predictors[0]));
+  slopes[0] = outcome - trials * chance;
+  bends[0] = trials * chance * (1 - chance);
+};
 
 const softmax: RowShape = (predictors, { outcome, weight }, _, slopes, bends) => {
   const size = predictors.length;

@@ -41,7 +41,10 @@ export function checkSelection(
     );
 }
 
-/** A regression that does not know which regressors belong: all combinations, each as likely as the data find it. */
+/**
+ * A regression that does not know which regressors belong: all combinations, each as likely as the data find it (Bayesian
+ * model averaging).
+ */
 export function selectionPosterior(
   given: GlmSpec,
   design: Design,
@@ -134,7 +137,8 @@ function evidenceAround(spec: GlmSpec, design: Design, stop: Stop): number {
   );
   const units = priors.map(({ sd }) => sd);
   const flat = new Array<number>(units.length).fill(1);
-  return modeFinder(design, rows, offsets, units, stop)(new Float64Array(units.length), flat).logWeight;
+  return modeFinder(design, rows, offsets, units, { stop }).mode(new Float64Array(units.length), flat)
+    .logWeight;
 }
 
 function peakEvidence({ dimensions, likelihood }: RegressionModel, stop: Stop): number {

@@ -291,7 +291,7 @@ function differencedRows(rows: number[][], times: number): number[][] {
   return result;
 }
 
-/** Coefficients of a stationary series from partial ones between −1 and 1. */
+/** Coefficients of a stationary series from partial ones between −1 and 1, by Durbin and Levinson's recursion. */
 function fromPartial(partial: number[]): number[] {
   let found: number[] = [];
   for (const each of partial)

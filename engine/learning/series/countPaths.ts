@@ -10,7 +10,7 @@ import type { Course } from './smoother';
 import { drawnFrom, endOf, type LatentPath, latentPath, pathAhead } from './volatility';
 
 /** How far apart logarithms of rates and odds usually lie: a regressor may change them by ten times that. */
-const LOG_DEVIATION = 0.25;
+export const LOG_DEVIATION = 0.25;
 
 /** Counts whose rate wanders on a log scale. */
 export const counts: SeriesMaker = (_spec, data) => {

@@ -156,8 +156,10 @@ function writeWandering(fitted: Fitted) {
 }
 
 /** The rate of the last stretch goes on. */
-function writeCounts({ spec, data, found, steps, network }: Fitted) {
+function writeCounts({ spec, data, model, found, steps, network }: Fitted) {
   const rates = found.parameters.filter(({ id }) => id.startsWith('rate_'));
+  const own = estimateIn(found);
+  const added = model.effects!(Float64Array.from(model.parameters, ({ id }) => own(id)!));
   const exposure = network.numeric(
     { id: network.id('exposure'), name: 'Exposure' },
     `Arithmetic(${digits(data.trials[data.trials.length - 1])})`,
@@ -165,7 +167,8 @@ function writeCounts({ spec, data, found, steps, network }: Fitted) {
   );
   for (const step of steps) {
     const text = forecastText(spec, data, step, 0);
-    const law = `Poisson(${digits(rates[rates.length - 1].estimate)} * ${exposure})`;
+    const rate = rates[rates.length - 1].estimate * Math.exp(added[data.values[0].length + step - 1]);
+    const law = `Poisson(${digits(rate)} * ${exposure})`;
     network.numeric({ ...text, id: network.id(text.id) }, law, PREDICTION, 'IntegerInterval');
   }
 }

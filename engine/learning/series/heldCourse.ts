@@ -90,7 +90,7 @@ function see(
 
 /**
  * A course of a linear series through known values after the data: a free one, moved by what the known values make of the
- * gaps between them and it.
+ * gaps between them and it (the simulation smoother of Durbin and Koopman, 2002).
  */
 export function courseThrough(
   model: LinearSeries,

@@ -31,7 +31,10 @@ export interface Filtered {
   covariance: Float64Array;
 }
 
-/** One pass over the series; missing values tell nothing. */
+/**
+ * The Kalman filter: one pass over the series; missing values tell nothing. The values of a row are taken in one by one
+ * (Koopman and Durbin, 2000).
+ */
 export function filter(model: LinearSeries, values: readonly Float64Array[]): Filtered {
   const { size } = model;
   const mean = model.mean.slice();

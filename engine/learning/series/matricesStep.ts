@@ -9,8 +9,8 @@ import {
 import {
   OWN_NODE_NAMES,
   parseMatricesText,
-  type StateSpaceMatrices,
   symmetricCell,
+  type WrittenMatrices,
 } from '../../../common/learning/matricesText';
 import { readsOf } from '../../expressions/stepText';
 import { Refusal } from '../../work/refusal';
@@ -22,7 +22,7 @@ import type { StepPart } from './trendStep';
  * standard normal drivers, so that the noises have exactly the covariance Q; each series is its row of Z with noise H.
  */
 export function matricesStep(spec: SeriesSpec): StepPart[] {
-  const { inputs, T, Q, Z, H, a0, P0 } = readMatrices(spec.matrices ?? '');
+  const { inputs, T, Q, Z, H, c, d, a0, P0 } = readMatrices(spec.matrices ?? '');
   const names = spec.variables?.length ? spec.variables : [spec.valueName || 'y'];
   if (names.length !== Z.length) throw new Refusal('Z needs a row for each series.');
 
@@ -34,7 +34,7 @@ export function matricesStep(spec: SeriesSpec): StepPart[] {
   );
   const seriesId = (k: number) => (several ? `y${k + 1}` : 'y');
   const taken = new Set(names.map((_, k) => seriesId(k)));
-  const cells = [T, Q, Z, H, a0 ? [a0] : [], P0 ?? []].flat(2);
+  const cells = [T, Q, Z, H, [c ?? [], d ?? [], a0 ?? []], P0 ?? []].flat(2);
   const read = new Set([...cells.flatMap((cell) => cellFormulaNames(parseCellFormula(cell))), ...inputs]);
   const ids = new Map(
     [...read].map((name) => {
@@ -55,13 +55,14 @@ export function matricesStep(spec: SeriesSpec): StepPart[] {
 
   const transition = texts(T);
   const first = a0?.map(written);
+  const added = (vector: string[] | undefined, i: number) => (vector ? product(written(vector[i]), '1') : '');
   const states = T.map((_, i): StepPart => {
     const moved = transition[i].map((cell, j) => product(cell, `Previous(s${j + 1})`));
     return {
       id: `s${i + 1}`,
       name: `State ${i + 1}`,
       role: 'dynamic',
-      expression: `Arithmetic(${sumText([...moved, ...q.row(i, 'w')])})`,
+      expression: `Arithmetic(${sumText([...moved, added(c, i), ...q.row(i, 'w')])})`,
       first:
         first && p
           ? `Arithmetic(${sumText([product(first[i], '1'), ...p.row(i, 'w')])})`
@@ -69,7 +70,7 @@ export function matricesStep(spec: SeriesSpec): StepPart[] {
     };
   });
   const series = texts(Z).map((row, k): StepPart => {
-    const signal = row.map((cell, j) => product(cell, `s${j + 1}`));
+    const signal = [...row.map((cell, j) => product(cell, `s${j + 1}`)), added(d, k)];
     const variance = written(H[k][k]);
     return {
       id: seriesId(k),
@@ -98,11 +99,11 @@ export function matricesStep(spec: SeriesSpec): StepPart[] {
   ];
 }
 
-function readMatrices(text: string): StateSpaceMatrices & { inputs: string[] } {
+function readMatrices(text: string): WrittenMatrices {
   try {
     const matrices = parseMatricesText(text);
-    const { T, Q, Z, H, a0 = [], P0 = [] } = matrices;
-    for (const cell of [T, Q, Z, H, [a0], P0].flat(2)) parseCellFormula(cell);
+    const { T, Q, Z, H, c = [], d = [], a0 = [], P0 = [] } = matrices;
+    for (const cell of [T, Q, Z, H, [c, d, a0], P0].flat(2)) parseCellFormula(cell);
     return matrices;
   } catch (error) {
     throw new Refusal(`The matrices cannot be read: ${(error as Error).message}`);

@@ -13,6 +13,7 @@ interface Distance {
 /**
  * Hidden regimes that last for a while, each with values of its own; with `switching` what is left of the last value's
  * distance from its regime's level stays too. One figure of the regimes is kept in order, so that they keep their names.
+ * In the books: a hidden Markov model, and a Markov-switching autoregression (Hamilton, 1989).
  */
 const regimes =
   (switching: boolean): SeriesMaker =>
@@ -126,7 +127,7 @@ const regimes =
         const variance = average((distance) => distance.variance + (distance.mean - mean) ** 2);
         return { mean: share * mean, variance: share ** 2 * variance + sigma[to] ** 2 };
       });
-    /** The chance of each regime at the end, row after row. */
+    /** The forward algorithm: the chance of each regime at the end, row after row. */
     const forward = (found: Found, show?: (row: number, chances: number[]) => void) => {
       let chances = new Array<number>(count).fill(1 / count);
       let logLikelihood = 0;
@@ -151,7 +152,7 @@ const regimes =
       }
       return { logLikelihood, chances };
     };
-    /** The chance of each regime in every row, given the whole series. */
+    /** Forward–backward: the chance of each regime in every row, given the whole series. */
     const chancesIn = (found: Found) => {
       const regimes = found.level.map((level) => ({ level, chances: new Float64Array(series.length) }));
       forward(found, (row, chances) => {
@@ -178,7 +179,7 @@ const regimes =
       }
       return regimes;
     };
-    /** Each row keeps the best way to each of its regimes, and the last one leads back. */
+    /** Viterbi's algorithm: each row keeps the best way to each of its regimes, and the last one leads back. */
     const likeliestPath = (found: Found) => {
       forward(found);
       let heights = each((k) => Math.log(density(found, 0, k, k)));

@@ -120,6 +120,33 @@ test('series that lean on each other: one regression each, and which of them hel
   expect(of('a_a_b_1').estimate).toBeCloseTo((aa * yb - ab * ya) / (aa * bb - ab ** 2), 9);
 });
 
+test('a few equal values are no stretch without any spread', () => {
+  const series = Array.from({ length: 40 }, (_, row) =>
+    row < 5 ? 3 : row < 20 ? 2 + (row % 3) : 8 + (row % 5),
+  );
+  const found = estimated('changePoint', series, { changes: 1, changeIn: 'both' });
+  expect(found).toMatchObject({ change_1: 20, mu_1: expect.closeTo(3, 0), mu_2: expect.closeTo(10, 5) });
+  expect(() => estimated('changePoint', [1, 4, 2, 5, 3], { changes: 1, changeIn: 'both' })).toThrow(
+    'too short',
+  );
+});
+
+test('of series that share a trend none is said to have no noise', () => {
+  for (const seed of [51, 52, 53]) {
+    const { normal } = randomStream({ seed });
+    let trend = 10;
+    const rows = Array.from({ length: 60 }, () => {
+      trend += 0.85 * normal();
+      return { y: [trend, 3 + 0.8 * trend, 1.3 * trend - 2].map((value) => value + normal()) };
+    });
+    const spec = { model: 'commonTrend', variables: ['a', 'b', 'c'], series: rows };
+    const { terms, failures } = timeSeries.classical!(spec as SeriesSpec);
+    expect(failures).toEqual([]);
+    for (const { id, estimate } of terms)
+      if (id.startsWith('sv_')) expect(Math.abs(estimate - 1), `${seed} ${id}`).toBeLessThan(0.3);
+  }
+});
+
 test('a season is taken apart from the trend', () => {
   const season = [0.9, 1.2, 1, 0.9];
   const rising = Array.from({ length: 24 }, (_, row) => (100 + 2 * row) * season[row % 4]);

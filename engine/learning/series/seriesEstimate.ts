@@ -1,5 +1,7 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { logChoose, logFactorial } from '../../../common/laws/specialFunctions';
+import { parseMatricesText } from '../../../common/learning/matricesText';
+import { isChangeKind } from '../../../common/learning/seriesKinds';
 import type { Stop } from '../../work/stop';
 import type { Estimate } from '../classicalTerms';
 import { highestLikelihood, type LikelihoodMaximum } from '../likelihoodSearch';
@@ -52,7 +54,7 @@ export function seriesEstimate(
   stop: Stop,
 ): SeriesEstimate {
   if (spec.model === 'ar' || spec.model === 'var') return leastSquaresSeries(spec, data, model);
-  if (!model.parameters.length) return placedChanges(spec, data, model);
+  if (isChangeKind(spec.model)) return placedChanges(spec, data, model, stop);
   const linear = model.linear ?? model.severalLinear;
   return linear
     ? linearEstimate(spec, data, { ...model, state: linear }, stop)
@@ -122,14 +124,23 @@ function linearEstimate(
   const [series] = values;
   // Effects that change are a part of what moves, and are told as they are at the end.
   const changing = spec.model === 'timeVaryingRegression';
-  const fixed = changing ? 0 : model.closed.length;
+  // Held at its best value, the constant of a series that shares its trend would meet the first value without any noise.
+  const isShared = spec.model === 'commonTrend';
+  const fixed = changing || isShared ? 0 : model.closed.length;
   const known = [...series.keys()].filter((row) => !Number.isNaN(series[row]));
   const { size } = model.state(new Float64Array(model.parameters.length).fill(0.5));
   const isSeason = spec.model === 'seasonal';
   // The effects of a season sum to 0.
-  const starting = startingValues(spec, size - fixed - (isSeason && !spec.harmonics ? 1 : 0));
-  // The first values only tell where the series starts.
-  const first = series.subarray(0, starting ? known[starting - 1] + 1 : 0);
+  const starting = isShared
+    ? values.length
+    : startingValues(spec, size - fixed - (isSeason && !spec.harmonics ? 1 : 0));
+  // The first values only tell where the series start.
+  const first = isShared
+    ? values.map((column) => {
+        const start = column.findIndex((value) => !Number.isNaN(value));
+        return column.map((value, row) => (row === start ? value : Number.NaN));
+      })
+    : [series.subarray(0, starting ? known[starting - 1] + 1 : 0)];
   const widened = (own: Float64Array): LinearSeries => {
     const linear = model.state(own);
     const factor = (i: number) => (i >= size - fixed || starting ? ANYWHERE : 1);
@@ -157,7 +168,7 @@ function linearEstimate(
   const likelihood = (own: Float64Array) => {
     const { linear } = solve(own);
     const all = filter(linear, values).logLikelihood;
-    return first.length ? all - filter(linear, [first]).logLikelihood : all;
+    return starting ? all - filter(linear, first).logLikelihood : all;
   };
   const shown = (place: Float64Array) => [
     ...Array.from(model.shown?.(place) ?? place),
@@ -180,7 +191,7 @@ function linearEstimate(
   };
   if (!model.linear) return result;
   const { ahead } = courses(linear, series);
-  ahead.mean.fill(Number.NaN, 0, first.length);
+  ahead.mean.fill(Number.NaN, 0, first[0].length);
   return { ...result, ahead: [ahead] };
 }
 
@@ -231,13 +242,11 @@ function forecastLaws(
 
 /** How many values a series needs before the next one can be told from them. */
 function startingValues({ model, d = 0, matrices = '' }: SeriesSpec, moving: number): number {
-  if (
-    model === 'ma' ||
-    model === 'arma' ||
-    model === 'commonTrend' ||
-    (model === 'stateSpace' && /\bP0\b/.test(matrices))
-  )
-    return 0;
+  if (model === 'ma' || model === 'arma') return 0;
+  if (model === 'stateSpace') {
+    const { T, P0 } = parseMatricesText(matrices);
+    return P0 ? 0 : T.length;
+  }
   if (model === 'arima') return Math.max(1, Math.min(2, Math.round(d)));
   return moving;
 }

@@ -26,6 +26,8 @@ export interface SeriesDraw {
   level?: number;
   /** Rows before each change, in order. */
   changes?: number[];
+  /** What regressors add in each row, where the level of a stretch is told without them. */
+  effects?: Float64Array;
 }
 
 /** What the parameters say of every row, given the whole series. */

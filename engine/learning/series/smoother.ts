@@ -44,6 +44,7 @@ function aheadIn(rows: Row[]): Course {
   };
 }
 
+/** The fixed-interval smoother of de Jong (1989): a Kalman filter, then one pass back. */
 export function courses(model: LinearSeries, values: Float64Array): Courses {
   const rows = filtered(model, values);
   const { size } = model;

@@ -31,12 +31,12 @@ export const stateSpace: SeriesMaker = (spec, data) => {
   const parsed = (cells: string[][] | undefined) =>
     cells?.map((row) => row.map((cell) => read(() => parseCellFormula(cell))));
   const [T, Q, Z, H] = [matrices.T, matrices.Q, matrices.Z, matrices.H].map((cells) => parsed(cells)!);
-  const [a0] = parsed(matrices.a0 && [matrices.a0]) ?? [];
+  const [a0, c, d] = [matrices.a0, matrices.c, matrices.d].map((cells) => parsed(cells && [cells])?.[0]);
   const P0 = parsed(matrices.P0);
   const [states, count] = [T.length, Z.length];
   if (count !== values.length)
     throw new Refusal(`The matrix Z reads ${count} series, and the data have ${values.length}.`);
-  const all = [...T, ...Q, ...Z, ...H, ...(a0 ? [a0] : []), ...(P0 ?? [])].flat();
+  const all = [...T, ...Q, ...Z, ...H, ...(P0 ?? []), a0 ?? [], c ?? [], d ?? []].flat();
   const names = [...new Set(all.flatMap(cellFormulaNames))];
   const inputs = new Map(
     matrices.inputs.map((name) => {
@@ -60,7 +60,9 @@ export const stateSpace: SeriesMaker = (spec, data) => {
   const shared = H.some((row, i) =>
     row.some((cell, j) => i !== j && !(cell.kind === 'number' && !cell.value)),
   );
-  const size = states + (shared ? count : 0);
+  const moving = states + (shared ? count : 0);
+  // What is added comes from one more state, which is always 1.
+  const size = moving + (c || d ? 1 : 0);
   const linear = (own: ArrayLike<number>): LinearSeries => {
     const scope: Record<string, number> = {};
     parameters.forEach(({ id }, k) => {
@@ -85,6 +87,9 @@ export const stateSpace: SeriesMaker = (spec, data) => {
         const factors = cells.map(number);
         const columns = [...factors.keys()].filter((j) => factors[j]);
         transition[i] = { columns, factors: columns.map((j) => factors[j]) };
+        if (!c) return;
+        transition[i].columns.push(moving);
+        transition[i].factors.push(number(c[i]));
       });
       Q.forEach((cells, i) => {
         for (let j = 0; j <= i; j++) noise[i * size + j] = noise[j * size + i] = number(cells[j]);
@@ -93,6 +98,7 @@ export const stateSpace: SeriesMaker = (spec, data) => {
         cells.forEach((cell, j) => {
           windows[i][j] = number(cell);
         });
+        if (d) windows[i][moving] = number(d[i]);
         if (shared) windows[i][states + i] = 1;
         else error[i] = number(H[i][i]);
       });
@@ -104,6 +110,7 @@ export const stateSpace: SeriesMaker = (spec, data) => {
             );
         });
     };
+    if (size > moving) transition[moving] = { columns: [moving], factors: [1] };
     fill(0);
     const covariance = new Float64Array(size * size);
     for (let i = 0; i < states; i++) {
@@ -111,11 +118,13 @@ export const stateSpace: SeriesMaker = (spec, data) => {
         for (let j = 0; j <= i; j++) covariance[i * size + j] = covariance[j * size + i] = number(P0[i][j]);
       else covariance[i * size + i] = vague.reach ** 2;
     }
-    for (let i = states; i < size; i++)
-      for (let j = states; j < size; j++) covariance[i * size + j] = noise[i * size + j];
+    for (let i = states; i < moving; i++)
+      for (let j = states; j < moving; j++) covariance[i * size + j] = noise[i * size + j];
     return {
       size,
-      mean: Float64Array.from({ length: size }, (_, i) => (i < states && a0 ? number(a0[i]) : 0)),
+      mean: Float64Array.from({ length: size }, (_, i) =>
+        i < states && a0 ? number(a0[i]) : Number(i === moving),
+      ),
       variance: new Float64Array(size),
       joint: { size, covariance },
       transition,

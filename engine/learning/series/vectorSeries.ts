@@ -5,7 +5,10 @@ import { drawCovarianceRoot, logDeterminantOf, logGammaOf, lowerOf } from '../mu
 import { drawNormal, filter, type LinearSeries } from './kalman';
 import { placed, type SeriesMaker, type SeriesParameter, short } from './seriesModel';
 
-/** Several series, each following from the last values of all: a regression in closed form. */
+/**
+ * Several series, each following from the last values of all: a vector autoregression in closed form, by a matrix-normal
+ * and inverse Wishart prior.
+ */
 export const vectorAutoregressive: SeriesMaker = (spec, data) => {
   const order = Math.max(1, Math.min(3, Math.round(spec.order ?? 1)));
   const { values, names, ids, horizon } = data;

@@ -210,7 +210,7 @@ const MOST_STEPS = 60;
 
 /**
  * Sums out a path of which each row tells something: a normal law around its most likely course. Every step solves a
- * system in which each place is tied to its neighbours only. Gives where the path ends too.
+ * system in which each place is tied to its neighbours only. Gives where the path ends too. Laplace's approximation.
  */
 export function latentPath(rows: number, { first, next, slope, seen, start, variance: given }: LatentPath) {
   // Below that the ties between neighbours swallow what the rows say.
@@ -279,7 +279,7 @@ export function latentPath(rows: number, { first, next, slope, seen, start, vari
   }
 }
 
-/** The law of every place as the rows before it tell it, taken as normal after each. */
+/** The law of every place as the rows before it tell it, taken as normal after each: an assumed-density filter. */
 export function pathAhead(rows: number, { first, next, slope, seen, variance }: LatentPath): Course {
   const course: Course = { mean: new Float64Array(rows), variance: new Float64Array(rows) };
   let { mean, variance: wide } = first;

@@ -25,7 +25,9 @@ interface BuilderDataOptions {
   example: Pick<DataTable, 'columns' | 'rows'>;
   /** Called when other data take the place of these: what was chosen for their columns no longer holds. */
   onOtherData(): void;
-  /** Called when columns are called otherwise: what was chosen for them follows. */
+  /** Called when columns join the data, or an example becomes the user's own: what was found of the others stays. */
+  onJoined?(added: string[]): void;
+  /** Called then when columns are called otherwise: what was chosen for them follows. */
   onRenamed(nameNow: NameNow): void;
 }
 
@@ -64,7 +66,7 @@ interface Held extends BuilderData {
 
 /** The data of a form that reads a table: those of the edited network, the data set it was started from, or an example. */
 export function useBuilderDataTable(options: BuilderDataOptions): BuilderDataTable {
-  const { editId, example, onOtherData, onRenamed } = options;
+  const { editId, example, onOtherData, onJoined, onRenamed } = options;
   const [held, setHeld] = useState<Held>(() => openedData(editId));
   const [exampleId] = useState(newDataTableId);
   const shownExample = useMemo(
@@ -82,16 +84,24 @@ export function useBuilderDataTable(options: BuilderDataOptions): BuilderDataTab
     return draft && isOwn ? withKnownNumbers(read, numericColumns(data.table)) : read;
   }, [data, draft, example]);
 
+  const isExample = !draft && data.table.rows === example.rows;
   const hold = (next: Held, shown: DataTable) => {
     setHeld(next);
-    const nameNow = shown.id === data.table.id ? renamedColumns(draft ?? data.table, shown) : undefined;
+    const isSame = shown.id === data.table.id;
+    const nameNow = isSame ? renamedColumns(draft ?? data.table, shown) : undefined;
+    // In place of an example other data may have columns of the same names.
+    const isOther =
+      (isExample && (!isSame || shown.isOther)) || hasOtherColumns(table.columns, shown.columns);
+    if (isOther && !nameNow) return onOtherData();
+    const before = nameNow ? table.columns.map(nameNow) : table.columns;
+    const added = shown.columns.filter((name) => !before.includes(name));
+    if (isExample || (added.length && table.rows.length)) onJoined?.(added);
     if (nameNow) onRenamed(nameNow);
-    else if (hasOtherColumns(table.columns, shown.columns)) onOtherData();
   };
   return {
     ...{ data, draft, table, source },
     problem: rowsFilterProblem(draft ?? data.table, data.rows),
-    isExample: !draft && data.table.rows === example.rows,
+    isExample,
     clearSource: () => setHeld({ ...held, source: undefined }),
     choose(next) {
       // Another choice of rows leaves the edits that are not saved yet.

@@ -21,7 +21,6 @@ import { openLibrary } from '../../model/views/libraryBrowserStore';
 import { useDraft } from '../../widgets/useDraft';
 import { ColumnRolesTable, type DataSetChoice } from './ColumnRolesTable';
 import { DataSetChecks } from './DataSetChecks';
-import { guessColumnsForRoles } from './guessColumnsForRoles';
 import { mapColumnsToRoles } from './mapColumnsToRoles';
 import { RowsFilterEditor } from './RowsFilterEditor';
 
@@ -97,8 +96,7 @@ export function DataSetChooser(props: DataSetChooserProps) {
   const choose = (id: string) => {
     const chosen = useModelStore.getState().model.dataTables?.find((each) => each.id === id);
     if (!chosen || id === table.id) return;
-    const named = construct ? mapColumnsToRoles(construct, chosen, map) : {};
-    onChange({ table: chosen, map: construct ? guessColumnsForRoles(construct, chosen, named) : {} });
+    onChange({ table: chosen, map: construct ? mapColumnsToRoles(construct, chosen, map) : {} });
   };
   const link = () =>
     linkDataFile().then(

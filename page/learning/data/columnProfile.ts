@@ -182,7 +182,7 @@ function profileOf(table: Columns, name: string): ColumnProfile {
 }
 
 /** Fewer rows say nothing about what a column is. */
-export const FEW_ROWS = 20;
+const FEW_ROWS = 20;
 
 /**
  * A different text in every row: a name or a number of the row, not something that was measured. Weights in grams and

@@ -178,7 +178,7 @@ export function hasColumnRoles({ form, data }: DialogState): boolean {
 
 /** What is taken for granted where no column tells what became of the units. */
 const NO_STATUS: Partial<Record<DialogKind, string>> = {
-  lifetime: 'No column tells which units are still working: all count as failed.',
+  lifetime: 'No column says which units still work, so all count as failed.',
   reliabilityGrowth:
     'No column tells the end of the test: every row counts as a failure, the last one as the end.',
 };

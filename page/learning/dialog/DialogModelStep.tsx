@@ -75,7 +75,8 @@ const PARAMETER_WORDS: Partial<Record<DialogKind, string>> = {
 };
 
 function ModelChoices({ form }: { form: DialogForm }) {
-  const { kind, pooling, priorParam, priorTreatment, withinVar } = form;
+  const { kind, pooling, priorParam, priorTreatment, withinVar, overrides } = form;
+  const hasOwnLaw = priorTreatment === 'fixed' && !!(overrides.ratePrior || overrides.lifePrior);
   const word = PARAMETER_WORDS[kind] ?? 'p';
   if (form.family === 'normalmix')
     return (
@@ -145,7 +146,7 @@ function ModelChoices({ form }: { form: DialogForm }) {
           ['learned', 'Learn from data'],
         ]}
         onChange={(value) => changeForm((now) => withPriorTreatment(now, value))}
-        note={learningChoiceNote(kind, 'priorTreatment', priorTreatment)}
+        note={learningChoiceNote(kind, 'priorTreatment', hasOwnLaw ? 'ownLaw' : priorTreatment)}
       />
       <AppTooltip
         content="Compare with tests one assumption against another on the same data: pooled against separate against hierarchical."

@@ -28,7 +28,7 @@ export function TestHypothesesButton({ meanProblem }: { meanProblem?: string }) 
       content={
         refusal ??
         (isChanged
-          ? 'Apply your changes (as Update does), then open this network’s Hypothesis tests in the Analyses section. The updated network needs calculating before the tests can run.'
+          ? 'Apply your changes (as “Analyse again” does), then open this network’s Hypothesis tests in the Analyses section. The updated network needs calculating before the tests can run.'
           : 'Open this network’s Hypothesis tests in the Analyses section. They use the calculated network.')
       }
       relationship="description"

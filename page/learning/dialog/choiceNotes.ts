@@ -59,6 +59,7 @@ const EVENTS: Notes = {
   priorTreatment: {
     fixed:
       'You give the prior as numbers (a mean rate and its strength); everything is then learned exactly.',
+    ownLaw: 'You give the prior of the rate as a distribution.',
     other:
       'The population’s average rate and strength are learned from the data too, each from a prior you choose — needed for partial pooling.',
   },
@@ -72,6 +73,7 @@ const LIVES: Notes = {
   },
   priorTreatment: {
     fixed: 'You give the prior as numbers (a typical life and how sure you are of it).',
+    ownLaw: 'You give the prior as a distribution.',
     other:
       'The population of group lives is learned from the data too, from priors you choose — needed for partial pooling.',
   },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { mapColumnsToRoles } from '../data/mapColumnsToRoles';
+import { dialogDataProblem } from './dialogChecks';
 import { type DialogState, dialogConstruct, followed, openedData } from './dialogData';
 import { FIRST_FORM, formForKind } from './dialogForm';
 import { fieldText } from './dialogSpec';
@@ -67,25 +68,33 @@ test('data whose columns say nothing are read too: the user is asked, and a rena
   expect(renamed.data!.map).toEqual({ trials: 'tested', successes: 'c' });
 });
 
-test('an answer for each group finds the column that names the groups', () => {
-  const columns = ['site', 'hours', 'accidents'];
+test('an answer for each group asks for the column that names the groups', () => {
+  const columns = ['site', 'exposure', 'Events'];
   const sites = { ...pumps, columns, rows: ['A', 'B', 'C'].map((site, i) => [site, `${9 - i / 2}`, `${i}`]) };
   const held = { ...model, dataTables: [sites] };
   const shared = openedData({ ...start, form: formForKind(FIRST_FORM, 'eventRate') }, held, sites);
-  expect(shared.data!.map).toEqual({ exposure: 'hours', events: 'accidents' });
+  expect(shared.data!.map).toEqual({ exposure: 'exposure', events: 'Events' });
+  expect(dialogDataProblem(shared, held)).toBeUndefined();
   const perGroup = followed({ ...shared, form: { ...shared.form, pooling: 'perGroup' } }, shared, held);
-  expect(perGroup.form.rows.map(({ group }) => group)).toEqual(['A', 'B', 'C']);
+  expect(dialogDataProblem(perGroup, held)).toMatch(/No column says which group each row belongs to:/);
+  const data = { ...perGroup.data!, map: { ...perGroup.data!.map, group: 'site' } };
+  const named = followed({ ...perGroup, data }, perGroup, held);
+  expect(named.form.rows.map(({ group }) => group)).toEqual(['A', 'B', 'C']);
+  expect(dialogDataProblem(named, held)).toBeUndefined();
 });
 
 test('an average reads measurements where there are no standard errors, with a prior of their size', () => {
   const rows = [['299850'], ['299740'], ['299900']];
-  const speeds: DataTable = { id: 'speeds', name: 'Speeds', columns: ['speed'], rows };
+  const speeds: DataTable = { id: 'speeds', name: 'Speeds', columns: ['value'], rows };
   const average = { ...start, form: formForKind(FIRST_FORM, 'normal') };
-  const { form, data } = openedData(average, { ...model, dataTables: [speeds] }, speeds);
-  expect(data!.map).toEqual({ value: 'speed' });
+  const open = (table: DataTable) => openedData(average, { ...model, dataTables: [table] }, table);
+  const { form, data } = open(speeds);
+  expect(data!.map).toEqual({ value: 'value' });
   expect(form).toMatchObject({ withinVar: 'common', pooling: 'shared' });
   expect(form.groups).toMatchObject([{ values: [299850, 299740, 299900] }]);
   expect(Number(fieldText(form, 'mean'))).toBe(299850);
+  // What another name means is for the user to say.
+  expect(open({ ...speeds, columns: ['speed'] }).data!.map).toEqual({});
 });
 
 test('columns are found by the saved choice, by name and by what the data set states', () => {

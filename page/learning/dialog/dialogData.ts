@@ -11,7 +11,6 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { type BuilderData, hasOtherColumns, storedData } from '../builders/builderData';
 import { type BuilderName, builderName } from '../builders/builderName';
 import { columnOutline } from '../data/columnProfile';
-import { guessColumnsForRoles } from '../data/guessColumnsForRoles';
 import { mapColumnsToRoles, type RoleMap } from '../data/mapColumnsToRoles';
 import { type DialogForm, formPreset, hasRawValues, withWithinVar } from './dialogForm';
 import { dialogSpec } from './dialogSpec';
@@ -59,7 +58,7 @@ export function openedData(state: DialogState, model: Model, seed?: DataTable): 
   if (edited || !seed) return followed(state, undefined, model);
   const start = fits(state, seed, model) ? state : withMeasurements(state);
   const map = foundColumns(start, seed, model);
-  const form: DialogForm = hasNoGroups(start.form, seed, map)
+  const form: DialogForm = hasNoGroups(start.form, seed)
     ? { ...start.form, pooling: 'shared', priorTreatment: 'fixed' }
     : start.form;
   const opened = { ...start, form };
@@ -67,9 +66,9 @@ export function openedData(state: DialogState, model: Model, seed?: DataTable): 
 }
 
 /** Measurements without any column that could tell groups apart have one average. */
-function hasNoGroups(form: DialogForm, table: DataTable, { value }: RoleMap): boolean {
-  const mayBeGroup = (name: string) => name !== value && columnOutline(table, name).label;
-  return form.kind === 'normal' && hasRawValues(form) && !!value && !table.columns.some(mayBeGroup);
+function hasNoGroups(form: DialogForm, table: DataTable): boolean {
+  const mayBeGroup = (name: string) => columnOutline(table, name).label;
+  return form.kind === 'normal' && hasRawValues(form) && !table.columns.some(mayBeGroup);
 }
 
 /** An average learns from estimates with their errors, or from the measurements themselves. */
@@ -84,8 +83,7 @@ function fits(state: DialogState, table: DataTable, model: Model): boolean {
 }
 
 function foundColumns(state: DialogState, table: DataTable, model: Model, saved: RoleMap = {}): RoleMap {
-  const construct = dialogConstruct(state, model);
-  return guessColumnsForRoles(construct, table, mapColumnsToRoles(construct, table, saved));
+  return mapColumnsToRoles(dialogConstruct(state, model), table, saved);
 }
 
 /** After a change: the table follows the form, or the form follows the table. */

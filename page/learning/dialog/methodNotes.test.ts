@@ -21,6 +21,12 @@ test.each<[MethodChoices, lines: number, sampled: string | undefined]>([
   else expect(notes.sampled).toBeUndefined();
 });
 
+test.each(['eventRate', 'lifetime'] as const)('of an %s only a Gamma prior is solved exactly', (kind) => {
+  const firstLine = (ratePrior: string) => learningMethodNotes({ kind, overrides: { ratePrior } }).lines[0];
+  expect(firstLine('Gamma(2, 3)')).toContain('Solved exactly');
+  expect(firstLine('Uniform(0, 4)')).toContain('is sampled');
+});
+
 test('shared data are pooled completely, whatever the prior', () => {
   expect(poolingAssumption('shared', 'learned')).toContain('complete pooling');
   expect(poolingAssumption('perGroup', 'fixed', 'plant')).toContain(

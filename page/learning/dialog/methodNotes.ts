@@ -1,7 +1,9 @@
 import type { DialogForm, DialogKind } from './dialogForm';
 
 export interface MethodChoices
-  extends Partial<Pick<DialogForm, 'pooling' | 'priorParam' | 'priorTreatment' | 'withinVar' | 'family'>> {
+  extends Partial<
+    Pick<DialogForm, 'pooling' | 'priorParam' | 'priorTreatment' | 'withinVar' | 'family' | 'overrides'>
+  > {
   kind: DialogKind;
 }
 
@@ -30,8 +32,16 @@ const growthNotes: Notes = () => ({
   ],
 });
 
+/** A rate is solved in closed form from a Gamma prior alone. */
+function hasSampledRate({ overrides }: MethodChoices): boolean {
+  const { ratePrior = '' } = overrides ?? {};
+  return !!ratePrior.trim() && !/^\s*Gamma\s*\([^()]*\)\s*$/.test(ratePrior);
+}
+
 const lifetimeNotes: Notes = (choices, learned, perGroup) => ({
-  lines: (LAW_NOTES[choices.family ?? ''] ?? exponentialLines)(learned, perGroup),
+  lines:
+    LAW_NOTES[choices.family ?? '']?.(learned, perGroup) ??
+    exponentialLines(learned, perGroup, !learned && hasSampledRate(choices)),
 });
 
 const LAW_NOTES: Record<string, (learned: boolean, perGroup: boolean) => string[]> = {
@@ -58,9 +68,9 @@ const LAW_NOTES: Record<string, (learned: boolean, perGroup: boolean) => string[
   ],
 };
 
-function exponentialLines(learned: boolean, perGroup: boolean): string[] {
+function exponentialLines(learned: boolean, perGroup: boolean, isSampled: boolean): string[] {
   return [
-    'Exponential: a constant failure rate, so a unit’s chance of failing in the next hour does not depend on its age. Solved exactly, survivors included.',
+    `Exponential: a constant failure rate, so a unit’s chance of failing in the next hour does not depend on its age. ${isSampled ? 'With the chosen prior the rate is sampled' : 'Solved exactly'}, survivors included.`,
     learned
       ? 'Population: each group’s failure rate is drawn from a population whose average (μ, failures per unit of time) and spread between groups (cv, as a fraction of the average) are learned.'
       : 'Typical life (1 / rate): the mean time to failure you expect, in the data’s time units. Strength (κ): how many failures’ worth of evidence that guess carries; 1 is weak, so the data decide.',
@@ -68,7 +78,10 @@ function exponentialLines(learned: boolean, perGroup: boolean): string[] {
   ];
 }
 
-const eventNotes: Notes = (_, learned, perGroup) => ({
+const MEAN_RATE =
+  'Mean rate (μ): the rate you expect, in events per unit of exposure in your units (per hour, per demand, per year). Strength (κ): how many events’ worth of evidence that guess carries; 1 is weak (the default: the rate could be several times larger or smaller), 10 or more is firm.';
+
+const eventNotes: Notes = (choices, learned, perGroup) => ({
   lines: learned
     ? [
         perGroup
@@ -78,10 +91,12 @@ const eventNotes: Notes = (_, learned, perGroup) => ({
         'Suggested priors: for the average (μ) Uniform(0, an upper bound well above any rate you expect); for the spread (cv) Uniform(0.05, 3), flat from nearly alike to very different, so the data decide how far the groups differ. Both are sampled; the rates themselves are exact.',
       ]
     : [
-        perGroup
-          ? 'Each group’s rate is solved exactly from its own events and exposure.'
-          : 'Solved exactly from the events and the exposure.',
-        'Mean rate (μ): the rate you expect, in events per unit of exposure in your units (per hour, per demand, per year). Strength (κ): how many events’ worth of evidence that guess carries; 1 is weak (the default: the rate could be several times larger or smaller), 10 or more is firm.',
+        hasSampledRate(choices)
+          ? `With the chosen prior ${perGroup ? 'each group’s rate' : 'the rate'} is sampled.`
+          : perGroup
+            ? 'Each group’s rate is solved exactly from its own events and exposure.'
+            : 'Solved exactly from the events and the exposure.',
+        ...(choices.overrides?.ratePrior ? [] : [MEAN_RATE]),
         ...(perGroup ? [NOT_POOLED] : []),
       ],
 });

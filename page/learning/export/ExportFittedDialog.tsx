@@ -243,20 +243,20 @@ function useFittedForm(
   const [state, setState] = useState<FittedFormState & { fitting: boolean }>({ picked: {}, fitting: true });
   // biome-ignore lint/correctness/useExhaustiveDependencies: the model only tells the types of the same data's columns
   useEffect(() => {
-    let isCurrent = true;
+    // Some fits take minutes, which nobody else should wait for.
+    const controller = new AbortController();
+    const { signal } = controller;
     const answered = (answer: Pick<FittedFormState, 'form' | 'error'>) => {
-      if (isCurrent) setState({ ...answer, picked: {}, fitting: false });
+      if (!signal.aborted) setState({ ...answer, picked: {}, fitting: false });
     };
     setState({ picked: {}, fitting: true });
     const categorical = categoricalCovariates(model, construct);
     const options = { covariates, dependence, ...(categorical.length && { categorical }) };
-    exportFittedForm({ construct: engineConstructKind(kind), spec, options }).then(
+    exportFittedForm({ construct: engineConstructKind(kind), spec, options }, { signal }).then(
       (form) => answered({ form }),
       (error: Error) => answered({ error: error.message }),
     );
-    return () => {
-      isCurrent = false;
-    };
+    return () => controller.abort();
   }, [kind, spec, covariates, dependence]);
   const pick = (node: string, family: string) =>
     setState((now) => ({ ...now, picked: { ...now.picked, [node]: family } }));

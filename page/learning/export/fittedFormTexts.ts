@@ -30,7 +30,7 @@ export function fitSentence(
   if (estimate === 'maximum likelihood')
     return { text: `Maximum likelihood estimates from ${rows}.`, warns: false };
   return {
-    text: `The posterior mode from ${rows}, not maximum likelihood: ${reason || 'the maximum does not exist'}.`,
+    text: `The ${estimate || 'posterior mode'} from ${rows}, not maximum likelihood: ${reason || 'the maximum does not exist'}.`,
     warns: true,
   };
 }

@@ -9,7 +9,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import type { DependencyCoefficient } from '../../widgets/charts/chartNumbers';
 import { DependencyHeatMap, matrixSize } from '../../widgets/charts/DependencyHeatMap';
-import type { DependencyReport } from '../../widgets/charts/dependencyReport';
+import type { PairsToDraw } from '../../widgets/charts/dependencyReport';
 import { ClassicalRowsTable } from './ClassicalRowsTable';
 import { ScatterPlotMatrix, scatterMatrixSize } from './ScatterPlotMatrix';
 import { isCategorical, type RowFlags } from './scatterPanels';
@@ -111,7 +111,7 @@ export function PairwiseDataView({
 }
 
 /** The columns as the dependency matrix takes nodes. */
-function dependencyOf({ variables, cells }: PairwiseDataReport): DependencyReport {
+function dependencyOf({ variables, cells }: PairwiseDataReport): PairsToDraw {
   return {
     isOfData: true,
     nodes: variables.map((variable) => ({

@@ -37,12 +37,10 @@ interface InputsStepProps extends RegressionStepProps {
   standardisation: ConstructDescription['standardisation'];
   /** Makes the cells of a column that hold the value blank, in this network's data. */
   onMissing(column: string, value: string): void;
-  /** Repeats each row as often as the column says, in this network's data. */
-  onRepeat(column: string): void;
 }
 
 /** Which columns explain the outcome, and as what. */
-export function InputsStep({ standardisation, onMissing, onRepeat, ...step }: InputsStepProps) {
+export function InputsStep({ standardisation, onMissing, ...step }: InputsStepProps) {
   const styles = useStyles();
   const { form, columns, table, change } = step;
   const { length: rowCount } = table.rows;
@@ -56,7 +54,7 @@ export function InputsStep({ standardisation, onMissing, onRepeat, ...step }: In
       <InputsLine {...step} />
       <DataInputTable
         rows={inputRows(step, facts, {
-          ...{ onMissing, onRepeat },
+          onMissing,
           asCategory: (name) => setRole(name, 'category'),
         })}
         roleWords={ROLE_WORDS}
@@ -114,7 +112,7 @@ function InputsLine({ columns, table }: RegressionStepProps) {
   );
 }
 
-interface RowActions extends Pick<InputsStepProps, 'onMissing' | 'onRepeat'> {
+interface RowActions extends Pick<InputsStepProps, 'onMissing'> {
   asCategory(column: string): void;
 }
 
@@ -148,12 +146,16 @@ function remarkOn(
   columns: RegressionStepProps['columns'],
   table: DataTable,
   facts: ColumnProfile | undefined,
-  { onMissing, onRepeat, asCategory }: RowActions,
+  { onMissing, asCategory }: RowActions,
 ): Pick<InputTableRow, 'warning' | 'warningActions'> {
   const count = table.rows.length;
   const isWide = hasManyLevels(columns, table, name);
   if (looksLikeRowId(facts, count)) return { warning: 'every value different: a row id, not an input' };
-  if (countsRows(table, name)) return repetition(table, name, () => onRepeat(name));
+  if (countsRows(table, name))
+    return {
+      warning:
+        'how often each row occurred? The regression counts every row once: give it data with one row per case.',
+    };
   const code = isWide ? undefined : suspectedMissingCode(facts, count);
   if (code)
     return {
@@ -169,18 +171,6 @@ function remarkOn(
   const levels = levelsOf(table, name).length;
   return {
     warning: `${grouped(levels)} distinct values: as a category that is ${grouped(levels - 1)} effects`,
-  };
-}
-
-/** Data of more rows would only fill the memory. */
-const MOST_REPEATED = 200_000;
-
-function repetition({ columns, rows }: DataTable, name: string, onClick: () => void) {
-  const column = columns.indexOf(name);
-  const total = rows.reduce((sum, row) => sum + (Number(row[column]) || 0), 0);
-  return {
-    warning: 'how often each row occurred? The regression counts every row once.',
-    warningActions: total <= MOST_REPEATED ? [{ label: `Make ${grouped(total)} rows of them`, onClick }] : [],
   };
 }
 

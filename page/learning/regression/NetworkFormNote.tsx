@@ -6,6 +6,8 @@ import type { RegressionStepProps } from './regressionStep';
 const SUMMARIES: Record<string, string> = {
   gaussian:
     'The rows are reduced exactly to their sufficient statistics: one node per coefficient and one for the scatter about the fitted line, however many rows there are.',
+  categorical:
+    'Rows with the same covariate values are merged into their category counts, a short chain of count nodes per combination of covariate values.',
   bernoulli: 'Rows with the same covariate values are merged into one node: k successes of m rows.',
   poisson: 'Rows with the same covariate values are merged into one node (their counts and exposures added).',
   binomial: 'Rows with the same covariate values are merged into one node (their counts and trials added).',
@@ -18,13 +20,12 @@ const EACH_ROW: Record<string, string> = {
   ordinal: 'Each row is one node: a closed-form ordered probit over its levels.',
   bernoulli:
     'Each row is one node: a probit 0/1 outcome cannot be summarised. Choose the Logit link to summarise, or “k successes of m trials per row”.',
-  categorical: 'Each row is one node: the chance of each category.',
 };
 
 /** What the network will hold in place of the rows, with a choice where there is one. */
 export function NetworkFormNote({ form, columns, table, change }: RegressionStepProps) {
   if (!table.rows.length) return null;
-  const { isCollapsed, canSummarise, summaryNodes, rows } = networkForm(form, columns, table);
+  const { isCollapsed, canSummarise, summaryNodes, mergesNothing, rows } = networkForm(form, columns, table);
   const { family, factors } = columns;
   if (isCollapsed) {
     const enters = factors.some(({ effect }) => effect === 'random')
@@ -54,7 +55,7 @@ export function NetworkFormNote({ form, columns, table, change }: RegressionStep
       rowNodes={rows}
       rows={rows}
       unit="row"
-      summaryText={`${SUMMARIES[family]}${summaryNodes >= rows ? NOTHING_TO_MERGE : ''}`}
+      summaryText={`${SUMMARIES[family]}${mergesNothing ? NOTHING_TO_MERGE : ''}`}
       rowsText="Every row is its own observed node, so each observation is visible in the network."
     />
   );

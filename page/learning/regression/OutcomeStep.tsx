@@ -149,6 +149,7 @@ export function OutcomeStep({ onPoisson, numberOf, ...step }: OutcomeStepProps) 
           {left.unexposed === 1 ? 'it says' : 'they say'} nothing about the rate.
         </MutedText>
       )}
+      {left.kept.rows < table.rows.length && <KeptRows outcome={outcome} {...left.kept} />}
       {hint && (
         <div className={styles.levels}>
           <MutedText>Outcome column looks like {hint}.</MutedText>
@@ -160,6 +161,27 @@ export function OutcomeStep({ onPoisson, numberOf, ...step }: OutcomeStepProps) 
         </div>
       )}
     </div>
+  );
+}
+
+/** More different outcomes than these are not listed. */
+const FEW_OUTCOMES = 6;
+
+/** What is left to learn from. A column that is filled after a failure alone leaves no other outcome. */
+function KeptRows({ outcome, rows, outcomes }: { outcome?: string; rows: number; outcomes: string[] }) {
+  const left = `${countOf(rows, 'row')} ${rows === 1 ? 'is' : 'are'} left`;
+  if (rows > 0 && outcomes.length === 1)
+    return (
+      <WarningText>
+        {left}, and {outcome} is “{outcomes[0]}” in all of them.
+      </WarningText>
+    );
+  const values = outcomes.map((each) => `“${each}”`).join(', ');
+  return (
+    <MutedText>
+      {left}
+      {rows > 0 && outcomes.length <= FEW_OUTCOMES && `, with ${outcome} ${values}`}.
+    </MutedText>
   );
 }
 

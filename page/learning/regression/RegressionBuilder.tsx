@@ -22,11 +22,11 @@ import { withKnownNumbers } from '../data/columnProfile';
 import { InputsStep } from './InputsStep';
 import { notesAhead, rowNodesNote } from './networkForm';
 import { OutcomeStep } from './OutcomeStep';
-import { yesChoice } from './outcomeChoice';
+import { withFoundOutcome, yesChoice } from './outcomeChoice';
 import { RegressionChecksStep } from './RegressionChecksStep';
 import { RegressionModelStep } from './RegressionModelStep';
 import { RegressionPredictionStep } from './RegressionPredictionStep';
-import { type RegressionColumns, regressionColumns, repeatedRows } from './regressionColumns';
+import { type RegressionColumns, regressionColumns } from './regressionColumns';
 import { REGRESSION_EXAMPLES } from './regressionExamples';
 import {
   REGRESSION_START,
@@ -55,9 +55,17 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
     editId,
     example: REGRESSION_EXAMPLES[form.kind],
     onOtherData: () => setForm(withoutColumns),
+    // Further columns wait for their tick, and none takes the outcome's place.
+    onJoined: (added) => {
+      const { unused, allFactors: factors, levels } = columns;
+      setForm((now) => ({
+        ...withFoundOutcome(now, columns),
+        ...{ unused: [...unused, ...added], factors },
+        ...(levels.length && { levels }),
+      }));
+    },
     // An outcome that was found by its name stays it under another.
-    onRenamed: (nameNow) =>
-      setForm((now) => withRenamedInputs({ ...now, outcome: columns.outcome }, nameNow)),
+    onRenamed: (nameNow) => setForm((now) => withRenamedInputs(withFoundOutcome(now, columns), nameNow)),
   });
   const { source, isExample } = data;
   const table = useMemo(() => withKnownNumbers(data.table, form.numbers), [data.table, form.numbers]);
@@ -143,11 +151,6 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
                 {...step}
                 standardisation={checks?.standardisation}
                 onMissing={(column, value) => data.changeRows(blanked(table.columns.indexOf(column), value))}
-                onRepeat={(column) => {
-                  data.changeRows((rows) => repeatedRows(rows, table.columns.indexOf(column)));
-                  // Names of the rows are no longer told by being different.
-                  change({ unused });
-                }}
               />
             ),
           }),

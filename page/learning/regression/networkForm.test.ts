@@ -25,6 +25,21 @@ const cases: [string, RegressionForm['kind'], Partial<RegressionForm>, DataTable
     tableOf(60, 20),
     { isCollapsed: false, canSummarise: true, summaryNodes: 20 },
   ],
+  // Three of the four labels are counted at each x.
+  [
+    'labels of rows that repeat',
+    'multinomial',
+    {},
+    tableOf(60, 10),
+    { isCollapsed: false, canSummarise: true, summaryNodes: 30, mergesNothing: false },
+  ],
+  [
+    'labels of different rows',
+    'multinomial',
+    {},
+    tableOf(12, 12),
+    { canSummarise: true, summaryNodes: 12, mergesNothing: true },
+  ],
   ['a learned scale', 'poisson', { coefficients: 'learned' }, tableOf(60, 60), { isCollapsed: false }],
   // Intercept, slope, two effects and the scatter.
   [
@@ -45,14 +60,14 @@ const cases: [string, RegressionForm['kind'], Partial<RegressionForm>, DataTable
 ];
 
 test.each(cases)('the network of %s', (_, kind, more, table, expected) => {
-  const form = { ...withKind(REGRESSION_START, kind), ...more };
+  const form = { ...withKind(REGRESSION_START, kind), unused: [], ...more };
   expect(networkForm(form, regressionColumns(form, table), table)).toMatchObject(expected);
 });
 
 test('tells what a regression in one node lacks, and what keeps it from being one', () => {
   const table = tableOf(60, 60);
   const notes = (more: Partial<RegressionForm>) => {
-    const form = { ...withKind(REGRESSION_START, 'poisson'), ...more };
+    const form = { ...withKind(REGRESSION_START, 'poisson'), unused: [], ...more };
     return notesAhead(form, regressionColumns(form, table), table).join(' ');
   };
   expect(notes({ predict: { ...REGRESSION_START.predict, on: true } })).toMatch(
@@ -64,7 +79,7 @@ test('tells what a regression in one node lacks, and what keeps it from being on
 
 test('many rows as nodes are asked about, and more than a network can hold refused', () => {
   const table = tableOf(20_000, 30);
-  const form = { ...withKind(REGRESSION_START, 'poisson'), layout: 'rows' as const };
+  const form = { ...withKind(REGRESSION_START, 'poisson'), unused: [], layout: 'rows' as const };
   const note = (own: RegressionForm) => rowNodesNote(own, regressionColumns(own, table), table);
   expect(note(form)).toMatchObject({ isRefused: true });
   expect(note({ ...form, layout: 'summary' })).toBeUndefined();

@@ -3,12 +3,13 @@ import type { GlmSpec } from '../../../common/document/learningTypes';
 import {
   canSummariseRows,
   collapsesToOneNode,
+  countChain,
   MOST_DISTINCT_ROWS,
   MOST_ROW_NODES,
 } from '../../../common/learning/regressionNetworkForm';
 import { mainFactors } from '../../../common/learning/regressionRows';
 import { countOf, grouped } from '../../../common/text/countTexts';
-import { numberOrZero } from '../../model/dataTables/columnTypes';
+import { columnFacts, numberOrZero } from '../../model/dataTables/columnTypes';
 import { designNote, factorForSpec, levelsOf } from './groupingFactors';
 import type { RegressionColumns } from './regressionColumns';
 import type { RegressionForm } from './regressionForm';
@@ -21,6 +22,8 @@ interface NetworkForm {
   canSummarise: boolean;
   /** The nodes of the summary. */
   summaryNodes: number;
+  /** Each row says something of its own. */
+  mergesNothing: boolean;
   rows: number;
 }
 
@@ -45,14 +48,18 @@ export function networkForm(form: RegressionForm, columns: RegressionColumns, ta
   const few = isLinear ? rows : distinctRows(columns, table, MOST_DISTINCT_ROWS + 1);
   const isCollapsed =
     collapsesToOneNode(isLinear ? { ...outline, rows: Array(rows) } : outline, few) || !!outline.selection;
-  const terms = termCount(form, columns, table);
   const canSummarise = canSummariseRows(outline);
+  const isChosen = canSummarise && !isCollapsed;
+  const different = isChosen && !isLinear ? distinctRows(columns, table) : few;
   const summaryNodes = isLinear
-    ? Math.min(rows, terms + 1)
-    : canSummarise && !isCollapsed
-      ? distinctRows(columns, table)
-      : few;
-  return { isCollapsed, canSummarise, summaryNodes, rows };
+    ? Math.min(rows, termCount(form, columns, table) + 1)
+    : isChosen && columns.family === 'categorical' && different < rows
+      ? countNodes(form, columns, table)
+      : different;
+  return {
+    ...{ isCollapsed, canSummarise, summaryNodes, rows },
+    mergesNothing: (isLinear ? summaryNodes : different) >= rows,
+  };
 }
 
 /** Coefficients of a linear regression: an effect for each level of a category but the first. */
@@ -74,23 +81,50 @@ const counted = new WeakMap<DataTable['rows'], { key: string; count: number; isW
 
 /** How many rows differ in what the regression reads of them beside the outcome; counting ends at the limit. */
 function distinctRows(
-  { covariates, factors }: RegressionColumns,
-  { columns, rows }: DataTable,
+  columns: RegressionColumns,
+  table: DataTable,
   limit = Number.POSITIVE_INFINITY,
 ): number {
-  const numbers = covariates.map((name) => columns.indexOf(name));
-  const groups = mainFactors({ factors }).map(({ name }) => columns.indexOf(name));
-  const key = `${numbers}|${groups}`;
+  const { rows } = table;
+  const { key, textOf } = readBesideOutcome(columns, table);
   const known = counted.get(rows);
   if (known?.key === key && (known.isWhole || known.count >= limit)) return known.count;
   const distinct = new Set<string>();
   for (const row of rows) {
-    const x = numbers.map((column) => numberOrZero(row[column]));
-    distinct.add(`${x.join()}|${groups.map((column) => row[column]?.trim()).join('\u001f')}`);
+    distinct.add(textOf(row));
     if (distinct.size >= limit) break;
   }
   counted.set(rows, { key, count: distinct.size, isWhole: distinct.size < limit });
   return distinct.size;
+}
+
+function readBesideOutcome({ covariates, factors }: RegressionColumns, { columns }: DataTable) {
+  const numbers = covariates.map((name) => columns.indexOf(name));
+  const groups = mainFactors({ factors }).map(({ name }) => columns.indexOf(name));
+  return {
+    key: `${numbers}|${groups}`,
+    textOf: (row: string[]) => {
+      const x = numbers.map((column) => numberOrZero(row[column]));
+      return `${x.join()}|${groups.map((column) => row[column]?.trim()).join('\u001f')}`;
+    },
+  };
+}
+
+/** The nodes that count an outcome's labels among rows that say the same. */
+function countNodes({ levels = [] }: RegressionForm, columns: RegressionColumns, table: DataTable): number {
+  const outcome = table.columns.indexOf(columns.outcome ?? '');
+  const labels = new Set([...levels, ...columnFacts(table.rows, outcome).present]);
+  const places = new Map([...labels].map((label, i) => [label, i]));
+  const { textOf } = readBesideOutcome(columns, table);
+  const groups = new Map<string, number[]>();
+  for (const row of table.rows) {
+    const place = places.get(row[outcome]?.trim());
+    if (place === undefined) continue;
+    const text = textOf(row);
+    if (!groups.has(text)) groups.set(text, Array<number>(places.size).fill(0));
+    groups.get(text)![place]++;
+  }
+  return [...groups.values()].reduce((sum, counts) => sum + countChain(counts).length, 0);
 }
 
 /** What to know before the network is built. */

@@ -2,22 +2,20 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import { isYesKnown, yesOf } from '../../../common/learning/outcomeLabels';
 import type { RegressionFamily } from '../../../common/learning/regressionKinds';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
-import { type ColumnOutline, columnOutline, looksLikeRowId } from '../data/columnProfile';
+import { columnOutline, isNumericColumn } from '../data/columnProfile';
 import { levelsOf } from './groupingFactors';
 import type { RegressionColumns } from './regressionColumns';
-import { REGRESSION_EXAMPLES } from './regressionExamples';
 import { type RegressionForm, regressionKindEntry } from './regressionForm';
 
 type OutcomePart = Pick<RegressionColumns, 'family' | 'outcome' | 'trials' | 'trialsEach' | 'exposure'>;
 
-const OUTCOME_NAMES = /^\s*(y|outcome|response|target|result)\s*$/i;
-const ANSWER_NAMES = /^\s*(survived|died|dead|passed|failed)\s*$/i;
+const OUTCOME_NAMES = /^\s*(y|outcome|response|target)\s*$/i;
 const TRIALS_NAMES = /^\s*(m|trials|n)\s*$/i;
 const EXPOSURE_NAMES = /^\s*(exposure|offset|time)\s*$/i;
 
 /**
  * The columns that are no inputs: as the user chose them, as the data set states them, else by their names and cells. For
- * a chosen one that is gone no other is guessed.
+ * a chosen one that is gone no other is taken.
  */
 export function chosenOutcome(form: RegressionForm, table: DataTable): OutcomePart {
   const { columns, stated } = table;
@@ -26,14 +24,9 @@ export function chosenOutcome(form: RegressionForm, table: DataTable): OutcomePa
   const { family: kindFamily } = regressionKindEntry(form.kind);
   const isChosen = form.outcome !== undefined;
   const known = isChosen ? undefined : statedOutcome(form, table);
-  const named =
-    columns.find((name) => OUTCOME_NAMES.test(name)) ??
-    (kindFamily === 'bernoulli' ? columns.find((name) => ANSWER_NAMES.test(name)) : undefined);
   const isCounted = kindFamily === 'bernoulli' && (form.isCounted ?? known?.isCounted ?? false);
   const family = isCounted ? 'binomial' : kindFamily;
-  const outcome = isChosen
-    ? inTable(form.outcome)
-    : (known?.outcome ?? named ?? guessedOutcome(family, table));
+  const outcome = isChosen ? inTable(form.outcome) : (known?.outcome ?? firstOutcome(kindFamily, table));
   const others = columns.filter((name) => name !== outcome);
 
   const each = form.trialsEach === undefined ? known?.trialsEach : (form.trialsEach ?? undefined);
@@ -55,6 +48,18 @@ export function chosenOutcome(form: RegressionForm, table: DataTable): OutcomePa
     ...(family === 'poisson' && {
       exposure: findColumn(form.exposure, stated?.exposureColumn, EXPOSURE_NAMES),
     }),
+  };
+}
+
+/** The form with the columns that were found to be no inputs, so that edits of the data put no others in their place. */
+export function withFoundOutcome(form: RegressionForm, found: OutcomePart): RegressionForm {
+  const { family, outcome, trials = null, trialsEach = null, exposure = null } = found;
+  return {
+    ...{ ...form, outcome: form.outcome ?? outcome },
+    ...(family === 'binomial' && {
+      ...{ isCounted: true, trials: form.trials ?? trials, trialsEach: form.trialsEach ?? trialsEach },
+    }),
+    ...(family === 'poisson' && { exposure: form.exposure ?? exposure }),
   };
 }
 
@@ -85,38 +90,14 @@ function statedOutcome({ kind }: RegressionForm, table: DataTable): StatedOutcom
   return undefined;
 }
 
-/** More values than a code or a grade has. */
-const MANY_VALUES = 13;
-
-/** What a column must hold to be the outcome though its name does not say so. */
-const LOOKS: Record<RegressionFamily, (column: ColumnOutline) => boolean> = {
-  bernoulli: ({ levelsUpTo }) => levelsUpTo(3) === 2,
-  binomial: ({ kind }) => kind === 'count',
-  categorical: ({ label, levelsUpTo }) => label && levelsUpTo(3) > 2,
-  ordinal: ({ label, levelsUpTo }) => label && levelsUpTo(3) > 2,
-  poisson: ({ kind, levelsUpTo }) => kind === 'count' && levelsUpTo(3) > 2,
-  gaussian: ({ label, levelsUpTo }) => !label && levelsUpTo(MANY_VALUES) === MANY_VALUES,
-};
-
-/** The only column that looks like an outcome; among several the user is asked. Examples end with theirs. */
-function guessedOutcome(family: RegressionFamily, table: DataTable): string | undefined {
-  const { columns, rows } = table;
-  const isExample = Object.values(REGRESSION_EXAMPLES).some(
-    (each) => String(each.columns) === String(columns),
-  );
-  if (isExample) return columns.at(-1);
-  const outlines = columns.map((name) => ({ name, outline: columnOutline(table, name) }));
-  const other = { binomial: TRIALS_NAMES, poisson: EXPOSURE_NAMES }[family as string];
-  const filled = outlines.filter(({ name, outline }) => outline.levelsUpTo(1) > 0 && !other?.test(name));
-  const values = filled.filter(({ outline }) => !looksLikeRowId(outline, rows.length));
-  const fitting = values.filter(({ outline }) => LOOKS[family](outline));
-  const others =
-    family === 'gaussian'
-      ? values.filter(({ outline }) => !outline.label)
-      : // Large counts differ from row to row, as numbers of the rows do.
-        filled.filter(({ outline }) => LOOKS[family](outline));
-  const found = fitting.length ? fitting : others;
-  return found.length === 1 ? found[0].name : undefined;
+/** The outcome that the form begins with: the column that is called so, else the last one that may hold it. */
+function firstOutcome(family: RegressionFamily, table: DataTable): string | undefined {
+  const { columns } = table;
+  const mayHoldIt = (name: string) => {
+    if (family === 'gaussian') return isNumericColumn(table, name);
+    return family !== 'poisson' && columnOutline(table, name).label;
+  };
+  return columns.find((name) => OUTCOME_NAMES.test(name)) ?? columns.findLast(mayHoldIt) ?? columns.at(-1);
 }
 
 /** The two labels of a yes/no outcome, and the one that counts as yes; none while new labels wait for a choice. */

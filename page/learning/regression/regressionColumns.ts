@@ -2,11 +2,11 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type { GlmFactor } from '../../../common/document/learningTypes';
 import type { RegressionFamily } from '../../../common/learning/regressionKinds';
 import { grouped } from '../../../common/text/countTexts';
-import { columnLevels, columnTypeOf, numberOrZero } from '../../model/dataTables/columnTypes';
+import { columnLevels, columnTypeOf } from '../../model/dataTables/columnTypes';
 import { columnOutline, looksLikeRowId } from '../data/columnProfile';
 import { defaultFactors, factorsInUse, levelsOf, MANY_LEVELS, withFactor } from './groupingFactors';
 import { chosenOutcome } from './outcomeChoice';
-import { ORDINAL_PRESET_LEVELS, REGRESSION_EXAMPLES } from './regressionExamples';
+import { isExampleData, ORDINAL_PRESET_LEVELS, REGRESSION_EXAMPLES } from './regressionExamples';
 import type { RegressionForm } from './regressionForm';
 
 export type ColumnRole = 'covariate' | 'category' | 'grouping' | 'unused';
@@ -21,6 +21,7 @@ export interface RegressionColumns {
   exposure?: string;
   /** All other columns. */
   candidates: string[];
+  /** Without a tick; the outcome may be among them, which is no input either when another column takes its place. */
   unused: readonly string[];
   covariates: string[];
   /** The grouping factors in use, and the interactions behind them. */
@@ -33,9 +34,6 @@ export interface RegressionColumns {
 
 /** Rows × units: so much can be learned from. */
 const CELL_BUDGET = 2_500_000;
-
-/** With more columns than these the user ticks the inputs from scratch. */
-const MOST_TICKED = 12;
 
 /** The members of the form that tell it. */
 const MEMBERS = [
@@ -67,14 +65,13 @@ function columnsOf(form: RegressionForm, table: DataTable): RegressionColumns {
       .filter((name) => isText(name) && !entries.some((factor) => factor.name === name))
       .map((name): GlmFactor => ({ name, effect: 'fixed' })),
   ];
-  const first = { candidates, allFactors };
-  const unused = form.unused ?? (candidates.length > MOST_TICKED ? candidates : unfit(first, table));
+  // Of his own data the user ticks the inputs from scratch.
+  const unused = form.unused ?? (isExampleData(table) ? [] : table.columns);
   const used = candidates.filter((name) => !unused.includes(name));
   const factors = factorsInUse(allFactors, used);
   return {
     ...part,
-    ...first,
-    ...{ unused, factors },
+    ...{ candidates, allFactors, unused, factors },
     covariates: used.filter((name) => !factors.some((factor) => factor.name === name)),
     levels: part.family === 'ordinal' && outcome ? orderedLevels(form, table, outcome) : [],
   };
@@ -111,10 +108,8 @@ export function columnRole(
   return factor.effect === 'random' ? 'grouping' : 'category';
 }
 
-type Candidates = Pick<RegressionColumns, 'candidates' | 'allFactors'>;
-
 /** The part of a column when it is ticked. */
-export function defaultColumnRole({ allFactors }: Pick<Candidates, 'allFactors'>, name: string): ColumnRole {
+export function defaultColumnRole({ allFactors }: RegressionColumns, name: string): ColumnRole {
   const factor = allFactors.find((each) => each.name === name);
   if (!factor) return 'covariate';
   return factor.effect === 'random' ? 'grouping' : 'category';
@@ -124,19 +119,6 @@ export function defaultColumnRole({ allFactors }: Pick<Candidates, 'allFactors'>
 function budgetUnits(role: ColumnRole, table: DataTable, name: string): number {
   if (role === 'unused') return 0;
   return role === 'category' ? Math.max(1, levelsOf(table, name).length - 1) : 1;
-}
-
-/**
- * A name of the row, of however few rows, as a level for each of them would leave nothing to learn; or what the data
- * set states to be another outcome, which would foretell the one too well.
- */
-function isNoInput(table: DataTable, name: string) {
-  if (table.stated?.outcomes.includes(name)) return true;
-  const outline = columnOutline(table, name);
-  const { length } = table.rows;
-  const isConstant = length > 1 && outline.levelsUpTo(2) < 2;
-  const isName = looksLikeRowId(outline, length) || (outline.label && outline.isUnique);
-  return isName || isConstant || countsRows(table, name);
 }
 
 /** What a table of counts calls the column that says how often each row occurred. */
@@ -150,41 +132,38 @@ export function countsRows(table: DataTable, name: string): boolean {
   return isCount && table.rows.some((row) => Number(row[column]) > 1);
 }
 
-/** The table's rows, each as often as the column says. */
-export function repeatedRows(rows: readonly string[][], column: number): string[][] {
-  return rows.flatMap((row) => {
-    const count = Math.max(0, Math.round(numberOrZero(row[column])));
-    return Array<string[]>(count).fill(row.with(column, '1'));
-  });
-}
-
-/** The columns that "Select all" leaves out: those that are no inputs, and what goes beyond the budget. */
-function unfit(columns: Candidates, table: DataTable): string[] {
-  let sum = 0;
-  return columns.candidates.filter((name) => {
-    const units = budgetUnits(defaultColumnRole(columns, name), table, name);
-    if (isNoInput(table, name) || (sum + units) * table.rows.length > CELL_BUDGET) return true;
-    sum += units;
-    return false;
-  });
-}
-
+/** Ticks what may be an input, as long as it fits into the budget. */
 export function withAllColumns(
   form: RegressionForm,
   columns: RegressionColumns,
   table: DataTable,
 ): RegressionForm {
-  const unused = unfit(columns, table);
-  const isCut = unused.some((name) => !isNoInput(table, name));
+  const { candidates, allFactors: factors } = columns;
+  const { length } = table.rows;
+  const inputs = candidates.filter((name) => !looksLikeRowId(columnOutline(table, name), length));
+  let sum = 0;
+  const ticked = inputs.filter((name) => {
+    const units = budgetUnits(defaultColumnRole(columns, name), table, name);
+    if ((sum + units) * length > CELL_BUDGET) return false;
+    sum += units;
+    return true;
+  });
+  const isCut = ticked.length < inputs.length;
   return {
     ...form,
-    ...{ unused, factors: columns.allFactors },
-    limitNote: isCut ? limitText(columns.candidates.length - unused.length, columns, table) : undefined,
+    ...{ unused: columnsBeside(ticked, columns), factors },
+    limitNote: isCut ? limitText(ticked.length, columns, table) : undefined,
   };
 }
 
 export function withNoColumns(form: RegressionForm, columns: RegressionColumns): RegressionForm {
-  return { ...form, unused: columns.candidates, factors: columns.allFactors, limitNote: undefined };
+  const { allFactors: factors } = columns;
+  return { ...form, unused: columnsBeside([], columns), factors, limitNote: undefined };
+}
+
+/** Those without a tick when these inputs have one; what is no input now keeps what it had. */
+function columnsBeside(ticked: string[], { candidates, unused }: RegressionColumns): string[] {
+  return [...new Set([...unused, ...candidates])].filter((name) => !ticked.includes(name));
 }
 
 /** The form with another part for a column; as it was, with a note, when the data would be too much. */
@@ -216,7 +195,7 @@ export function withColumnRole(
   };
 }
 
-function limitText(ticked: number, { candidates }: Candidates, { rows }: DataTable) {
+function limitText(ticked: number, { candidates }: RegressionColumns, { rows }: DataTable) {
   return `Selected ${ticked} of ${candidates.length}: the limit for ${grouped(rows.length)} rows. Untick some to add others.`;
 }
 

@@ -86,3 +86,12 @@ export const REGRESSION_EXAMPLES = Object.fromEntries(
     ([kind, text]) => [kind, parseDelimitedText(text)!],
   ),
 ) as Record<KindName, DelimitedTable>;
+
+/** Whether the table holds rows of one of the examples, and nothing else. */
+export function isExampleData({ columns, rows }: DelimitedTable): boolean {
+  return Object.values(REGRESSION_EXAMPLES).some((example) => {
+    if (String(columns) !== String(example.columns)) return false;
+    const known = new Set(example.rows.map(String));
+    return rows.every((row) => known.has(String(row)));
+  });
+}

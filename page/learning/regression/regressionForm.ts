@@ -8,6 +8,7 @@ import {
   type RegressionLink,
   regressionLink,
 } from '../../../common/learning/regressionKinds';
+import { canSummariseRows, summarisesRows } from '../../../common/learning/regressionNetworkForm';
 import { mainFactors, regressionRows } from '../../../common/learning/regressionRows';
 import { regressionTerms } from '../../../common/learning/regressionTerms';
 import { type NameNow, withKeys } from '../../model/dataTables/renamedColumns';
@@ -209,7 +210,7 @@ export function storedRegressionForm(spec: Partial<GlmSpec>, { table, map }: Dat
     sigmaPrior: withTypedPriors('glm', spec).sigmaPrior,
     elicited: coefPriors && elicitedFrom && { from: elicitedFrom, coefPriors },
     predict: storedPrediction(spec, numbers, groups),
-    layout: spec.compact === false ? 'rows' : 'summary',
+    layout: canSummariseRows(spec) && !spec.compact && !summarisesRows(spec) ? 'rows' : 'summary',
   };
 }
 

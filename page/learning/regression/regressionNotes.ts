@@ -82,6 +82,7 @@ export function regressionMethodNotes(form: RegressionForm, columns: RegressionC
   const { family } = columns;
   const isLearned = coefficients === 'learned';
   const isLinear = family === 'gaussian';
+  const isCrossed = !isLinear && columns.factors.filter(({ effect }) => effect === 'random').length > 1;
   const own = {
     gaussian: !isClosedForm(form, columns)
       ? AROUND_MODE
@@ -104,6 +105,7 @@ export function regressionMethodNotes(form: RegressionForm, columns: RegressionC
     family === 'poisson' && 'Poisson regression has no exact form: the coefficients are sampled.',
     family === 'ordinal' && 'The coefficients and the cut points are sampled.',
     isLearned && 'Learning the shared scale is sampled.',
+    isCrossed && 'The effects of several grouping factors are sampled together.',
   ].filter(Boolean);
   return {
     lines: [
@@ -113,7 +115,7 @@ export function regressionMethodNotes(form: RegressionForm, columns: RegressionC
         : `Coefficients: a wide Normal prior centred on 0 (SD ${deviation}) — weak, so the data decide.`,
     ],
     ...(sampled.length && {
-      sampled: `${sampled.join(' ')} That takes a little longer than the exact parts.`,
+      sampled: `${sampled.join(' ')} That takes ${isCrossed ? 'minutes where these have hundreds of levels' : 'a little longer than the exact parts'}.`,
     }),
   };
 }

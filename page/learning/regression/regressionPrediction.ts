@@ -6,10 +6,19 @@ import { numberOrNull } from '../../model/dataTables/columnTypes';
 import type { RegressionColumns } from './regressionColumns';
 import type { LevelShares, RegressionPredictionForm, SetOnNetwork } from './regressionForm';
 
-/**
- * The new row to predict for. What was set on the network in place of a field stays as long as the field is unchanged.
- * Throws a sentence for the user when a value is missing.
- */
+/** What the new row still lacks, in a sentence. */
+export function predictionProblem(form: RegressionPredictionForm, spec: GlmSpec): string | undefined {
+  const missing = spec.covariates.filter((name) => numberOrNull(form.values[name]) === null);
+  if (missing.length) return `The prediction row needs a number for ${missing.join(', ')}.`;
+  for (const [i, { name }] of mainFactors(spec).entries()) {
+    const shares = held(form.shares[name], form.levels[name]);
+    const gone = shares ? goneShare(shares, name, spec) : goneLevel(form.levels[name], i, spec);
+    if (gone) return `“${gone}” is not in the data: choose another ${name} for the new row.`;
+  }
+  return undefined;
+}
+
+/** The new row to predict for, when it lacks nothing. */
 export function regressionPrediction(
   form: RegressionPredictionForm,
   { family, trialsEach, exposure }: RegressionColumns,
@@ -17,18 +26,8 @@ export function regressionPrediction(
 ): GlmPrediction {
   const { covariates } = spec;
   const factors = mainFactors(spec).map(({ name }) => name);
-  const x = covariates.map((name) => numberOrNull(form.values[name]));
-  const missing = covariates.filter((_, i) => x[i] === null);
-  if (missing.length) throw new Error(`The prediction row needs a number for ${missing.join(', ')}.`);
-
-  const held = <Value>(set: SetOnNetwork<Value> | undefined, field = '') =>
-    set && set.field === field.trim() ? set.value : undefined;
   const expressions = covariates.map((name) => held(form.expressions[name], form.values[name]));
   const shares = factors.map((name) => held(form.shares[name], form.levels[name]));
-  factors.forEach((name, i) => {
-    const gone = shares[i] ? goneShare(shares[i], name, spec) : goneLevel(form.levels[name], i, spec);
-    if (gone) throw new Error(`“${gone}” is not in the data: choose another ${name} for the new row.`);
-  });
   const hasSize = family === 'binomial' || exposure !== undefined;
   const sizeExpression = hasSize ? held(form.sizeExpression, form.size) : undefined;
   const isSet = [...expressions, ...shares, sizeExpression].some((value) => value !== undefined);
@@ -41,7 +40,7 @@ export function regressionPrediction(
   const labels = chosen?.flatMap(([id, each]) => (each.labels ? [[id, each.labels]] : []));
   const size = numberOrNull(form.size);
   return {
-    x: x as number[],
+    x: covariates.map((name) => Number(form.values[name])),
     ...(inputs && Object.keys(inputs).length && { inputs }),
     ...(factors.length && { levels: factors.map((name) => form.levels[name] ?? '') }),
     ...(chosen?.length && {
@@ -53,6 +52,11 @@ export function regressionPrediction(
     }),
     ...(exposure !== undefined && size !== null && size > 0 && { exposure: size }),
   };
+}
+
+/** What was set on the network in place of a field stays as long as the field is unchanged. */
+function held<Value>(set: SetOnNetwork<Value> | undefined, field = ''): Value | undefined {
+  return set && set.field === field.trim() ? set.value : undefined;
 }
 
 function goneLevel(level = '', factor: number, { rows }: GlmSpec): string | undefined {

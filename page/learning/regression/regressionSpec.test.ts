@@ -6,13 +6,8 @@ import { regressionRows } from '../../../common/learning/regressionRows';
 import { constructDataWithMap } from '../../model/dataTables/dataRoles';
 import { renamedColumns } from '../../model/dataTables/renamedColumns';
 import { withKnownNumbers } from '../data/columnProfile';
-import {
-  columnRole,
-  regressionColumns,
-  repeatedRows,
-  withAllColumns,
-  withColumnRole,
-} from './regressionColumns';
+import { withFoundOutcome } from './outcomeChoice';
+import { columnRole, regressionColumns, withAllColumns, withColumnRole } from './regressionColumns';
 import { REGRESSION_EXAMPLES } from './regressionExamples';
 import {
   REGRESSION_START,
@@ -28,9 +23,10 @@ const tableOf = (text: string, more: Partial<DataTable> = {}): DataTable => ({
   ...parseDelimitedText(text)!,
   ...more,
 });
-const formOf = (kind: RegressionForm['kind'], more: Partial<RegressionForm> = {}) => ({
+/** With every column ticked. */
+const formOf = (kind: RegressionForm['kind'], more: Partial<RegressionForm> = {}): RegressionForm => ({
   ...withKind(REGRESSION_START, kind),
-  ...more,
+  ...{ unused: [], ...more },
 });
 const specOf = (form: RegressionForm, table: DataTable) =>
   regressionSpec(form, regressionColumns(form, table), table);
@@ -259,18 +255,11 @@ test('what was set on the network for the new row stays while its field is uncha
 
 test.each<[RegressionForm['kind'], string, Partial<DataTable & RegressionForm>, object]>([
   ['linear', 'a,Outcome,b\n1,2,3', {}, { outcome: 'Outcome', covariates: ['a', 'b'] }],
-  ['linear', 'a,b,site\n1,2,n\n2,5,s', {}, { outcome: undefined }],
-  ['linear', 'size,dose,site\n1,2,n\n2,2,s', {}, { outcome: undefined, covariates: ['size'] }],
-  [
-    'linear',
-    `size,dose\n${Array.from({ length: 26 }, (_, i) => `${i / 7},${i % 3}`).join('\n')}`,
-    {},
-    { outcome: 'size' },
-  ],
-  ['logistic', 'ok,a,failed\nyes,3,0\nno,4,1\nno,5,2', {}, { outcome: 'failed' }],
-  ['logistic', 'ok,a,b\nyes,3,0\nno,4,1\nno,5,2', {}, { outcome: 'ok' }],
-  ['logistic', 'ok,a,b\nyes,3,0\nno,4,1\nno,5,0', {}, { outcome: undefined }],
-  ['logistic', 'site,failed,a\nn,0,3\ns,1,4\nw,1,5', {}, { outcome: 'failed' }],
+  ['linear', 'a,b,site\n1,2,n\n2,5,s', {}, { outcome: 'b' }],
+  ['linear', 'site,state\nn,a\ns,b', {}, { outcome: 'state' }],
+  ['logistic', 'ok,a,failed\nyes,3,0\nno,4,1\nno,5,2', {}, { outcome: 'ok' }],
+  ['logistic', 'a,failed\n3,0\n4,1\n5,1', {}, { outcome: 'failed' }],
+  ['multinomial', 'site,mode,a\nn,car,3\ns,bus,4\nw,bike,5', {}, { outcome: 'mode' }],
   [
     'logistic',
     'dose,dead\n1,3\n2,9\n3,5',
@@ -284,8 +273,41 @@ test.each<[RegressionForm['kind'], string, Partial<DataTable & RegressionForm>, 
     { family: 'binomial', outcome: 'ill', trials: 'trials' },
   ],
   ['poisson', 'time,n,y\n1.5,2,3\n2,3,4', {}, { outcome: 'y', exposure: 'time', covariates: ['n'] }],
+  ['poisson', 'n,site\n2,n\n3,s', {}, { outcome: 'site' }],
 ])('finds the outcome of a %s regression in %j', (kind, text, { isCounted, ...more }, found) => {
   expect(regressionColumns(formOf(kind, { isCounted }), tableOf(text, more))).toMatchObject(found);
+});
+
+test('a column that joins the data takes the place of none', () => {
+  const stated = { outcomes: ['dead'], trialsEach: { dead: 10 } };
+  const counted = { family: 'binomial', outcome: 'dead', trialsEach: '10' };
+  for (const [kind, more, found] of [
+    ['linear', {}, { outcome: 'dead' }],
+    ['poisson', {}, { outcome: 'dead', exposure: undefined }],
+    ['logistic', { stated }, counted],
+  ] as const) {
+    const form = formOf(kind);
+    const table = tableOf('dose,dead\n1,3\n2,9\n3,5', more as Partial<DataTable>);
+    const held = withFoundOutcome(form, regressionColumns(form, table));
+    const larger = tableOf('dose,dead,time\n1,3,8\n2,9,6\n3,5,7', more as Partial<DataTable>);
+    expect(regressionColumns(held, larger)).toMatchObject(found);
+  }
+});
+
+test('the inputs of own data are ticked by the user, and a former outcome is none of them', () => {
+  const table = tableOf('flight,cold,damage\nA,5,no\nB,1,yes\nC,2,yes');
+  const form = formOf('logistic', { unused: undefined });
+  const columns = regressionColumns(form, table);
+  expect(columns).toMatchObject({ outcome: 'damage', covariates: [], factors: [] });
+  const ticked = withColumnRole(form, columns, table, 'cold', 'covariate');
+  expect(regressionColumns({ ...ticked, outcome: 'flight' }, table)).toMatchObject({
+    ...{ candidates: ['cold', 'damage'], covariates: ['cold'], factors: [] },
+  });
+  const all = regressionColumns(withAllColumns(form, columns, table), table);
+  expect(all).toMatchObject({ covariates: ['cold'], factors: [{ name: 'flight' }] });
+  const example = { id: 'e', name: 'Example', ...structuredClone(REGRESSION_EXAMPLES.logistic) };
+  for (const rows of [example.rows, example.rows.slice(3)])
+    expect(regressionColumns(form, { ...example, rows }).covariates).toEqual(['hours', 'practice_tests']);
 });
 
 test('columns are ticked as long as they fit, and names of rows are not', () => {
@@ -294,26 +316,17 @@ test('columns are ticked as long as they fit, and names of rows are not', () => 
     String((i * 7919) % 101),
   ]);
   const table: DataTable = { id: 't', name: 'Large', columns: ['id', 'group', 'x', 'y'], rows };
-  const form = formOf('linear', { factors: [{ name: 'group', effect: 'fixed' }] });
+  const own = formOf('linear', { factors: [{ name: 'group', effect: 'fixed' }], unused: undefined });
+  const form = withAllColumns(own, regressionColumns(own, table), table);
   const columns = regressionColumns(form, table);
-  expect(columns.covariates).toEqual(['x']);
+  expect(columns).toMatchObject({ covariates: ['x'], factors: [] });
+  expect(form.limitNote).toBe('Selected 1 of 3: the limit for 100,000 rows. Untick some to add others.');
   // 29 effects and a slope are more than the 25 units that so many rows allow.
   const refused = withColumnRole(form, columns, table, 'group', 'category');
-  expect(refused.limitNote).toBe('Selected 1 of 3: the limit for 100,000 rows. Untick some to add others.');
+  expect(refused.limitNote).toBe(form.limitNote);
   expect(columnRole(regressionColumns(refused, table), 'group')).toBe('unused');
   const grouped = withColumnRole(form, columns, table, 'group', 'grouping');
   expect(columnRole(regressionColumns(grouped, table), 'group')).toBe('grouping');
-  expect(withAllColumns(form, columns, table).unused).toEqual(['id', 'group']);
-
-  const wide = tableOf(`${Array.from({ length: 14 }, (_, i) => `c${i}`)}\n${Array(14).fill(1)}`);
-  expect(regressionColumns(formOf('linear'), wide).covariates).toEqual([]);
-
-  // Few rows, each with a name; and another outcome, which would foretell the one too well.
-  const flights = tableOf('flight,cold,rings,damage\nA,5,0,no\nB,1,2,yes\nC,2,1,yes');
-  const stated = { outcomes: ['rings', 'damage'] };
-  expect(regressionColumns(formOf('logistic'), { ...flights, stated })).toMatchObject({
-    ...{ outcome: 'damage', covariates: ['cold'], unused: ['flight', 'rings'] },
-  });
 });
 
 test('a design enters as it is until a factor changes', () => {
@@ -346,16 +359,23 @@ test('the levels of an ordered outcome keep their order, and new ones follow', (
   ]);
 });
 
-test('a table of counts has a row for each that was counted, and yes stands against no', () => {
-  const counts = tableOf('Class,Adult,Survived,Freq\n1st,Yes,No,3\n2nd,No,Yes,0\n1st,No,Yes,2');
+test('a column that only failures fill leaves no other outcome, and the form knows', () => {
+  const table = tableOf('load,hours,failed\n1,,no\n2,3,yes\n4,,no\n5,2,yes');
   const form = formOf('logistic');
-  const columns = regressionColumns(form, counts);
-  expect(columns).toMatchObject({ outcome: 'Survived', covariates: [], unused: ['Freq'] });
-  const rows = repeatedRows(counts.rows, 3);
-  expect(rows.map((row) => row.join())).toEqual([
-    ...Array(3).fill('1st,Yes,No,1'),
-    ...Array(2).fill('1st,No,Yes,1'),
-  ]);
-  const { levels } = regressionRows(specOf(form, { ...counts, rows }));
+  expect(leftOutRows(regressionColumns(form, table), table)).toMatchObject({
+    ...{ incomplete: 2, kept: { rows: 2, outcomes: ['yes'] } },
+  });
+});
+
+test('nothing is asked for a new row that the network does not have', () => {
+  const rows = Array.from({ length: 60 }, (_, i) => `${i},${i % 4}`);
+  const predict = { ...REGRESSION_START.predict, on: true };
+  const spec = specOf(formOf('poisson', { predict }), tableOf(`x,y\n${rows.join('\n')}`));
+  expect(spec.predict).toBeUndefined();
+});
+
+test('yes stands against no, whichever comes first', () => {
+  const table = tableOf('Class,Adult,Survived\n1st,Yes,No\n1st,No,Yes');
+  const { levels } = regressionRows(specOf(formOf('logistic'), table));
   expect(levels.get('Adult')).toEqual(['No', 'Yes']);
 });

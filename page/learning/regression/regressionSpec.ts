@@ -3,16 +3,22 @@ import type { DataSourceInfo, GlmRow, GlmSpec } from '../../../common/document/l
 import { withDefaultPriors } from '../../../common/learning/defaultPriors';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
 import { outcomeStatesOf } from '../../../common/learning/outcomeLabels';
-import { canSummariseRows } from '../../../common/learning/regressionNetworkForm';
+import { canSummariseRows, collapsesToOneNode } from '../../../common/learning/regressionNetworkForm';
 import { grouped } from '../../../common/text/countTexts';
-import { columnLevels, columnNumbers, columnTypeOf, numberOrNull } from '../../model/dataTables/columnTypes';
+import {
+  columnFacts,
+  columnLevels,
+  columnNumbers,
+  columnTypeOf,
+  numberOrNull,
+} from '../../model/dataTables/columnTypes';
 import { columnFactsCached, columnOutline, columnProfile } from '../data/columnProfile';
 import { factorForSpec, withReference } from './groupingFactors';
 import { yesChoice } from './outcomeChoice';
 import type { RegressionColumns } from './regressionColumns';
 import type { RegressionForm } from './regressionForm';
 import { positiveOrNone, priorScale } from './regressionNotes';
-import { regressionPrediction } from './regressionPrediction';
+import { predictionProblem, regressionPrediction } from './regressionPrediction';
 
 /** The rows that the regression learns from. */
 interface CompleteRows {
@@ -77,7 +83,10 @@ export function regressionSpec(
   };
   if (canSummariseRows(spec)) spec.compact = layout === 'summary';
   if (family === 'bernoulli') checkTwoOutcomes(rows);
-  if (predict.on) spec.predict = regressionPrediction(predict, columns, spec);
+  const lacks = predict.on && predictionProblem(predict, spec);
+  // One node that holds every row has no new one, so nothing is asked for it.
+  if (lacks && !collapsesToOneNode(spec) && !spec.selection) throw new Error(lacks);
+  if (predict.on && !lacks) spec.predict = regressionPrediction(predict, columns, spec);
   return withDefaultPriors('glm', spec);
 }
 
@@ -243,6 +252,8 @@ interface LeftOutRows {
   unreadable: { cells: string[]; reason: string }[];
   /** With neither events nor exposure. */
   unexposed: number;
+  /** What is learned from: so many rows, with these outcomes. */
+  kept: { rows: number; outcomes: string[] };
 }
 
 /** The rows that are left out. */
@@ -275,14 +286,17 @@ export function leftOutRows(
     });
     return wrong ? [{ cells, reason: `${wrong.name}: “${cells[wrong.column].trim()}” is not a number` }] : [];
   });
-  const incomplete = lacking.length - unreadable.length;
-  if (exposure === undefined) return { incomplete, unreadable, unexposed: 0 };
   const left = new Set(lacking);
-  const places = [columns.indexOf(exposure), columns.indexOf(outcome!)];
-  const unexposed = rows.filter(
-    (row) => !left.has(row) && places.every((column) => numberOrNull(row[column]) === 0),
-  );
-  return { incomplete, unreadable, unexposed: unexposed.length };
+  const complete = left.size ? rows.filter((row) => !left.has(row)) : rows;
+  const place = columns.indexOf(outcome ?? '');
+  const places = [columns.indexOf(exposure ?? ''), place];
+  const isExposed = (row: string[]) => places.some((column) => numberOrNull(row[column]) !== 0);
+  const kept = exposure === undefined ? complete : complete.filter(isExposed);
+  return {
+    ...{ incomplete: lacking.length - unreadable.length, unreadable },
+    unexposed: complete.length - kept.length,
+    kept: { rows: kept.length, outcomes: [...columnFacts(kept, place).present] },
+  };
 }
 
 /** Whether the column is known to have a value in every row. */

@@ -1,15 +1,10 @@
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { exactMixtureCdf } from '../../../common/laws/exactMixture';
 import { storedDistribution } from '../../../common/results/distribution';
+import { type PiledShares, piledShares } from '../../../common/results/piledShares';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 
-/** Probability that is piled up against the ends of what is possible. */
-interface BoundaryMass {
-  /** The stretch that is looked at: a hundredth of the whole range. */
-  width: number;
-  /** The share within `width` of an end, where it is piled up there. */
-  lo?: number;
-  hi?: number;
+interface BoundaryMass extends PiledShares {
   text: string;
 }
 
@@ -18,6 +13,7 @@ interface Bounds {
   max?: number | null;
 }
 
+/** Tells of probability that is piled up against the ends of what is possible. */
 export function describeBoundaryMass(
   statistics: SummaryStatistics | null | undefined,
   bounds: Bounds | null | undefined,
@@ -27,15 +23,8 @@ export function describeBoundaryMass(
   if (!statistics || !isFiniteNumber(min) || !isFiniteNumber(max) || max <= min) return null;
   const cdf = exactMixtureCdf(statistics.exactForm) ?? percentileCdf(statistics, min, max);
   if (!cdf) return null;
-  const width = 0.01 * (max - min);
-  const share = (from: number, to: number) => Math.min(1, Math.max(0, to - from));
-  // A point mass just on the lower bound counts too.
-  const justBelow = min - 1e-12 * (max - min);
-  const lowest = share(cdf(justBelow), cdf(min + width));
-  const highest = share(cdf(max - width), 1);
-  const isPiled = (edge: number, beside: number) => edge >= threshold && edge > beside;
-  const lo = isPiled(lowest, share(cdf(min + width), cdf(min + 2 * width))) ? lowest : undefined;
-  const hi = isPiled(highest, share(cdf(max - 2 * width), cdf(max - width))) ? highest : undefined;
+  const piled = piledShares(cdf, [min, max], { threshold });
+  const { width, lo, hi } = piled;
   const edges = [
     [lo, min],
     [hi, max],
@@ -49,7 +38,7 @@ export function describeBoundaryMass(
   const text = parts
     .map(([percent, place], i) => `${percent} ${i ? '' : 'of the probability is '}${place}`)
     .join('; ');
-  return { width, ...(lo !== undefined && { lo }), ...(hi !== undefined && { hi }), text: `${text}.` };
+  return { ...piled, text: `${text}.` };
 }
 
 function shareText(share: number) {

@@ -32,13 +32,16 @@ test('what was learned stands in its block; working nodes, inputs and other step
   expect(credibleRows(model, construct, 0.9)[1]).not.toHaveProperty('lo');
 });
 
-test('an effect says when it is one for each standard deviation', () => {
-  const namesWith = (scale: 'raw' | 'standardised') => {
-    const roles = { b_x: { role: 'parameter', scale } };
-    const { model, construct } = learnedModel({ kind: 'glm', spec: {}, roles, results: { b_x: figure(1) } });
-    return credibleRows(model, construct).map(({ name }) => name.endsWith(', per SD'));
+test('a regression says which figures are those of standardised covariates', () => {
+  const namesWith = (scale: 'raw' | 'standardised', covariates: string[]) => {
+    const roles = { b0: { role: 'parameter', scale }, b_x: { role: 'parameter', scale } };
+    const results = { b0: figure(1), b_x: figure(1) };
+    const { model, construct } = learnedModel({ kind: 'glm', spec: { covariates }, roles, results });
+    return credibleRows(model, construct).map(({ name }) => name);
   };
-  expect([namesWith('raw'), namesWith('standardised')]).toEqual([[false], [true]]);
+  const [intercept, effect] = namesWith('raw', ['x']);
+  expect(namesWith('standardised', ['x'])).toEqual([`${intercept} at the averages`, `${effect}, per SD`]);
+  expect(namesWith('standardised', [])[0]).toBe(intercept);
 });
 
 const row = (nodeId: string, name = nodeId) => ({

@@ -56,14 +56,19 @@ export function credibleRows(model: Model, construct: LearningConstruct, level =
   return network.nodes.flatMap(({ id, name }) => {
     const block = blockOfNode(construct, { id, name });
     if (!block) return [];
-    // The same effect stands elsewhere on the page for each unit of its covariate.
-    const isPerSD = markedScale(roles[id]) === 'perSD' && id.startsWith('b_');
     const row = {
       ...{ nodeId: id, role: roles[id].role ?? '', block },
-      name: `${name || id}${isPerSD ? ', per SD' : ''}`,
+      name: `${name || id}${scaleWords(construct, id)}`,
     };
     return { ...row, ...figuresOf(nodeResult(dataSet, networkId, id), level) };
   });
+}
+
+/** The same figure stands elsewhere on the page for the covariates' own units, with another value. */
+function scaleWords({ roles, spec }: LearningConstruct, node: string): string {
+  if (markedScale(roles?.[node]) !== 'perSD' || !spec.covariates?.length) return '';
+  if (node.startsWith('b_')) return ', per SD';
+  return node.startsWith('b0') ? ' at the averages' : '';
 }
 
 /** Working nodes, inputs and switches are no results. */

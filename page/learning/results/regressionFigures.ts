@@ -82,10 +82,11 @@ function classicalFigures(
   if (!isStandardised || !figures) return figures;
   // An estimate on one scale says nothing beside a posterior on the other.
   if (!term?.standardised) return figures.scale === 'raw' ? undefined : figures;
-  const { estimate, se, ci95 } = term.standardised;
+  const { estimate, se, ci95, conditionalSd } = term.standardised;
   return {
     estimate,
     ...(isFiniteNumber(se) && { se }),
+    ...(!isFiniteNumber(se) && isFiniteNumber(conditionalSd) && { conditionalSd }),
     ...(ci95 && { lo: ci95[0], hi: ci95[1] }),
     ...(figures.ciMethod && { ciMethod: figures.ciMethod }),
     scale: 'perSD',

@@ -49,10 +49,11 @@ export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningB
     editId,
     example,
     onOtherData: () => setChosen(withoutSeriesColumns),
-    // Columns that were found by their names stay the same under others.
+    // Columns that were found by their names stay the same under others, and a further one is not the series.
+    onJoined: () => setChosen((now) => ({ ...now, value: now.value ?? columns.value })),
     onRenamed: (nameNow) => {
       const { time = null, value } = columns;
-      setChosen((now) => withRenamedSeries({ ...now, time, value }, nameNow));
+      setChosen((now) => withRenamedSeries({ ...now, time, value: now.value ?? value }, nameNow));
     },
   });
   const { table, source, isExample } = data;

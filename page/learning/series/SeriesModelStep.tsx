@@ -1,9 +1,11 @@
 import { Checkbox, makeStyles, Textarea } from '@fluentui/react-components';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
+import { isChangeKind } from '../../../common/learning/seriesKinds';
+import { grouped } from '../../../common/text/countTexts';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
-import { MutedText } from '../../kit/text/MutedText';
+import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { useFunctionsMeta } from '../../widgets/useFunctionsMeta';
 import { LabelledField } from '../builders/LabelledField';
 import { PriorDefaultsPanel } from '../builders/PriorDefaultsPanel';
@@ -75,8 +77,18 @@ export function SeriesModelStep({ form, test, spec, problem, change }: SeriesMod
           ' (the latent path summed out by a Laplace approximation)'}
         , the parameters sampled.
       </MutedText>
+      {spec && isSlow(spec) && (
+        <WarningText>
+          Several changes with regressors take a minute or more in {grouped(spec.series.length)} rows.
+        </WarningText>
+      )}
     </div>
   );
+}
+
+/** Every pair of rows may be the ends of a stretch, and is weighed anew for each size of an effect. */
+function isSlow({ model, changes = 1, covariates = [], series }: SeriesSpec) {
+  return isChangeKind(model) && changes > 1 && covariates.length > 0 && series.length > 1000;
 }
 
 type SettingControlProps = Pick<SeriesModelStepProps, 'form' | 'change'> & { setting: SeriesSetting };
@@ -139,10 +151,11 @@ function Matrices({ form, change }: Pick<SeriesModelStepProps, 'form' | 'change'
       </LabelledField>
       <MutedText>
         T (the m × m transition), Z (the 1 × m measurement), Q (the state noise covariance) and H (the
-        measurement noise variance), separated by semicolons; a0 (the start’s mean) and P0 (its covariance)
-        are optional. A matrix is written [[..], [..]], a vector [..]. Entries are expressions with + − * /,
-        pow, exp, ln, sqrt, sin, cos, min and max, dt (the time since the previous value) and t (the value’s
-        index); every other name is a parameter learned from the data, positive by default.
+        measurement noise variance), separated by semicolons. c (added to the state at each step), d (added to
+        the measured value), a0 (the start’s mean) and P0 (its covariance) are optional. A matrix is written
+        [[..], [..]], a vector [..], and diag(..) a diagonal. Entries are expressions with + − * /, pow, exp,
+        ln, sqrt, sin, cos, min and max, dt (the time since the previous value) and t (the value’s index);
+        every other name is a parameter learned from the data, positive by default.
       </MutedText>
     </div>
   );

@@ -110,7 +110,7 @@ test.each<[string, SeriesForm['kind'], Partial<SeriesForm>, string, string]>([
   ['many lags', 'var', { order: 2 }, 'a,b,c,d|1,2,3,4', 'A VAR(2) of 4 series has 32 lag coefficients'],
   ['many trends', 'commonTrend', { trends: 2 }, 'a,b|1,2', '2 common trends need more than 2 series.'],
   ['logs of several', 'var', { log: true }, 'a,b|1,2|0,2', 'A log scale needs every value above 0.'],
-  ['an unknown matrix', 'stateSpace', { matrices: 'T = 1; d = 2' }, 'y|1', 'There is no matrix d'],
+  ['an unknown matrix', 'stateSpace', { matrices: 'T = 1; e = 2' }, 'y|1', 'There is no matrix e'],
   ['an unticked input', 'stateSpace', { matrices: 'inputs = p; T = 1' }, 'y,p|1,1', 'the input “p”: tick'],
   ['a long wave', 'seasonal', { harmonics: 7 }, 'y|1|2', 'Harmonics: 0 (the full pattern) to 6'],
   [
