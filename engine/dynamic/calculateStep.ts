@@ -5,6 +5,8 @@ import { highShare, intervalFactor } from '../results/precision';
 import { discreteRun, linearRun, type RunAnswer } from './exactRuns';
 import { follow, GROUPS, workOfFollowing } from './followers';
 import { declinedHandover, type HandoverNetworks } from './handover';
+import { withInputErrors } from './inputErrors';
+import { jointOfRun } from './jointOfRun';
 import { POSTERIOR_POINTS } from './learnFixed';
 import type { Calculation } from './likelihoods';
 import { mostParticles, particleRun } from './particleRun';
@@ -37,6 +39,16 @@ export async function calculateStep(
   mode: CalculationMode | undefined,
   calculation: Calculation,
 ): Promise<DbnResult> {
+  const answer = await stepAnswer(plan, options, mode, calculation);
+  return withInputErrors(plan, answer, options, (moved, few) => stepAnswer(moved, few, mode, calculation));
+}
+
+async function stepAnswer(
+  plan: DbnStepPlan,
+  options: StepOptions,
+  mode: CalculationMode | undefined,
+  calculation: Calculation,
+): Promise<DbnResult> {
   const started = performance.now();
   const { model, kind, parts } = stepRoutes(plan, mode);
   const asked = options.endLaws?.length || options.paths?.length || options.stepLaws?.length;
@@ -56,6 +68,7 @@ export async function calculateStep(
       : `${kind.exact}; sampled figures to ±${Number((100 * width).toPrecision(2))}% (90%)`;
   const { nodes = {}, diagnostics } = members;
   const forecasts = forecastsOf(model, nodes);
+  const jointLaw = parts.length === 1 ? jointOfRun(parts[0], options, calculation.run.stop) : undefined;
   const elapsedMs = performance.now() - started;
   return {
     ...kind,
@@ -65,6 +78,7 @@ export async function calculateStep(
     ...members,
     ...(Object.keys(forecasts).length && { forecasts }),
     ...lawsOfPaths(model, { paths: firstDraws(paths, draws), points }, options),
+    ...(jointLaw && { jointLaw }),
     ...(options.downstream && { downstream: declinedHandover(options.downstream) }),
     diagnostics: { ...diagnostics, ...(precision && { precision: { ...precision, elapsedMs } }) },
   };
@@ -229,13 +243,14 @@ function forecastsOf(
       const series = nodes[of];
       const at = rows + step - 1;
       if (!series?.mean) return [];
-      const { mean, sd, bands, density, cumulative, exact, sampled } = series;
+      const { mean, sd, bands, density, cumulative, exact, sampled, meanSe, mcSe } = series;
       const figures = {
         mean: mean[at] ?? undefined,
         sd: sd?.[at] ?? undefined,
         bands: bands?.[at] ?? undefined,
         density: density?.[at] ?? undefined,
         cumulative: cumulative?.[at] ?? undefined,
+        particleSamplingError: meanSe?.[at] ?? mcSe?.[at] ?? undefined,
       };
       return [
         [

@@ -1,4 +1,5 @@
 import type { Model, Network, NetworkLink, Node } from '../../common/document/documentTypes';
+import { groupedBy } from '../../common/lists/groupedBy';
 import { Refusal } from '../work/refusal';
 
 /** A node of networks that are written out over their steps. */
@@ -50,33 +51,41 @@ export function copiesOf(model: Model, networkIds: readonly string[]): Copies {
 
 const NUMBERED = /^(.*[A-Za-z].*?)_?(\d+)$/;
 
+interface Numbered {
+  stem: string;
+  number: number;
+}
+
+/** The ids that name one node at different steps, as "x_1" and "x_2" do. */
+function numberedIds(ids: readonly string[]): Map<string, Numbered> {
+  const read = new Map(
+    ids.flatMap((id): [string, Numbered][] => {
+      const [, stem, number] = NUMBERED.exec(id) ?? [];
+      return stem === undefined ? [] : [[id, { stem, number: Number(number) }]];
+    }),
+  );
+  const byStem = groupedBy([...read.keys()], (id) => read.get(id)!.stem);
+  const several = [...byStem.values()].filter((own) => own.length > 1);
+  // Beside those, the numbers of "q11" and "q22" are steps only when they are the same.
+  const textOf = (own: string[]) =>
+    own
+      .map((id) => read.get(id)!.number)
+      .sort((x, y) => x - y)
+      .join();
+  const isSeparate = (own: string[]) => own.some((id) => /_\d+$/.test(id));
+  const separate = new Set(several.filter(isSeparate).map(textOf));
+  const kept = several.filter((own) => !separate.size || isSeparate(own) || separate.has(textOf(own)));
+  return new Map(kept.flat().map((id) => [id, read.get(id)!]));
+}
+
 /** One network, whose nodes carry their step in their ids. */
 function copiesInside(network: Network): Copy[] {
-  const read = network.nodes.map((node) => {
-    const [, stem = node.id, number] = NUMBERED.exec(node.id) ?? [];
-    return { node, stem, number: number === undefined ? Number.NaN : Number(number) };
+  const numbered = numberedIds(network.nodes.map(({ id }) => id));
+  const first = Math.min(...[...numbered.values()].map(({ number }) => number));
+  return network.nodes.map((node) => {
+    const { stem = node.id, number = first } = numbered.get(node.id) ?? {};
+    return { network, node, step: numbered.size ? number - first : 0, base: stem };
   });
-  const numbersOf = new Map<string, number[]>();
-  for (const { stem, number } of read)
-    if (!Number.isNaN(number)) numbersOf.set(stem, [...(numbersOf.get(stem) ?? []), number]);
-  for (const [stem, numbers] of numbersOf) if (numbers.length < 2) numbersOf.delete(stem);
-  // Beside "x_1" and "x_2", the numbers of "q11" and "q22" are steps only when they are the same.
-  const textOf = (stem: string) => [...numbersOf.get(stem)!].sort((a, b) => a - b).join();
-  const isSeparate = ({ node: { id }, stem }: (typeof read)[number]) =>
-    numbersOf.has(stem) && /_\d+$/.test(id);
-  const separate = new Set(read.filter(isSeparate).map(({ stem }) => textOf(stem)));
-  const stems = new Set(
-    read
-      .filter((each) => numbersOf.has(each.stem))
-      .filter((each) => !separate.size || isSeparate(each) || separate.has(textOf(each.stem)))
-      .map(({ stem }) => stem),
-  );
-  const first = Math.min(...[...stems].flatMap((stem) => numbersOf.get(stem)!));
-  return read.map(({ node, stem, number }) =>
-    Number.isNaN(number) || !stems.has(stem)
-      ? { network, node, step: 0, base: node.id }
-      : { network, node, step: number - first, base: stem },
-  );
 }
 
 type Named = Pick<Copies, 'all'> & { byName: Map<string, Copy> };
@@ -141,13 +150,13 @@ function copiesAlong(networks: Network[], links: readonly NetworkLink[]): Named 
 
 /** Place → number of the nodes like x_1, x_2 and x_3 that are each in one network alone: one node at different steps. */
 function numberedAmong(own: readonly Place[]): Map<string, number> {
-  const idsOf = new Map<string, string[]>();
-  for (const { node } of own) idsOf.set(stemOf(node.id), [...(idsOf.get(stemOf(node.id)) ?? []), node.id]);
+  const byId = groupedBy(own, ({ node }) => node.id);
+  const alone = [...byId.values()].filter(({ length }) => length === 1).flat();
+  const numbered = numberedIds(alone.map(({ node }) => node.id));
   return new Map(
-    own.flatMap(({ node: { id }, place }) => {
-      const ids = idsOf.get(stemOf(id))!;
-      const isOne = stemOf(id) !== id && ids.length > 1 && ids.filter((each) => each === id).length === 1;
-      return isOne ? [[place, Number(NUMBERED.exec(id)![2])] as const] : [];
+    alone.flatMap(({ node, place }) => {
+      const known = numbered.get(node.id);
+      return known ? [[place, known.number] as const] : [];
     }),
   );
 }

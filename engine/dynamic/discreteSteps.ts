@@ -5,7 +5,10 @@ import { type KnownValues, tableMaker } from './discreteTables';
 import { cellMap, collect, distribute, type SliceTables, type SliceTree, sliceTree } from './sliceTree';
 import { earlierValues, type Slice, type StepModel } from './stepModel';
 
-/** A run whose changing nodes all have states, by the forward-backward recursion. */
+/**
+ * A run whose changing nodes all have states, by the forward-backward recursion over what one step hands to the next: the
+ * interface algorithm (Murphy, 2002).
+ */
 export interface DiscreteAnswer {
   logEvidence: number;
   /** By changing node, then step: the probability of each state. */

@@ -38,7 +38,10 @@ export interface LinearAnswer {
   draws: Float64Array[][];
 }
 
-/** Steps that are sums of multiples of one another and of the steps before, with normal noise. */
+/**
+ * Steps that are sums of multiples of one another and of the steps before, with normal noise: a Kalman filter, a
+ * Rauch–Tung–Striebel smoother, and runs drawn backwards (Carter and Kohn, 1994).
+ */
 interface LinearSteps {
   /** One for each point at which the fixed nodes stand. */
   evidence(point: number, stop: Stop): number;

@@ -54,7 +54,7 @@ interface FilterOptions {
 /**
  * Carries particles from step to step: each step's values are drawn from the step before, weighed by the step's
  * findings, and drawn anew among themselves when few of them carry most of the weight. `points`: the nodes fixed for
- * the run, one value for each particle.
+ * the run, one value for each particle. In the books: the bootstrap filter (Gordon, Salmond and Smith, 1993).
  */
 export function filterParticles(
   model: StepModel,

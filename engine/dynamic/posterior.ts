@@ -18,7 +18,8 @@ const FAR_ENOUGH = 1.5;
 
 /**
  * Points of a posterior whose prior is standard normal in every coordinate. The likelihood is brought in by steps: each
- * is weighed, the points are drawn anew by their weights, and then move by proposals that fit where they stand.
+ * is weighed, the points are drawn anew by their weights, and then move by proposals that fit where they stand. The
+ * method of particles/temper.ts, for few dimensions.
  */
 export async function posteriorPoints(
   dimensions: number,

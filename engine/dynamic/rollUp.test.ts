@@ -187,12 +187,36 @@ test('numbers in the names of fixed nodes are no steps', () => {
     horizon: 4,
   };
   const { subgraph } = writtenOut(plan);
-  const model = { networks: [{ id: 'w', name: 'W', ...subgraph }], links: [] } as unknown as Model;
-  const { network, steps, notReady } = rolledUp(model, ['w'], undefined);
-  expect([steps, notReady]).toEqual([4, []]);
-  expect(network.nodes.map(({ id, timeRole }) => [id, timeRole])).toEqual([
-    ['q11', 'static'],
-    ['q22', 'static'],
-    ['x', 'dynamic'],
-  ]);
+  const { nodes, links } = subgraph;
+  const isFixed = ({ id }: { id: string }) => id.startsWith('q');
+  const steps = nodes.filter((each) => !isFixed(each));
+  // The same with a network for each step, which takes what it reads from the networks before it.
+  const chain = steps.map((own) => {
+    const read = links.filter(({ child }) => child === own.id);
+    const given = read.map(({ parent }) => node(parent, 'Normal(0, 1)'));
+    return { id: `w${own.id}`, name: own.id, nodes: [...given, own], links: read };
+  });
+  const passed = chain.flatMap(({ id, links: read }) =>
+    read.map(({ parent }) => ({
+      sourceNetwork: isFixed({ id: parent }) ? 'fixed' : `w${parent}`,
+      sourceNode: parent,
+      targetNetwork: id,
+      targetNode: parent,
+    })),
+  );
+  const fixed = { id: 'fixed', name: 'Fixed', nodes: nodes.filter(isFixed), links: [] };
+  const models = [
+    { networks: [{ id: 'w', name: 'W', ...subgraph }], links: [] },
+    { networks: [fixed, ...chain], links: passed },
+  ] as unknown as Model[];
+  for (const model of models) {
+    const ids = model.networks.map(({ id }) => id);
+    const found = rolledUp(model, ids, undefined);
+    expect([found.steps, found.notReady]).toEqual([4, []]);
+    expect(found.network.nodes.map(({ id, timeRole }) => [id, timeRole])).toEqual([
+      ['q11', 'static'],
+      ['q22', 'static'],
+      ['x', 'dynamic'],
+    ]);
+  }
 });

@@ -1,6 +1,7 @@
 import type { CalculationMode } from '../../common/document/documentTypes';
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import type { StepClass } from './classify';
+import { givenInputs } from './inputErrors';
 import { type StepRoute, stepRoute } from './stepRoute';
 
 /** A step as one, or in parts that have nothing to do with one another, each by its own route. */
@@ -9,6 +10,11 @@ export interface StepRoutes extends Pick<StepRoute, 'model' | 'kind'> {
 }
 
 export function stepRoutes(plan: DbnStepPlan, mode?: CalculationMode): StepRoutes {
+  const routes = routesOf(plan, mode);
+  return { ...routes, kind: givenInputs(routes.kind, plan) };
+}
+
+function routesOf(plan: DbnStepPlan, mode?: CalculationMode): StepRoutes {
   const whole = stepRoute(plan, mode);
   const { model, kind } = whole;
   if (mode === 'sampled' || (kind.class !== 'E' && !whole.core)) return { model, kind, parts: [whole] };

@@ -1,6 +1,7 @@
 /*
  * Sums over the discrete variables of one step. Each variable outside of `root` is summed out in turn, from a table
- * over itself and those it then stands in one table with; what is left is the table over `root`.
+ * over itself and those it then stands in one table with; what is left is the table over `root`. In the books: bucket
+ * elimination (Dechter, 1999).
  */
 export interface SliceTree {
   root: readonly number[];

@@ -1,7 +1,15 @@
-import type { Model, Network, NetworkLink, Node } from '../../common/document/documentTypes';
+import { isStatisticLink } from '../../common/document/crossNetworkPlan';
+import type { Model, Network, NetworkLink, Node, ParentLink } from '../../common/document/documentTypes';
 import { dynamicLinkNames } from '../../common/document/linkedValueNames';
-import type { DbnForecast, DbnNodeSeries, DbnParameter, DbnResult } from '../../common/document/resultTypes';
+import type {
+  DbnForecast,
+  DbnNodeSeries,
+  DbnParameter,
+  DbnResult,
+  ExactForm,
+} from '../../common/document/resultTypes';
 import { drawsOfRun, linksReadTogether, valueRead } from '../../common/document/valuesReadTogether';
+import { normalChain } from '../../common/expressions/normalChain';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import { texts } from '../document/foreignRecords';
 import { nodeWith } from './ordinaryNodes';
@@ -72,7 +80,7 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
     return [{ ...plain, sourceNetwork: id, sourceNode: served.node.id }];
   });
 
-  const made = [...helpers.values()];
+  const made = [...helpers.values()].map((helper) => ({ ...helper, links: linkedByLaw(helper) }));
   const asked = new Set(networkIds);
   const widened = made.filter(({ id }) =>
     links.some(({ sourceNetwork, targetNetwork }) => sourceNetwork === id && asked.has(targetNetwork)),
@@ -82,14 +90,14 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
       ...model,
       networks: [
         ...model.networks.filter(({ id }) => !dynamic.has(id)),
-        ...made.map(({ id, source, nodes }) => ({
+        ...made.map(({ id, source, nodes, links: own }) => ({
           id,
           name: source.name,
           nodes: [...nodes.values()].map(({ node }) => node),
-          links: [],
+          links: own,
         })),
       ],
-      links,
+      links: solvedAlong(links, made),
     },
     notes,
     particlePriors: made.flatMap(priorOf),
@@ -98,6 +106,21 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
     }),
     awaiting: { dbns: [...dbns], blocked: [...blocked] },
   };
+}
+
+/**
+ * One-way links pass draws, which have no example of what is far from all of them. They keep what is found in one network
+ * from others that read the same: where nobody else reads a joint law, it is solved along with its reader.
+ */
+function solvedAlong(links: NetworkLink[], helpers: { id: string; links: ParentLink[] }[]): NetworkLink[] {
+  const alone = new Set(
+    helpers.flatMap(({ id, links: { length } }) => {
+      const own = links.filter(({ sourceNetwork }) => sourceNetwork === id);
+      const readers = new Set(own.map(({ targetNetwork }) => targetNetwork));
+      return length && readers.size === 1 && !own.some(isStatisticLink) ? [id] : [];
+    }),
+  );
+  return links.map((link) => (alone.has(link.sourceNetwork) ? { ...link, type: 'Marginals' } : link));
 }
 
 interface Helper {
@@ -114,6 +137,10 @@ interface Served {
   draws?: (number | string)[];
   /** The run's own error of their mean, in standard deviations; without draws, of what the table says. */
   error?: number;
+  /** Its place in the run's joint law. */
+  joint?: number;
+  /** A number or a normal law that is off by an error of its own. */
+  law?: Pick<ParticlePrior, 'law' | 'error'>;
   how: string;
 }
 
@@ -175,16 +202,47 @@ function servedNode(
   if (!law) return undefined;
   const node = named({ type: 'Expression', expressions: [law] });
   node.configuration = { ...node.configuration, states: [], simulated: true };
-  if (law.startsWith('Arithmetic')) return { node, how: 'as the one value that it has there' };
+  const { mean = 0, sd = 0 } = figures!;
+  const ownError = (figures as DbnParameter).particleSamplingError ?? 0;
+  const meanError = series?.meanSe?.[at] ?? series?.mcSe?.[at] ?? ownError;
+  const off = meanError > 0 && { law: { law: normalForm(mean, sd), error: meanError } };
+  if (law.startsWith('Arithmetic')) return { node, ...off, how: 'as the one value that it has there' };
   const isNormal = law.startsWith('Normal');
   // A law that is known as it is needs no draws, which would bring their error along.
   const draws = alone && isNormal ? undefined : numbersOf(drawsOfRun(result, id, step)?.());
   const how = isNormal ? 'by its normal law' : 'by its percentiles';
-  if (!draws) return alone ? { node, how } : { node, error: 1, how: how + APART };
-  const { sd = 0 } = figures!;
-  const ownError = (figures as DbnParameter).particleSamplingError ?? 0;
-  const error = sd > 0 ? (series?.meanSe?.[at] ?? series?.mcSe?.[at] ?? ownError) / sd : 0;
-  return { node, draws, error, how: drawnFrom(draws) };
+  if (!draws) return alone ? { node, ...(isNormal && off), how } : { node, error: 1, how: how + APART };
+  const joint = meanError ? -1 : placeInJoint(result, id, step);
+  return { node, draws, error: meanError / sd, ...(joint >= 0 && { joint }), how: drawnFrom(draws) };
+}
+
+function placeInJoint({ jointLaw, steps }: DbnResult, id: string, step = steps) {
+  return jointLaw?.values.findIndex((value) => value.node === id && value.step === step) ?? -1;
+}
+
+/**
+ * Values that are read together from a run whose joint law is known: each node gets its formula given those before it, which
+ * knows what draws have no example of. Answers the links between them.
+ */
+function linkedByLaw({ nodes, result: { jointLaw } }: Helper): ParentLink[] {
+  const together = [...nodes.values()].filter(({ draws }) => draws);
+  if (!jointLaw || !together.length || !together.every(({ joint }) => joint !== undefined)) return [];
+  const places = together.map(({ joint }) => joint!);
+  const ids = together.map(({ node }) => node.id);
+  const expressions = normalChain(ids, {
+    means: places.map((place) => jointLaw.means[place]),
+    covariance: places.map((a) => places.map((b) => jointLaw.covariance[a][b])),
+  });
+  for (const [i, served] of together.entries()) {
+    served.draws = undefined;
+    served.node.configuration.table = { type: 'Expression', expressions: [expressions[i]] };
+  }
+  return ids.flatMap((child, i) => ids.slice(0, i).map((parent) => ({ parent, child })));
+}
+
+function normalForm(mean: number, sd: number): ExactForm {
+  const law = sd > 0 ? { family: 'Normal', params: [mean, sd ** 2] } : { family: 'Atom', params: [mean] };
+  return { kind: 'mixture', components: [{ ...law, weight: 1 }] };
 }
 
 /** Said where values of one run are passed as if they had nothing to do with one another. */
@@ -199,7 +257,7 @@ function relativeErrorOf(shares: number[], errors: readonly (number | null)[] = 
 }
 
 function figuresAt(
-  { mean, sd, bands, cumulative, exact }: DbnNodeSeries,
+  { mean, sd, bands, cumulative, exact, normal }: DbnNodeSeries,
   at: number,
 ): DbnParameter | undefined {
   const value = mean?.[at];
@@ -209,18 +267,18 @@ function figuresAt(
     sd: sd?.[at] ?? 0,
     bands: bands?.[at] ?? undefined,
     cumulative: cumulative?.[at] ?? undefined,
-    exact: Array.isArray(exact) ? exact[at] : exact,
+    exact: normal || (Array.isArray(exact) ? exact[at] : exact),
   };
 }
 
 /** The law that figures tell of: normal after an exact run, else even between the places that are known. */
 function lawOfFigures(
-  { mean, sd = 0, bands, cumulative, exact }: DbnParameter | DbnForecast,
+  { mean, sd = 0, bands, cumulative, exact, normal: isNormal }: DbnParameter & Pick<DbnForecast, 'normal'>,
   { route }: DbnResult,
 ): string | undefined {
   if (typeof mean !== 'number' || !Number.isFinite(mean)) return undefined;
   if (!(sd > 1e-12 * Math.max(1, Math.abs(mean)))) return `Arithmetic(${mean})`;
-  const normal = exact && route === 'kalman';
+  const normal = (exact || isNormal) && route === 'kalman';
   if (!normal && cumulative) {
     const { places, shares } = cumulative;
     return `Histogram(${[...places, ...shares.slice(1).map((share, i) => share - shares[i])].join(', ')})`;
@@ -239,11 +297,11 @@ function numbersOf(values: unknown[] = []): number[] | undefined {
 /** The draws of a helper's nodes, a row for each joint draw, and how good the tables of the others are. */
 function priorOf({ id, nodes, result }: Helper): ParticlePrior[] {
   const served = [...nodes.values()];
-  const estimated = served.flatMap(({ node, draws, error }): ParticlePrior[] =>
-    error && !draws
-      ? [{ network: id, nodes: [node.id], values: [], independent: Math.max(1, Math.round(error ** -2)) }]
-      : [],
-  );
+  const estimated = served.flatMap(({ node, draws, error, law }): ParticlePrior[] => {
+    const one = { network: id, nodes: [node.id], values: [] };
+    if (law) return [{ ...one, ...law }];
+    return error && !draws ? [{ ...one, independent: Math.max(1, Math.round(error ** -2)) }] : [];
+  });
   const drawn = served.flatMap(({ node, draws, error = 0 }) => (draws ? [{ node, draws, error }] : []));
   if (!drawn.length) return estimated;
   const count = Math.min(...drawn.map(({ draws }) => draws.length));

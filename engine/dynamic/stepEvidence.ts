@@ -12,11 +12,18 @@ export async function stepEvidence(
 ): Promise<{ logEvidence: number; logEvidenceSe?: number; exact: boolean }> {
   // What comes after the table says nothing of it.
   const plan = { ...step, horizon: 0, forecastNodes: [] };
-  const { logEvidence = 0, exact } = await calculateStep(plan, {}, undefined, calculation);
+  const answer = await calculateStep(plan, {}, undefined, calculation);
+  const { logEvidence = 0, logEvidenceSe: inputError = 0, exact } = answer;
   if (/^exact(;|$)/.test(String(exact))) return { logEvidence, exact: true };
   const logs = [logEvidence];
+  const given = { ...plan, inputErrors: undefined };
   for (let run = 1; run < RUNS; run++) {
-    const { logEvidence: next = 0 } = await calculateStep(plan, { seed: SEED + run }, undefined, calculation);
+    const { logEvidence: next = 0 } = await calculateStep(
+      given,
+      { seed: SEED + run },
+      undefined,
+      calculation,
+    );
     logs.push(next);
   }
   const highest = Math.max(...logs);
@@ -25,7 +32,7 @@ export async function stepEvidence(
   const squares = shares.reduce((sum, share) => sum + (share - mean) ** 2, 0);
   return {
     logEvidence: highest + Math.log(mean),
-    logEvidenceSe: Math.sqrt(squares / (RUNS - 1) / RUNS) / mean,
+    logEvidenceSe: Math.hypot(inputError, Math.sqrt(squares / (RUNS - 1) / RUNS) / mean),
     exact: false,
   };
 }

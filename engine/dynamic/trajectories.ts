@@ -23,7 +23,8 @@ const MOVES = 8;
 /**
  * Draws runs backwards, `each` from every block. Each starts with a particle of the last step and goes back to the one that it came from, then
  * moves to others of that step as far as these could have led to the same future. Where the future follows from one
- * particle alone, as when nodes are fixed for the run, it keeps to its own past.
+ * particle alone, as when nodes are fixed for the run, it keeps to its own past. In the books: backward simulation by
+ * Metropolis steps (Bunch and Godsill, 2013).
  */
 export function drawTrajectories(
   model: StepModel,

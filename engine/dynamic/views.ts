@@ -3,7 +3,7 @@ import type { CumulativeShares, DbnResult } from '../../common/document/resultTy
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
-import { calculateStep } from './calculateStep';
+import { calculateStep, type StepOptions } from './calculateStep';
 import type { Calculation } from './likelihoods';
 import { clock, completePlan, inputCells } from './stepModel';
 
@@ -16,7 +16,7 @@ export interface StepView {
 }
 
 type ViewNode =
-  | { kind: 'discrete'; states: string[]; probabilities: number[]; sampled: boolean }
+  | { kind: 'discrete'; states: string[]; probabilities: number[]; errors?: number[]; sampled: boolean }
   | {
       kind: 'continuous';
       observed?: number;
@@ -25,6 +25,7 @@ type ViewNode =
       bands: number[];
       density?: [number[], number[]];
       cumulative?: CumulativeShares;
+      particleSamplingError?: number;
       sampled: boolean;
     };
 
@@ -41,6 +42,7 @@ export interface ViewAnswer {
 export async function answerView(
   given: DbnStepPlan,
   view: StepView,
+  { particles, seed }: StepOptions,
   mode: CalculationMode | undefined,
   calculation: Calculation,
 ): Promise<ViewAnswer> {
@@ -50,7 +52,7 @@ export async function answerView(
   if (typeof found === 'string') return { accepted: false, reason: found };
   let result: DbnResult;
   try {
-    result = await calculateStep(found, {}, mode, calculation);
+    result = await calculateStep(found, { particles, seed }, mode, calculation);
   } catch (error) {
     if (error instanceof Refusal) return { accepted: false, reason: error.message };
     throw error;
@@ -134,8 +136,16 @@ function withFindings(
 function answerOf(plan: DbnStepPlan, result: DbnResult, { id, step = 0 }: Place): ViewNode | undefined {
   const sampled = result.exact !== 'exact';
   const series = result.nodes?.[id];
-  if (series?.states && series.probabilities)
-    return { kind: 'discrete', states: series.states, probabilities: series.probabilities[step]!, sampled };
+  if (series?.states && series.probabilities) {
+    const errors = series.probabilitiesSe?.[step]?.map((error) => error ?? 0);
+    return {
+      kind: 'discrete',
+      states: series.states,
+      probabilities: series.probabilities[step]!,
+      ...(errors && { errors }),
+      sampled,
+    };
+  }
   if (series?.mean) {
     const observed = series.observed?.[step];
     return {
@@ -146,13 +156,14 @@ function answerOf(plan: DbnStepPlan, result: DbnResult, { id, step = 0 }: Place)
       bands: series.bands![step]!,
       ...(series.density?.[step]?.[0].length && { density: series.density[step] }),
       ...(series.cumulative?.[step] && { cumulative: series.cumulative[step] }),
+      particleSamplingError: series.meanSe?.[step] ?? series.mcSe?.[step],
       sampled,
     };
   }
   const parameter = result.parameters?.[id];
   if (parameter) {
-    const { mean = 0, sd = 0, bands = [], density, cumulative, exact } = parameter;
-    const more = { ...(density && { density }), ...(cumulative && { cumulative }) };
+    const { mean = 0, sd = 0, bands = [], density, cumulative, exact, particleSamplingError } = parameter;
+    const more = { ...(density && { density }), ...(cumulative && { cumulative }), particleSamplingError };
     return { kind: 'continuous', mean, sd, bands, ...more, sampled: !exact };
   }
   const node = plan.nodes.find((each) => each.id === id);

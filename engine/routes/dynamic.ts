@@ -53,7 +53,9 @@ export async function calculateDynamic(
   if (options.unroll) return { results: writtenOut(givenStep(step)) };
   const calculation = { run: context.run, workers: context };
   if (view)
-    return { results: { view: await answerView(givenStep(step), view, calculationMode, calculation) } };
+    return {
+      results: { view: await answerView(givenStep(step), view, options, calculationMode, calculation) },
+    };
   return { results: await calculateStep(givenStep(step), options, calculationMode, calculation) };
 }
 

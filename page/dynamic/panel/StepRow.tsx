@@ -92,12 +92,12 @@ export function StepRow({ model, network, result, outdated }: StepRowProps) {
         ariaLabel="What the answers rest on"
         value={view}
         options={[
-          ['smoothed', 'All data', { tip: 'Given all the data, past and future (smoothed).' }],
+          ['smoothed', 'Smoothed', { tip: 'Given all the data, past and future (smoothed).' }],
           ...(hasFiltered
             ? ([
                 [
                   'filtered',
-                  'Data so far',
+                  'Filtered',
                   { tip: 'Given the data up to each step only (filtered): what was known at the time.' },
                 ],
               ] as const)

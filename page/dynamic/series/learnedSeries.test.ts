@@ -66,7 +66,7 @@ test('a series that is newer than the last calculation is known to need one', as
     () => expect.fail('It was read.'),
     (error) => error,
   );
-  expect(particleTrouble(refusal.message)).toBe('scoped');
+  expect(particleTrouble(refusal)).toBe('scoped');
   await calculateForAnalysis([caseId], { ...run, source: 'Test', networkIds: [networkId] });
   const found = await readTimeSeries({ ...run, model: store().model }, { networkId, caseId });
   expect(found.observed).toHaveLength(30);

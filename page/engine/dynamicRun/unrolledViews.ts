@@ -1,6 +1,6 @@
 import type { Model, Network, NetworkLink, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { particleCountOf } from '../../../common/document/particleSettings';
+import { particleCountOf, particleSeedOption } from '../../../common/document/particleSettings';
 import type { CumulativeShares, NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { hasSameBasis } from '../../model/basis/basis';
@@ -39,7 +39,7 @@ export interface ViewAnswer {
 
 /** `sampled` false marks an exact answer. */
 export type ViewNodeAnswer =
-  | { kind: 'discrete'; states: string[]; probabilities: number[]; sampled?: boolean }
+  | { kind: 'discrete'; states: string[]; probabilities: number[]; errors?: number[]; sampled?: boolean }
   | {
       kind: 'continuous';
       observed?: number | null;
@@ -48,6 +48,7 @@ export type ViewNodeAnswer =
       bands?: number[];
       density?: [number[], number[]];
       cumulative?: CumulativeShares;
+      particleSamplingError?: number;
       sampled?: boolean;
     };
 
@@ -115,7 +116,9 @@ export async function answerUnrolledViews(
     if (!request) return null;
     if (request.links.some(({ type }) => type === 'MarginalForward')) return { reason: ONE_WAY };
     try {
-      const { view } = (await calculateDbnView(step, request, signal)) as { view?: ViewAnswer };
+      const settings = now.settings?.particle;
+      const options = { particles: particleCountOf(settings), ...particleSeedOption(settings) };
+      const { view } = (await calculateDbnView(step, request, options, signal)) as { view?: ViewAnswer };
       const results = view && viewResults(request, view);
       const networkIds = request.networks.map(({ id }) => id);
       if (results) return { write: { model: now, caseId, networkIds, results }, label: viewRouteLabel(view) };
@@ -177,9 +180,10 @@ function viewNodeResult(
   if (!answer) return null;
   const exact = answer.sampled === false && { exact: true };
   if (answer.kind === 'discrete') {
-    const { states, probabilities } = answer;
+    const { states, probabilities, errors } = answer;
     const resultValues = states.map((label, i) => ({ label, value: probabilities[i] ?? 0 }));
-    return { network, node, resultValues, ...(exact && { summaryStatistics: exact }) };
+    const summaryStatistics = exact || (errors && { stateSamplingErrors: errors });
+    return { network, node, resultValues, ...(summaryStatistics && { summaryStatistics }) };
   }
   const normal = !!exact && hasNormalLaws({ route });
   const figures =

@@ -34,7 +34,10 @@ export function nodeResultAtStep(
   if (forecast)
     return forecast.unavailable
       ? null
-      : summaryNodeResult(nodeId, { ...forecast, normal: hasNormalLaws(result) && forecast.exact });
+      : summaryNodeResult(nodeId, {
+          ...forecast,
+          normal: forecast.normal || (hasNormalLaws(result) && forecast.exact),
+        });
   const series = entryOf(result.nodes, nodeId);
   if (!series) return summaryNodeResult(nodeId, entryOf(result.parameters, nodeId));
   if (series.states) return statesAtStep(result, nodeId, series, step, view);
@@ -111,7 +114,7 @@ function figuresAtStep(
     bands,
     density: densities?.[step],
     cumulative: tables?.[step],
-    normal: exact && hasNormalLaws(result),
+    normal: series.normal || (exact && hasNormalLaws(result)),
   };
   const found = numberResult(nodeId, figures, summary);
   const values = smoothed && !figures.cumulative && series.values?.[step];

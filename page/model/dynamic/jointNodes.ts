@@ -4,8 +4,9 @@ import { isReservedName, isValidIdentifier } from '../../../common/document/iden
 import { isDiscreteNode, isDiscreteStateType } from '../../../common/document/nodeTypeClasses';
 import { groupsReadTogether } from '../../../common/document/valuesReadTogether';
 import { joinCall } from '../../../common/expressions/expressionCall';
+import { normalChain } from '../../../common/expressions/normalChain';
 import type { StepNode } from '../../../common/routes/dynamicTypes';
-import type { JointLaw, NormalJointLaw, TableLaw } from '../../../common/routes/jointLawTypes';
+import type { JointLaw, TableLaw } from '../../../common/routes/jointLawTypes';
 import { networkById } from '../store/storeModelHelpers';
 import { statesOf } from './stepPlanNodes';
 import { nodeOf, startsSeries } from './stepPlanSources';
@@ -90,7 +91,12 @@ function lawNodes(nodes: Node[], law: JointLaw['law']): readonly (StepNode | 'al
   if (!law) return nodes.length === 1 ? ['alone'] : undefined;
   if ('shares' in law) return nodes.every(isDiscreteNode) ? tableNodes(nodes, law) : undefined;
   const isNumber = ({ configuration: { type } }: Node) => type === 'ContinuousInterval';
-  return nodes.every(isNumber) ? normalNodes(nodes, law) : undefined;
+  if (!nodes.every(isNumber)) return undefined;
+  const expressions = normalChain(
+    nodes.map(({ id }) => id),
+    law,
+  );
+  return nodes.map(({ id }, i) => ({ id, role: 'static', expression: expressions[i] }));
 }
 
 /** Each node with the ones before it as parents. */
@@ -127,39 +133,4 @@ function tableNodes(nodes: Node[], { states, shares }: TableLaw): StepNode[] | u
       ...(i > 0 && { parents: nodes.slice(0, i).map(({ id }) => id) }),
     };
   });
-}
-
-/** A variance below this share of a node's own is rounding: the nodes before it say all. */
-const ROUNDING = 1e-10;
-
-/** Each node as a sum of multiples of the ones before it, with what they leave open as noise. */
-function normalNodes(nodes: Node[], { means, covariance }: NormalJointLaw): StepNode[] {
-  let left = covariance;
-  const known: number[] = [];
-  return nodes.map(({ id }, i) => {
-    const terms = known
-      .filter((place) => left[i][place] !== 0)
-      .map((place) => `(${left[i][place]}) * (${nodes[place].id} - (${means[place]}))`);
-    const mean = [String(means[i]), ...terms].join(' + ');
-    if (!(left[i][i] > ROUNDING * covariance[i][i]))
-      return { id, role: 'static', expression: joinCall('Arithmetic', [mean]) };
-    const expression = joinCall('Normal', [mean, String(left[i][i])]);
-    left = swept(left, i);
-    known.push(i);
-    return { id, role: 'static', expression };
-  });
-}
-
-/**
- * The matrix once the node at the place is known: by rows what of it the others follow, elsewhere the covariances that it
- * leaves them.
- */
-function swept(matrix: number[][], place: number): number[][] {
-  const own = matrix[place];
-  return matrix.map((row, i) =>
-    row.map((value, j) => {
-      if (i === place) return j === place ? -1 / own[place] : own[j] / own[place];
-      return j === place ? row[place] / own[place] : value - (row[place] * own[j]) / own[place];
-    }),
-  );
 }

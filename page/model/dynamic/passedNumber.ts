@@ -3,6 +3,7 @@ import type { NetworkLink, Node } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { rangesDistribution, storedDistribution } from '../../../common/results/distribution';
 import { exactDistribution } from '../../../common/results/exactForm';
+import { toldShareErrors } from '../../../common/results/toldShareErrors';
 import { matchStateName } from '../document/stateNames';
 import { isKnown, pointResult } from './numberResults';
 
@@ -17,10 +18,57 @@ export function passedResult(
 ): NodeResult | null | undefined {
   if (!result || !source || !isStatisticLink(link)) return result;
   const value = passedNumber(link, source, result);
-  const { exact } = result.summaryStatistics ?? {};
-  return isKnown(value)
-    ? pointResult(source.id, value, { mean: value, ...(exact && { exact }) })
-    : { node: source.id, resultValues: [] };
+  if (!isKnown(value)) return { node: source.id, resultValues: [] };
+  const told = result.summaryStatistics?.exact
+    ? { exact: true }
+    : { particleSamplingError: passedError(link, source, result) };
+  return pointResult(source.id, value, { mean: value, ...told });
+}
+
+/** How far off that number may be. */
+function passedError(
+  { type, percentile, passState = '' }: NetworkLink,
+  source: Node,
+  result: NodeResult,
+): number {
+  const { particleSamplingError = 0, percentileSamplingErrors = {} } = result.summaryStatistics ?? {};
+  const errorAt = (percent: number) => {
+    const away = (key: string) => Math.abs(Number(key) - percent);
+    const [nearest] = Object.keys(percentileSamplingErrors).sort((a, b) => away(a) - away(b));
+    return percentileSamplingErrors[nearest] ?? particleSamplingError;
+  };
+  switch (type) {
+    case 'State':
+      return toldShareErrors(result)[placeOfState(source, passState, result)] ?? 0;
+    case 'Median':
+    case 'Mode':
+      return errorAt(50);
+    case 'Variance':
+      return varianceError(result);
+    case 'StandardDeviation':
+      return varianceError(result) / (2 * (result.summaryStatistics?.standardDeviation || 1));
+    case 'LowerPercentile':
+      return errorAt(percentile ?? 25);
+    case 'UpperPercentile':
+      return errorAt(percentile ?? 75);
+    default:
+      return particleSamplingError;
+  }
+}
+
+/** A variance moves with the percentiles, those of each side together, and more with the outer ones. */
+function varianceError({ summaryStatistics = {} }: NodeResult): number {
+  const { mean, percentiles = {}, percentileSamplingErrors = {} } = summaryStatistics;
+  const known = Object.entries(percentileSamplingErrors)
+    .map(([percent, error]) => ({ at: Number(percent), error, away: Math.abs(percentiles[percent] - mean!) }))
+    .filter(({ away }) => Number.isFinite(away))
+    .sort((a, b) => a.at - b.at);
+  const sides = [0, 0];
+  for (const [i, { at, error, away }] of known.entries()) {
+    const share = ((known[i + 1]?.at ?? 100) - (known[i - 1]?.at ?? 0)) / 200;
+    sides[Number(at > 50)] += 2 * share * away * error;
+  }
+  return Math.hypot(...sides);
 }
 
 function passedNumber(
@@ -28,10 +76,7 @@ function passedNumber(
   source: Node,
   result: NodeResult,
 ): number | undefined {
-  if (type === 'State') {
-    const state = matchStateName(source, passState) ?? passState;
-    return result.resultValues.find(({ label }) => label === state)?.value;
-  }
+  if (type === 'State') return result.resultValues[placeOfState(source, passState, result)]?.value;
   const form = result.summaryStatistics?.exactForm;
   const law = form
     ? exactDistribution(form)
@@ -54,6 +99,11 @@ function passedNumber(
     default:
       return law?.mean;
   }
+}
+
+function placeOfState(source: Node, name: string, { resultValues }: NodeResult) {
+  const state = matchStateName(source, name) ?? name;
+  return resultValues.findIndex(({ label }) => label === state);
 }
 
 /** The states share the numbers from 0 to 1 evenly. */

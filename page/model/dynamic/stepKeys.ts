@@ -20,7 +20,8 @@ export function dbnResultKey(
 ): string {
   if (!step) return '';
   const run = precision ? { precision } : { particles: particleCountOf(settings) };
-  return `${jsonKey(step)} ${JSON.stringify({ ...run, ...particleSeedOption(settings) })}`;
+  const { inputErrors: _, ...plan } = step;
+  return `${jsonKey(plan)} ${JSON.stringify({ ...run, ...particleSeedOption(settings) })}`;
 }
 
 /** The user has changed the view of a series since it was made. */

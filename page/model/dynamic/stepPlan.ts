@@ -12,6 +12,7 @@ import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { isStepLink } from '../links/stepLinks';
 import { networkById } from '../store/storeModelHelpers';
 import type { NodeResultSource } from './dbnNodeResults';
+import { errorsOfInputs } from './inputErrors';
 import type { JointNodes } from './jointNodes';
 import { firstStepLaws, perStepInputLaws } from './stepInputLaws';
 import {
@@ -75,6 +76,7 @@ export function dbnStepPlan(
   const inputLaws = perStepInputLaws(model, network, fedPerStep, steps, resultOf);
   const initialLaws = firstStepLaws(model, network, resultOf);
   report([...inputLaws.problems, ...initialLaws.problems]);
+  const inputErrors = errorsOfInputs(model, network, steps, resultOf, planned.draws);
   report(forecastProblems(network, planned.forecasts, horizon));
   report(seriesProblems(network, planned.nodes, planned.draws));
   if (problems.size) return { step: null, problems: [...problems], columnFor };
@@ -89,6 +91,7 @@ export function dbnStepPlan(
     ...whenAny('inputLaws', inputLaws.laws),
     ...whenAny('initialLaws', initialLaws.laws),
     ...(planned.draws.size && { particlePrior: particlePrior(planned.draws) }),
+    ...whenAny('inputErrors', inputErrors),
   };
   return { step, problems: [], columnFor };
 }
