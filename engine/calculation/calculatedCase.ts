@@ -1,6 +1,6 @@
 import type { Model, NodeRef } from '../../common/document/documentTypes';
 import type { ExactForm, NodeResult } from '../../common/document/resultTypes';
-import type { CaseConfig, NodeName } from '../../common/routes/analysisRouteTypes';
+import type { CaseConfig, NodeName, SampledFromExactLaw } from '../../common/routes/analysisRouteTypes';
 import { engineModelOf } from '../document/engineModel';
 import { record, records } from '../document/foreignRecords';
 import type { GroupAddress } from '../document/groupAnswer';
@@ -30,7 +30,10 @@ export interface CalculatedCase {
 }
 
 /** What an answer says of figures that were to be read from draws although their laws are known. */
-export const FROM_EXACT_LAW = { sampledFromExactLaw: true, label: 'sampled from the exact law' };
+export const FROM_EXACT_LAW: SampledFromExactLaw = {
+  sampledFromExactLaw: true,
+  label: 'sampled from the exact law',
+};
 
 /** A node with its joint draws. */
 export interface ReadNode extends NodeRef {
@@ -69,7 +72,9 @@ export async function calculatedCase<Settings>(
   const id = dataSet || (await firstCase(modelId, held));
   const networks = new Set(id === undefined ? [] : await heldNetworkIds(held, modelId, id, bases));
   if (id === undefined || !networks.size)
-    throw new Refusal('This case has not been calculated with the particle engine: calculate it first.');
+    throw new Refusal('This case has not been calculated with the particle engine: calculate it first.', {
+      reason: 'not_calculated',
+    });
   return { modelId, id, model: engineModelOf(document, true), networks, sample };
 }
 
@@ -164,13 +169,15 @@ function blockOf({ count, weights, index, address }: HeldDraws, model: EngineMod
   return { key, effective: effectiveSize({ count, weights }), count, weights, index, address };
 }
 
-/** Clients know by these words that the networks are to be calculated first. */
-const NOT_INCLUDED = 'The last calculation of this case did not include';
+function notIncluded(networks: string) {
+  const reason = 'networks_not_calculated';
+  return new Refusal(`The last calculation of this case did not include ${networks}.`, { reason });
+}
 
 /** The network as the case was calculated with it. */
 export function calculatedNetwork({ model }: CalculatedCase, id: string | undefined) {
   const network = model.networks.find((each) => each.id === id);
-  if (!network) throw new Refusal(`${NOT_INCLUDED} “${id}”.`);
+  if (!network) throw notIncluded(`“${id}”`);
   return network;
 }
 
@@ -180,11 +187,11 @@ export function refuseUnread(
   { model }: CalculatedCase,
 ): never {
   const nameOf = (id: string) => `“${model.networks.find((network) => network.id === id)?.name ?? id}”`;
-  if (networksNotCalculated.length)
-    throw new Refusal(`${NOT_INCLUDED} ${networksNotCalculated.map(nameOf).join(', ')}.`);
+  if (networksNotCalculated.length) throw notIncluded(networksNotCalculated.map(nameOf).join(', '));
   const networks = [...new Set(notCovered.map(({ network }) => network))].map(nameOf);
   throw new Refusal(
     `${networks.join(', ')} ${networks.length > 1 ? 'have' : 'has'} not been calculated with the particle engine in this case.`,
+    { reason: 'not_calculated' },
   );
 }
 

@@ -1,16 +1,10 @@
 import type { NodeResult, SummaryStatistics } from '../../common/document/resultTypes';
 import { formulaNames } from '../../common/expressions/formula';
+import { toldShareErrors } from '../../common/results/toldShareErrors';
 import type { GroupAddress, GroupTask, SolverContext } from '../document/groupAnswer';
 import type { CaseSetting, EngineModel, Variable } from '../document/networkModel';
 import { formulasOf } from '../document/nodeExpression';
-import {
-  errorWithoutParts,
-  movedBy,
-  movedShares,
-  PARTS,
-  toldShareErrors,
-  toldStateErrors,
-} from '../results/errors';
+import { errorWithoutParts, movedBy, movedShares, PARTS, toldStateErrors } from '../results/errors';
 import { distributionOf, sharesOf } from '../results/nodeResult';
 import { unlessRefused } from '../work/refusal';
 import type { Solved } from './solveInStages';
@@ -20,7 +14,7 @@ import { type Source, sourceFromResult } from './sources';
 /*
  * What a calculation takes from draws is an input with an error, and the error goes along. The draws come in independent
  * runs. Whatever is read of them is read again with each part of the runs left out, and the reader is calculated with
- * that, too: how far its figures move is the error that they have from what they read.
+ * that, too: how far its figures move is the error that they have from what they read. In the books: a jackknife by groups.
  */
 
 /** Laws that a group reads, with what lies in their states. */

@@ -1,10 +1,16 @@
-import { sourcesOfDraws, upstream } from '../document/drawSources';
-import type { Feed, GroupAddress, JointDraws } from '../document/groupAnswer';
-import type { CaseSetting, EngineModel } from '../document/networkModel';
+import { standardNormalCdf } from '../../common/laws/standardNormal';
+import { hasFindings, isPaired, sourcesOfDraws, upstream } from '../document/drawSources';
+import type { Feed, GroupAddress, GroupTask, JointDraws } from '../document/groupAnswer';
+import type { CaseSetting, EngineModel, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import { equalWeightIndex } from '../results/equalWeights';
+import { preparedGroup } from '../document/preparedGroup';
+import { numbersInside } from '../expressions/stateNumbers';
+import { fedColumns } from '../particles/fedColumns';
+import { fillNoise } from '../particles/noise';
+import { sizesOf } from '../particles/replicates';
 import { drawnShares } from '../results/errors';
 import { sharedColumn } from '../work/sharedColumns';
+import { evenDraws, type PassedDraws, pairedDraws, takesWeights, weighedDraws } from './passedDraws';
 import type { Solved } from './solveInStages';
 import type { Source } from './sources';
 
@@ -13,18 +19,35 @@ export function feedsOf(
   model: EngineModel,
   place: number,
   fed: { variable: number; source: Source }[],
-  count: number,
+  { count, setting }: { count: number; setting: CaseSetting },
 ): Map<number, Feed> {
   const { engine } = model.groups[place];
-  const drawn = new Map<Solved, JointDraws | undefined>();
-  const drawsFor = (solved: Solved, joint: boolean) => {
-    if (!drawn.has(solved)) drawn.set(solved, drawsOfSource(solved, joint, count));
+  const drawn = new Map<Solved, PassedDraws | undefined>();
+  const drawsFor = (solved: Solved, how: Parameters<typeof drawsOfSource>[1]) => {
+    if (!drawn.has(solved)) drawn.set(solved, drawsOfSource(solved, how));
     return drawn.get(solved);
   };
   const solvable = keepTheirLaws([...new Set(fed.flatMap(({ source }) => source.solved ?? []))]);
+  const ways = waysOf(
+    model,
+    place,
+    [...new Set(fed.map(({ source }) => placeOf(model, source.node)))],
+    setting,
+  );
   return new Map(
-    fed.map(({ variable, source: { node, solved, marginal, draws: kept } }): [number, Feed] => {
-      if (!solved) return [variable, { marginal: marginal!, ...(kept && { draws: kept }) }];
+    fed.map(({ variable, source }): [number, Feed] => {
+      const { node, solved, marginal, draws: kept } = source;
+      const from = placeOf(model, node);
+      const way = ways.get(from)!;
+      const { meets, passed } = way;
+      if (!solved) {
+        if (kept) {
+          const { columns, weights } = passed(kept);
+          return [variable, { marginal: marginal!, draws: columns[0], weights }];
+        }
+        const draws = engine !== 'dd' && meets ? drawsOfResult(model, from, source, count) : undefined;
+        return [variable, { marginal: marginal!, ...(draws && { draws }) }];
+      }
       const { task, answer } = solved;
       const position = task.group.positions.get(nodeKey(node))!;
       const known = answer.variables[position].marginal;
@@ -32,23 +55,29 @@ export function feedsOf(
       if (engine === 'dd') {
         if (known.kind !== 'draws') return [variable, { marginal: known }];
         if (!node.states)
-          return [variable, { marginal: known, draws: drawsFor(solved, false)!.columns[position] }];
+          return [variable, { marginal: known, draws: drawsFor(solved, way)!.columns[position] }];
         const { columns, weights } = answer.draws!;
         const shares = drawnShares(columns[position], node.states.labels.length, weights);
         return [variable, { marginal: { kind: 'states', shares } }];
       }
       const together =
-        fed.filter(
-          ({ source }) => source.solved && related(model, source.solved.task.address, solved.task.address),
-        ).length > 1 || meetsAgain(model, task.address.place, place);
+        meets || fed.filter(({ source: other }) => placeOf(model, other.node) === from).length > 1;
       // Findings may leave few of a source's draws, but its law has no end.
       const lawSaysAll = !together && known.kind !== 'draws' && !!answer.draws;
-      const draws = lawSaysAll ? undefined : drawsFor(solved, together);
+      const draws = lawSaysAll
+        ? undefined
+        : drawsFor(solved, { ...way, joint: together ? count : undefined });
       return [
         variable,
         {
           marginal: known,
-          ...(draws && { draws: draws.columns[position] }),
+          ...(draws && {
+            draws: draws.columns[position],
+            numbers:
+              draws.numbers?.[position] ??
+              (meets ? numbersInStates(task, position, draws.columns[position]) : undefined),
+            weights: draws.weights,
+          }),
           ...(together &&
             solvable &&
             answer.mode === 'tree' && { joint: { address: task.address, variable: position } }),
@@ -56,6 +85,58 @@ export function feedsOf(
       ];
     }),
   );
+}
+
+/** How the draws of a source reach a group. */
+interface Way {
+  /** What others have read there, or from its own sources, meets them again. */
+  meets: boolean;
+  isWeighed: boolean;
+  passed(draws: JointDraws): PassedDraws;
+}
+
+function waysOf(
+  model: EngineModel,
+  place: number,
+  sources: readonly number[],
+  setting: CaseSetting,
+): Map<number, Way> {
+  return new Map(
+    sources.map((source) => {
+      const meets =
+        sources.some((other) => other !== source && related(model, { place: other }, { place: source })) ||
+        meetsAgain(model, source, place);
+      const isWeighed = takesWeights(model, setting, { source, reader: place, meets });
+      // Those that meet take the same draws wherever they are read; else it depends on how many weigh together.
+      const least = meets ? NEARLY_EVEN : LEAST_WORTH ** (1 / sources.length);
+      const passed = (draws: JointDraws) =>
+        isWeighed ? weighedDraws(draws, model, source, least) : evenDraws(draws, model, source);
+      return [source, { meets, isWeighed, passed }];
+    }),
+  );
+}
+
+/** Draws whose weights spoil less are passed as they are. */
+const NEARLY_EVEN = 0.9;
+/** So much those of all sources must be worth together. */
+const LEAST_WORTH = 0.5;
+
+/** An exact source makes draws only for what goes with others: `joint` says how many. */
+function drawsOfSource(
+  { task, answer }: Solved,
+  { passed, meets, isWeighed, joint }: Way & { joint?: number },
+): PassedDraws | undefined {
+  const { mode, drawJointly, drawWeighed = drawJointly } = answer;
+  const make = isWeighed ? drawWeighed : drawJointly;
+  const draws = answer.draws ?? (joint && mode !== 'dd' ? make?.(joint) : undefined);
+  if (!draws) return undefined;
+  return isWeighed && meets && isPaired(task.group.model, task.address.place)
+    ? pairedDraws(draws, task)
+    : passed(draws);
+}
+
+function placeOf({ groups }: EngineModel, { network }: ModelNode): number {
+  return groups.findIndex(({ networks }) => networks.includes(network));
 }
 
 /**
@@ -81,25 +162,38 @@ function keepTheirLaws(sources: readonly Solved[]): boolean {
   });
 }
 
-function hasFindings({ groups, networks }: EngineModel, place: number, { findings }: CaseSetting) {
-  return groups[place].networks.some((network) =>
-    networks[network].nodes.some((node) => findings.has(nodeKey(node))),
-  );
+/** Draws of a law that is known from a stored result: the same for all that read it in a run. */
+function drawsOfResult(model: EngineModel, place: number, { node, marginal }: Source, count: number) {
+  const { replicates, size } = sizesOf(count);
+  const draws = sharedColumn(replicates * size);
+  const law = fedColumns(marginal as Parameters<typeof fedColumns>[0]);
+  const index = preparedGroup(model, place).group.positions.get(nodeKey(node))!;
+  const key = { seed: model.settings.particle.seed, group: place };
+  for (let replicate = 0; replicate < replicates; replicate++) {
+    const run = draws.subarray(replicate * size, (replicate + 1) * size);
+    fillNoise([run], { variable: { index, node }, noises: 1 }, { ...key, replicate });
+    law.draw(run, run, [], size);
+  }
+  return draws;
 }
 
-/** Draws of equal weight; an exact source makes some only for what goes with others. */
-function drawsOfSource({ task, answer }: Solved, joint: boolean, count: number): JointDraws | undefined {
-  const { draws } = answer;
-  if (!draws) return joint && answer.mode !== 'dd' ? answer.drawJointly?.(count) : undefined;
-  const index = equalWeightIndex(draws, task.group.model.settings.particle.seed, task.address.place);
-  if (!index) return draws;
-  const columns = draws.columns.map((column) => {
-    const even = sharedColumn(draws.count);
-    for (let i = 0; i < draws.count; i++) even[i] = column[index[i]];
-    return even;
-  });
-  return { count: draws.count, columns, replicates: draws.replicates };
+/** Numbers in the states of a node that is a range: the same for all that read it in a run. */
+function numbersInStates(
+  { group, address }: GroupTask,
+  position: number,
+  drawn: Float64Array,
+): Float64Array | undefined {
+  const variable = group.variables[position];
+  if (!variable.node.states?.lower) return undefined;
+  const numbers = sharedColumn(drawn.length);
+  const key = { seed: group.model.settings.particle.seed, group: address.place };
+  fillNoise([numbers], { variable, noises: 1 }, key, INSIDE);
+  for (let i = 0; i < numbers.length; i++) numbers[i] = standardNormalCdf(numbers[i]);
+  numbersInside(numbers, drawn, numbers, variable.node, numbers.length);
+  return numbers;
 }
+
+const INSIDE = 1;
 
 type GroupPlace = Pick<GroupAddress, 'place'>;
 

@@ -1,5 +1,6 @@
 import type { GroupTask } from '../document/groupAnswer';
 import { nodeKey, type Variable } from '../document/networkModel';
+import type { LinePositions } from '../document/numberLine';
 import { preparedGroup } from '../document/preparedGroup';
 import { coversLine } from '../expressions/outsideStates';
 import { ancestorsOf } from '../particles/solving';
@@ -64,33 +65,76 @@ export function variablesForLine(task: GroupTask): number[] {
 }
 
 /**
- * Variables whose states tell too little of their numbers, by position, where the group can do without these states: none as
- * long as a table goes by some whose contents others decide.
+ * Variables whose states tell too little of their numbers, by position; `stated`: those among them of which tables go by the
+ * state, and others whose own table gives no more than that. Nothing where all figures hang on states alone, or where a number
+ * may lie outside of them.
  */
-export function variablesWithoutStates(task: GroupTask): number[] {
+export function variablesWithoutStates(task: GroupTask): Required<LinePositions> | undefined {
   const { group, setting, feeds } = task;
+  const { variables } = group;
   const isFree = (variable: Variable) => !feeds.has(variable.index) && !isNumberKnown(task, variable);
-  const needsStates = (variable: Variable) => areStatesRead(task, variable) || !holdsAll(variable);
   const lawful = lawfulVariables(task).filter(isFree);
-  // What depends on nothing has the same numbers in a state whatever is found.
-  if (lawful.some((variable) => variable.parents.length && needsStates(variable))) return [];
   // A number found says more of those above it than which state they are in.
-  const found = group.variables.filter(
+  const found = variables.filter(
     ({ node, as }) => !node.states && as.some((each) => setting.findings.has(nodeKey(each))),
   );
   const above = ancestorsOf(
-    group.variables,
+    variables,
     found.map(({ index }) => index),
   );
+  const read = numbersRead(task);
+  const isStated = (variable: Variable) => areStatesRead(task, variable);
+  const matters = ({ index }: Variable) => above.has(index) || read.has(index);
+  // What depends on nothing has the same numbers in a state whatever is found.
+  const moving = lawful.filter(({ parents }) => parents.length > 0);
+  if (moving.some((variable) => !holdsAll(variable))) return undefined;
+  if (moving.some(isStated) && !lawful.some((variable) => isStated(variable) && matters(variable)))
+    return undefined;
   const onLine = new Set<number>();
   for (const variable of numberedVariables(task)) {
     const { index, parents } = variable;
     // What reads such a number is drawn anyway, so its own number may as well be told.
     const isWanted =
       lawful.includes(variable) || above.has(index) || parents.some((each) => onLine.has(each));
-    if (isWanted && isFree(variable) && !needsStates(variable)) onLine.add(index);
+    const canLeave = isFree(variable) && holdsAll(variable);
+    if (isWanted && canLeave && (!isStated(variable) || variable.parents.length || matters(variable)))
+      onLine.add(index);
   }
-  return [...onLine];
+  const typed = variables.filter(
+    (variable) =>
+      above.has(variable.index) && read.has(variable.index) && isFree(variable) && isTyped(task, variable),
+  );
+  if (!onLine.size && !typed.length) return undefined;
+  return {
+    onLine: [...onLine],
+    stated: [
+      ...[...onLine].filter((index) => isStated(variables[index])),
+      ...typed.map(({ index }) => index),
+    ],
+  };
+}
+
+/** Variables whose very numbers matter, as something without states is calculated from them. */
+function numbersRead({ group: { variables } }: GroupTask): ReadonlySet<number> {
+  const read = new Set<number>();
+  for (const { index, node, copies, parents, names } of [...variables].reverse()) {
+    if (node.states && !read.has(index)) continue;
+    if (copies) read.add(parents[0]);
+    else if (node.table.kind === 'expressions')
+      for (const position of names.values()) read.add(parents[position]);
+  }
+  return read;
+}
+
+/** A table gives its state, which is a range of numbers, and nothing more is found of these. */
+function isTyped({ setting }: GroupTask, { as, copies, node: { states, table, type } }: Variable): boolean {
+  const isRange = type === 'ContinuousInterval' || type === 'IntegerInterval';
+  if (copies || table.kind !== 'grid' || !isRange || !states?.lower) return false;
+  const isPart = as.some((node) => {
+    const finding = setting.findings.get(nodeKey(node));
+    return finding?.kind === 'likelihood' && !!finding.range;
+  });
+  return !isPart && [...states.lower, ...states.upper!].every(Number.isFinite);
 }
 
 /** Whether some state holds each number that the variable can have on the number line. */

@@ -5,6 +5,7 @@ import type { Feed } from '../document/groupAnswer';
 import type { CalculationGroup, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { stateNamed } from '../document/states';
+import { movedBy } from '../results/errors';
 import { sharedColumn } from '../work/sharedColumns';
 
 /** What a request brings as draws, without what is none. */
@@ -16,13 +17,17 @@ export function completePriors(priors: ParticlePrior[] | undefined): ParticlePri
   }));
 }
 
-/** Draws and laws that a request brings for nodes of a group, in place of their tables. */
+/**
+ * Draws and laws that a request brings for nodes of a group, in place of their tables; `part`: as they would be without
+ * that part of the runs that they rest on.
+ */
 export function priorFeeds(
   { model, positions }: CalculationGroup,
   priors: readonly ParticlePrior[],
+  part?: number,
 ): Map<number, Feed> {
   const feeds = new Map<number, Feed>();
-  for (const { network, nodes, values, law } of priors) {
+  for (const { network, nodes, values, law, error = 0 } of priors) {
     if (!law && !values.length) continue;
     const home = model.networks.find(({ id }) => id === network);
     nodes.forEach((id, place) => {
@@ -31,11 +36,23 @@ export function priorFeeds(
       if (position === undefined) return;
       feeds.set(
         position,
-        law ? { marginal: { kind: 'form', form: law as ExactForm } } : drawnFeed(node!, values, place),
+        law
+          ? { marginal: { kind: 'form', form: movedLaw(law as ExactForm, error, position, part) } }
+          : drawnFeed(node!, values, place),
       );
     });
   }
   return feeds;
+}
+
+function movedLaw(law: ExactForm, error: number, position: number, part?: number): ExactForm {
+  if (part === undefined || !error || law.kind !== 'mixture') return law;
+  const by = movedBy(error, part, position);
+  const components = law.components.map(({ params: [place, ...rest], ...component }) => ({
+    ...component,
+    params: [place + by, ...rest],
+  }));
+  return { ...law, components };
 }
 
 function drawnFeed(node: ModelNode, values: ParticlePrior['values'], place: number): Feed {

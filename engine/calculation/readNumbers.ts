@@ -1,18 +1,12 @@
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, FormulaError } from '../../common/expressions/formula';
+import { toldShareErrors } from '../../common/results/toldShareErrors';
 import type { GroupAnswer } from '../document/groupAnswer';
 import type { CaseSetting, Finding, HardFinding, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import type { ReadNumber } from '../document/preparedGroup';
 import { stateHolding } from '../document/states';
-import {
-  errorWithoutParts,
-  leastCounted,
-  movedBy,
-  movedShares,
-  toldShareErrors,
-  withoutPart,
-} from '../results/errors';
+import { errorWithoutParts, leastCounted, movedBy, movedShares, withoutPart } from '../results/errors';
 import { figureOf, type ReadableNode } from '../results/figures';
 import { distributionOf, sharesOf, variableResult } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';

@@ -1,8 +1,12 @@
 import type { EngineName } from '../../common/document/documentTypes';
+import { passedJointly, staysEven } from '../document/drawSources';
 import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../document/groupAnswer';
-import type { Variable } from '../document/networkModel';
+import { constructsOf, isLearning } from '../document/learningGroups';
 import { solveDiscreteGroup } from '../exact/discreteGroup';
 import { knowledgeOf } from '../particles/knowledge';
+import { drawWithRareStates } from '../particles/rareStates';
+import { drawInOneRun, sizesOf } from '../particles/replicates';
+import { effectiveSize } from '../results/errors';
 import { Refusal } from '../work/refusal';
 
 /** Solvers of groups that are not all discrete, by engine; loaded when first needed. */
@@ -11,18 +15,30 @@ const SOLVERS: Record<EngineName, () => Promise<GroupSolver>> = {
   particle: async () => (await import('../particles/calculate')).solveParticles,
 };
 
-/** Constructs by which the group learns from data. */
-function constructsOf({ group: { group, model } }: GroupTask) {
-  const names = new Set(group.networks.map((network) => model.networks[network].id));
-  return (model.constructs ?? []).filter(({ network }) => network && names.has(network));
-}
+/** Draws of which at least this share counts are enough to stand beside their sources. */
+const LEAST_WORTH = 0.1;
 
-/** Whether the group learns from data, which takes long. */
-export function isLearning(task: GroupTask): boolean {
-  const { group, variables } = task.group;
-  const isGenerated = ({ node: { table } }: Variable) =>
-    table.kind === 'expressions' && table.expressions[0]?.kind === 'generated';
-  return group.engine !== 'dd' && (constructsOf(task).length > 0 || variables.some(isGenerated));
+/** An exact answer whose draws suit those that other groups take. */
+function withDrawsForOthers(task: GroupTask, answer: GroupAnswer, context: SolverContext): GroupAnswer {
+  if (!answer.variables.length) return answer;
+  // Others may read the sources too: these draws follow from theirs.
+  if ([...task.feeds.values()].some(({ draws }) => draws)) {
+    const given = { variables: new Set<number>(), columns: [] };
+    const drawWith = (even: boolean) => (count: number) => {
+      const draws = drawInOneRun(task, count, given, { stop: context.stop, even });
+      return effectiveSize(draws) < LEAST_WORTH * count ? answer.drawJointly!(count) : draws;
+    };
+    return { ...answer, drawJointly: drawWith(true), drawWeighed: drawWith(false) };
+  }
+  if (staysEven(task.group.model, task.address.place, task.setting)) return answer;
+  return {
+    ...answer,
+    drawWeighed(count) {
+      const sizes = sizesOf(count);
+      const drawn = drawWithRareStates({ task }, answer, [...passedJointly(task.group)], sizes, context);
+      return { ...drawn, count: sizes.replicates * sizes.size, replicates: 1 };
+    },
+  };
 }
 
 /** Solves a group on the shortest exact way there is, else with its engine. */
@@ -40,7 +56,7 @@ export async function solveGroup(task: GroupTask, context: SolverContext): Promi
   if (dd || mode !== 'sampled') {
     try {
       const answer = solveDiscreteGroup(task, context);
-      if (answer) return dd ? { ...answer, mode: 'dd' } : answer;
+      if (answer) return dd ? { ...answer, mode: 'dd' } : withDrawsForOthers(task, answer, context);
     } catch (error) {
       // Sampling needs no large tables, and dynamic discretisation cuts expressions into steps with small ones.
       const tooLarge = error instanceof Refusal && error.members.tooLarge;

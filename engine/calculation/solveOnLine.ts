@@ -1,10 +1,11 @@
 import type { GroupTask } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
+import { isLearning } from '../document/learningGroups';
 import type { CaseSetting } from '../document/networkModel';
 import { unlessRefused } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { variablesForLine } from './movingContents';
-import { isLearning, solveGroup } from './solveGroup';
+import { solveGroup } from './solveGroup';
 import type { Solved } from './solveInStages';
 
 interface LineOptions {
@@ -27,7 +28,7 @@ export async function solveOnLine(
   const keep = new Set(stated.map((key) => group.positions.get(key)));
   const onLine = variablesForLine(task).filter((position) => !keep.has(position));
   if (!onLine.length || isLearning(task)) return undefined;
-  const lined = groupTask(group.model, { ...address, setting, count, onLine });
+  const lined = groupTask(group.model, { ...address, setting, count, onLine: { onLine } });
   const answer = await unlessRefused(() => solveGroup(lined, { ...context, workers: context }));
   return answer?.variables.length ? { task: lined, answer } : undefined;
 }

@@ -9,8 +9,7 @@ import type { CaseSetting, EngineModel, ModelLink, ModelNode } from '../document
 import { nodeKey } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
 import { variableResult } from '../results/nodeResult';
-import { Refusal } from '../work/refusal';
-import { sharedColumn } from '../work/sharedColumns';
+import { isTooLarge, Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
 import { byPart, type Doubts, doubtedSource, fewDraws, hasErrors } from './doubts';
 import { feedsOf } from './feeds';
@@ -204,7 +203,7 @@ export async function solvePlaces(
       done = same ? known : await solvePlace({ ...state, solved }, place, count, context);
     } catch (error) {
       // With less memory than it takes the others would not be better off.
-      const alone = error instanceof Refusal && !error.message.includes('exceeds available heap');
+      const alone = error instanceof Refusal && !isTooLarge(error);
       if (!left || !alone) throw error;
       first ??= error;
       left.set(place, `${namesOf(model, place)} could not be calculated. ${error.message}`);
@@ -213,6 +212,7 @@ export async function solvePlaces(
     if (done.answer.logEvidence === -Infinity && !request.evidence) {
       throw new Refusal(
         `The observations of case “${state.setting.id}” are inconsistent: together they have probability 0.`,
+        { reason: 'inconsistent_findings' },
       );
     }
     solved.set(place, done);
@@ -249,7 +249,7 @@ async function solvePlace(
   }
   const taken = fed.map(({ variable, source }) => ({ variable, source: sources.get(source)! }));
   const brought = priorFeeds(group, request.particlePrior ?? []);
-  const feeds = new Map([...feedsOf(model, place, taken, count), ...brought]);
+  const feeds = new Map([...feedsOf(model, place, taken, { count, setting: state.setting }), ...brought]);
   let { setting } = state;
   // Dynamic discretisation tells no errors, but others may read what it makes of them.
   const below = new Set([place]);
@@ -310,7 +310,9 @@ async function solvePlace(
     const doubted = new Map(
       taken.map(({ source }) => [source, isDrawn ? doubtedSource(source) : sourceWithoutParts(source)]),
     );
-    if (![...doubted.values()].some((source) => source)) return undefined;
+    const priors = request.particlePrior ?? [];
+    const isOff = brought.size > 0 && priors.some(({ error }) => error);
+    if (!isOff && ![...doubted.values()].some((source) => source)) return undefined;
     const feedsBy = (part?: number) => {
       const read = taken.map(({ variable, source }) => {
         const known = doubted.get(source);
@@ -319,7 +321,10 @@ async function solvePlace(
           source: known ? (part === undefined ? known.whole : known.without[part]) : source,
         };
       });
-      const moved = new Map([...feedsOf(model, place, read, fewDraws(count)), ...brought]);
+      const moved = new Map([
+        ...feedsOf(model, place, read, { count: fewDraws(count), setting: state.setting }),
+        ...priorFeeds(group, priors, part),
+      ]);
       return { feeds: moved, contents: contentsOf(read) };
     };
     return { whole: feedsBy(), without: byPart(feedsBy) };
@@ -346,10 +351,8 @@ async function solvePlace(
     const modelId = String(document.id ?? '');
     if ((await heldBasis(held, modelId, data.id, network.id)) !== basisOf(data, network.id, request.token))
       return source;
-    const { nodes, index, count: drawn } = await drawsOf(context, modelId, data.id, network.id);
+    const { nodes, ...draws } = await drawsOf(context, modelId, data.id, network.id);
     const { column } = nodes.get(node.id)!;
-    const draws = sharedColumn(drawn);
-    for (let i = 0; i < drawn; i++) draws[i] = column[index ? index[i] : i];
-    return { ...source, marginal: { kind: 'draws' }, draws };
+    return { ...source, marginal: { kind: 'draws' }, draws: { ...draws, columns: [column] } };
   }
 }

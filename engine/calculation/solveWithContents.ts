@@ -1,6 +1,7 @@
 import type { Distribution } from '../../common/results/distribution';
 import type { GroupAddress, GroupTask, JointDraws, SolverContext } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
+import { isLearning } from '../document/learningGroups';
 import type { EngineModel, NodeStates } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
@@ -9,7 +10,7 @@ import { distributionOf } from '../results/nodeResult';
 import { unlessRefused } from '../work/refusal';
 import { variablesWithoutStates } from './movingContents';
 import { statesHolding } from './populations';
-import { isLearning, solveGroup } from './solveGroup';
+import { solveGroup } from './solveGroup';
 import type { Solved } from './solveInStages';
 import { contentsAfter, contentsOfSources, insideOf, stateContents } from './stateContents';
 
@@ -30,12 +31,14 @@ export async function solveWithContents(
 ): Promise<Solved> {
   const known = contentsOfSources(model, asked);
   const stated = groupTask(model, { ...asked, contents: known });
-  const onLine = isLearning(stated) ? [] : variablesWithoutStates(stated);
-  if (onLine.length) {
-    const { contents, setting } = stateContents(stated, new Set(onLine));
+  const line = isLearning(stated) ? undefined : variablesWithoutStates(stated);
+  if (line) {
+    const { contents, setting } = stateContents(stated, new Set(line.onLine));
     const { positions } = preparedGroup(model, asked.place).group;
-    const places = onLine.map((index) => positions.get(nodeKey(stated.group.variables[index].node))!);
-    const lined = groupTask(model, { ...asked, setting, contents, onLine: places });
+    const placesOf = (indices: readonly number[]) =>
+      indices.map((index) => positions.get(nodeKey(stated.group.variables[index].node))!);
+    const onLine = { onLine: placesOf(line.onLine), stated: placesOf(line.stated) };
+    const lined = groupTask(model, { ...asked, setting, contents, onLine });
     const answer = await unlessRefused(() => solveGroup(lined, context));
     // What is next to impossible on the number line may still be known of the states.
     if (answer?.variables.length)
@@ -76,33 +79,53 @@ const QUANTILES = 1000;
 /** A solution on the number line as the nodes' states tell it, with what is known of their numbers. */
 function cutIntoStates(task: GroupTask, { task: lined, answer }: Solved): Solved {
   if (!answer.variables.length) return { task, answer };
-  const cut = task.group.variables.filter(
-    ({ node, index }) => node.states && !lined.group.variables[index].node.states,
+  const [numbers, states] = [false, true].map(
+    (isStated) =>
+      new Map(
+        lined.group.variables.flatMap((variable) =>
+          !!variable.node.states === isStated ? [[nodeKey(variable.node), variable] as const] : [],
+        ),
+      ),
+  );
+  // A table may give the state of a number.
+  const places = task.group.variables.map(({ node, index }) => {
+    const key = nodeKey(node);
+    const [number, state] = [numbers.get(key), states.get(key)];
+    return { index, node, number, state: state?.copies && number ? undefined : state };
+  });
+  const cut = places.flatMap(({ number, ...place }) =>
+    number && place.node.states ? { ...place, number } : [],
   );
   const withStates = (draws: JointDraws): JointDraws => {
-    const columns = [...draws.columns];
-    const numbers: Float64Array[] = [];
-    for (const { index, node } of cut) {
-      numbers[index] = columns[index];
-      columns[index] = statesHolding(node.states!, columns[index]);
+    const columns = places.map(({ number, state }) => draws.columns[(state ?? number)!.index]);
+    const known: Float64Array[] = [];
+    for (const { index, state } of places) {
+      const inside = state && draws.numbers?.[state.index];
+      if (inside) known[index] = inside;
     }
-    return { ...draws, columns, numbers };
+    for (const { index, node, number, state } of cut) {
+      known[index] = draws.columns[number.index];
+      if (!state) columns[index] = statesHolding(node.states!, known[index]);
+    }
+    return { ...draws, columns, numbers: known };
   };
-  const { draws, drawJointly, drawRoughly } = answer;
-  const variables = [...answer.variables];
+  const { draws, drawJointly, drawWeighed, drawRoughly } = answer;
+  const variables = places.map(({ number, state }) => answer.variables[(state ?? number)!.index]);
   const contents = new Map(task.address.contents);
-  for (const { index, node } of cut) {
-    const { marginal } = variables[index];
-    const law = distributionOf(lined.group.variables[index], answer)!;
+  for (const { index, node, number, state } of cut) {
+    const line = answer.variables[number.index].marginal;
+    const law = distributionOf(number, answer)!;
     const shares =
-      marginal.kind === 'draws' ? undefined : sharesIn(node.states!, node.type === 'IntegerInterval', law);
+      state || line.kind === 'draws'
+        ? undefined
+        : sharesIn(node.states!, node.type === 'IntegerInterval', law);
     variables[index] = {
       ...variables[index],
-      marginal: shares ? { kind: 'states', shares } : marginal,
-      line: marginal,
+      ...(shares && { marginal: { kind: 'states', shares } }),
+      line,
     };
-    const numbers = Float64Array.from({ length: QUANTILES }, (_, i) => law.quantile((i + 0.5) / QUANTILES));
-    contents.set(nodeKey(node), insideOf(node, numbers));
+    const inside = Float64Array.from({ length: QUANTILES }, (_, i) => law.quantile((i + 0.5) / QUANTILES));
+    contents.set(nodeKey(node), insideOf(node, inside));
   }
   return {
     task: groupTask(task.group.model, { ...task.address, contents }),
@@ -111,6 +134,7 @@ function cutIntoStates(task: GroupTask, { task: lined, answer }: Solved): Solved
       variables,
       ...(draws && { draws: withStates(draws) }),
       ...(drawJointly && { drawJointly: (count: number) => withStates(drawJointly(count)) }),
+      ...(drawWeighed && { drawWeighed: (count: number) => withStates(drawWeighed(count)) }),
       ...(drawRoughly && { drawRoughly: (count: number) => withStates(drawRoughly(count)) }),
     },
   };

@@ -1,7 +1,7 @@
 import type { NodeResult } from '../../common/document/resultTypes';
 import { storedDistribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
-import type { Marginal } from '../document/groupAnswer';
+import type { JointDraws, Marginal } from '../document/groupAnswer';
 import type { ModelNode, NodeStates } from '../document/networkModel';
 import { rangeOf } from '../document/states';
 import { evenNumbers } from '../expressions/stateNumbers';
@@ -16,8 +16,8 @@ export interface Source {
   marginal?: Marginal;
   readable?: ReadableNode;
   stored?: NodeResult;
-  /** Draws of equal weight that are still held. */
-  draws?: Float64Array;
+  /** The node's draws, where they are still held, in the only column. */
+  draws?: JointDraws;
   /** What lies in the node's states. */
   inside?: NodeStates['inside'];
 }

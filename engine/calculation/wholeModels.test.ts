@@ -87,7 +87,7 @@ async function calculated(
   text: string,
   particle = true,
   count = 16_000,
-  stored?: { networkIds: string[]; results: NodeResult[] },
+  stored?: { networkIds: string[]; results: NodeResult[]; storedOnly?: string[] },
 ) {
   const { model, data } = modelOf(text);
   data.results = stored?.results ?? [];
@@ -102,7 +102,7 @@ async function calculated(
   model.settings = { particle: { count } };
   const { results, warnings, diagnostics } = await calculateOn(
     model,
-    { token: 'm', particle, data, networkIds: stored?.networkIds },
+    { token: 'm', particle, data, networkIds: stored?.networkIds, storedOnly: stored?.storedOnly },
     context,
   );
   /** "B.x": a node's mean; "B.x sd", "B.x undefined": another figure; "B.x: state": a state's probability. */
@@ -457,6 +457,84 @@ const KNOWN: Record<string, Known> = {
     truth: { 'A.burnt': 0.066514, 'A.drowned': 133.03 },
     alone: true,
   },
+  'a wide range of which a table reads the state, and formulas the number': {
+    text: `A.x: num = Normal(0, 4)
+      A.y(x): ${OPEN} = Normal(x, 1)
+      A.high(y): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      A.paid(y): num = Arithmetic(y - 10) | Arithmetic(y) | Arithmetic(y + 10)
+      A.seen(y): num = Normal(y, 1)
+      B.x: num = Normal(0, 4)
+      B.y(x): ${OPEN} = Normal(x, 0.01)
+      B.high(y): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      B.off(x,y): num = Arithmetic(y - x)
+      see A.seen = 5`,
+    truth: { 'A.x': 3.3333, 'A.y': 4.1667, 'A.paid': 14.15, 'B.off sd': 0.1 },
+  },
+  'the number in a typed range, of which a value was found': {
+    text: `A.b: num[0 - 2, 2 - 4] = [[0.5],[0.5]]
+      A.c(b): num = Arithmetic(2 * b)
+      see A.c = 6.4`,
+    truth: { 'A.b': 3.2, 'A.b: 2 - 4': 1 },
+  },
+  'whole numbers that are rounded alike': {
+    text: `A.x: num = Normal(10, 9)
+      A.a(x): int = Arithmetic(x)
+      A.b(x): int = Arithmetic(x)
+      A.off(a,b): num = Arithmetic(a - b)
+      A.same(a,b): bool[No, Yes] = Comparative(if(a == b, "Yes", "No"))`,
+    truth: { 'A.off': 0, 'A.off sd': 0, 'A.same: Yes': 1 },
+  },
+  'a state, and what another network makes of it': {
+    text: `A.x: bool[No, Yes] = [[0.5],[0.5]]
+      B.x: bool[No, Yes] = [[0.5],[0.5]]
+      B.y(x): bool[No, Yes] = [[1,0],[0,1]]
+      C.x: bool[No, Yes] = [[0.5],[0.5]]
+      C.y: bool[No, Yes] = [[0.5],[0.5]]
+      C.off(x,y): num = Arithmetic(if(x == "Yes", 1, 0) - if(y == "Yes", 1, 0))
+      A.x -> B.x MarginalForward
+      A.x -> C.x MarginalForward
+      B.y -> C.y MarginalForward`,
+    truth: { 'C.off': 0, 'C.off sd': 0 },
+    alone: true,
+  },
+  'the number in a range, and what is made of it here and elsewhere': {
+    text: `A.x: ${OPEN} = Normal(2, 9)
+      A.size: num[0 - 2, 2 - 4] = [[0.5],[0.5]]
+      A.two(size): num = Arithmetic(2 * size)
+      B.x: num = Normal(0, 1)
+      B.two(x): num = Arithmetic(2 * x)
+      C.x: num = Normal(0, 1)
+      C.two: num = Normal(0, 1)
+      C.size: num = Normal(0, 1)
+      C.twice: num = Normal(0, 1)
+      C.off(x,two,size,twice): num = Arithmetic(abs(two - 2 * x) + abs(twice - 2 * size))
+      A.x -> B.x MarginalForward
+      A.x -> C.x MarginalForward
+      B.two -> C.two MarginalForward
+      A.size -> C.size MarginalForward
+      A.two -> C.twice MarginalForward`,
+    truth: { 'C.off': 0, 'C.off sd': 0 },
+    alone: true,
+  },
+  'how far the later of two lies from what both follow': {
+    text: `A.a: num = Normal(0, 100)
+      A.u: num = Normal(0, 0.3)
+      A.t(a,u): num = Normal(a + u, 1)
+      A.s(a,u): num = Normal(a - u, 1)
+      A.late(t,s,a): num = Arithmetic(max(t, s) - a)`,
+    truth: { 'A.late': 0.7136, 'A.late sd': 0.8892 },
+  },
+  'what is left of losses beside what was paid of each, whoever else reads one': {
+    text: `A.n: int = Poisson(2)
+      A.loss: num = Exponential(0.1)
+      A.share(loss): num = Arithmetic(0.4 * loss)
+      A.gross(loss,n): num = CompoundSum(loss, n)
+      A.paid(share,n): num = CompoundSum(share, n)
+      A.left(gross,paid): num = Arithmetic(gross - 2.5 * paid)
+      A.high(loss): bool[No, Yes] = Comparative(if(loss > 10, "Yes", "No"))`,
+    truth: { 'A.left': 0, 'A.left sd': 0 },
+    alone: true,
+  },
 };
 
 describe('figures of whole models are right for', () => {
@@ -485,6 +563,73 @@ test('a thousand draws tell of events that come once in ten thousand', async () 
   const error = figure('A.paid particleSamplingError');
   expect(Math.abs(figure('A.paid') - 0.19954)).toBeLessThan(4 * error);
   expect(error).toBeLessThan(0.04);
+});
+
+test('networks that read rare losses of others know as much of them', async () => {
+  const { figure } = await calculated(
+    `A.fire: bool[No, Yes] = [[0.9999],[0.0001]]
+      A.size: num = LogNormal(6, 0.3)
+      A.burnt(fire,size): num = Arithmetic(if(fire, size, 0))
+      B.flood: bool[No, Yes] = [[0.999],[0.001]]
+      B.drowned(flood): num = Arithmetic(0) | LogNormal(4, 0.3)
+      C.burnt: num = Normal(0, 1)
+      C.double(burnt): num = Arithmetic(2 * burnt)
+      D.burnt: num = Normal(0, 1)
+      D.double: num = Normal(0, 1)
+      D.drowned: num = Normal(0, 1)
+      D.all(burnt,double,drowned): num = Arithmetic(burnt + double + drowned)
+      D.off(burnt,double): num = Arithmetic(double - 2 * burnt)
+      A.burnt -> C.burnt MarginalForward
+      A.burnt -> D.burnt MarginalForward
+      C.double -> D.double MarginalForward
+      B.drowned -> D.drowned MarginalForward`,
+    true,
+    1000,
+  );
+  for (const [name, truth] of [
+    ['C.double', 0.0844],
+    ['D.all', 0.1837],
+  ] as const) {
+    const error = figure(`${name} particleSamplingError`);
+    expect(Math.abs(figure(name) - truth)).toBeLessThan(4 * error);
+    expect(error).toBeLessThan(0.3 * truth);
+  }
+  expect(figure('D.off sd')).toBe(0);
+});
+
+test.each([
+  ['', 0.0571, 0.1713],
+  ['set C.drowned = 0', -0.0571, 0.0571],
+  ['see D.high = Yes', 18.97, 57.1],
+])('a total stands beside its rare parts: %s', async (known, others, all) => {
+  const { figure } = await calculated(
+    `A.fire: bool[No, Yes] = [[0.999],[0.001]]
+      A.burnt(fire): num = Arithmetic(0) | LogNormal(4, 0.3)
+      B.flood: bool[No, Yes] = [[0.998],[0.002]]
+      B.drowned(flood): num = Arithmetic(0) | LogNormal(4, 0.3)
+      C.burnt: num = Normal(0, 1)
+      C.drowned: num = Normal(0, 1)
+      C.all(burnt,drowned): num = Arithmetic(burnt + drowned)
+      D.all: num = Normal(0, 1)
+      D.drowned: num = Normal(0, 1)
+      D.others(all,drowned): num = Arithmetic(all - drowned)
+      D.high(all): bool[No, Yes] = Comparative(if(all > 0, "Yes", "No"))
+      A.burnt -> C.burnt MarginalForward
+      B.drowned -> C.drowned MarginalForward
+      C.all -> D.all MarginalForward
+      B.drowned -> D.drowned MarginalForward
+      ${known}`,
+    true,
+    4000,
+  );
+  for (const [name, truth] of [
+    ['D.others', others],
+    ['D.all', all],
+  ] as const) {
+    const error = figure(`${name} particleSamplingError`);
+    expect(Math.abs(figure(name) - truth)).toBeLessThan(4 * error);
+    expect(error).toBeLessThan(0.2 * Math.abs(truth));
+  }
 });
 
 test('of many rare causes each has its part', async () => {
@@ -652,6 +797,22 @@ test.each([
   expect(alone.figure('C.x sd') / whole.figure('C.x sd')).toBeCloseTo(1, 1);
 });
 
+test('what is read of stored results by two ways is one value', async () => {
+  const text = `A.x: num = Normal(0, 1)
+    B.x: num = Normal(0, 1)
+    B.y(x): num = Normal(x, 0.01)
+    C.x: num = Normal(0, 1)
+    C.y: num = Normal(0, 1)
+    C.off(x,y): num = Arithmetic(y - x)
+    A.x -> B.x MarginalForward
+    A.x -> C.x MarginalForward
+    B.y -> C.y MarginalForward`;
+  const { results } = await calculated(text, true, 1000);
+  const stored = { networkIds: ['C'], results, storedOnly: ['A'] };
+  const { figure } = await calculated(text, true, 1000, stored);
+  expect(figure('C.off sd')).toBeCloseTo(0.1, 2);
+});
+
 test.each([
   ['particle', ['A', 'B', 'C']],
   ['dd', ['B', 'C']],
@@ -729,7 +890,27 @@ test('what reads figures that are not exact is not called so', async () => {
   for (const name of ['A.l', 'B.l', 'B.mean', 'D.y']) expect(errorsOf(results, name).exact).not.toBe(true);
 });
 
-test('what draws tell of the numbers in a state adds to the errors', async () => {
+test.each([
+  ['a number that it is above', 'see A.net = {"min": 40}', true],
+  ['a number that it is below', 'see A.net = {"max": 400}', false],
+  ['a state that is likely far out', 'see A.high = Yes', true],
+  ['a value beside it', 'see A.known = 9', false],
+])(
+  'an infinite variance stays so after a finding, unless it rules out the tail: %s',
+  async (_, found, stays) => {
+    const { results } = await calculated(`A.loss: num = Pareto(5, 1.8)
+    A.index: num = Normal(1.1, 0.01)
+    A.net(loss,index): num = Arithmetic(loss * index)
+    A.high(net): bool[No, Yes] = Comparative(if(net > 9, "Yes", "No"))
+    A.known(loss): num = Normal(loss, 1)
+    ${found}`);
+    expect(results.find(({ node }) => node === 'net')!.summaryStatistics!.momentsReason).toBe(
+      stays ? 'no finite variance' : undefined,
+    );
+  },
+);
+
+test('a number that is drawn has errors, though tables read its state', async () => {
   const { results, figure } = await calculated(
     `A.x: num = Normal(0, 1)
       A.cube(x): num[-Infinity - 0, 0 - 1, 1 - Infinity] = Arithmetic(x * x * x)
@@ -740,7 +921,7 @@ test('what draws tell of the numbers in a state adds to the errors', async () =>
   const { particleSamplingError, percentileSamplingErrors } = errorsOf(results, 'A.cube');
   expect(Math.abs(figure('A.cube') - 1.677)).toBeLessThan(4 * particleSamplingError!);
   expect(particleSamplingError).toBeLessThan(0.1);
-  expect(percentileSamplingErrors!['95']).toBeGreaterThan(0.1);
+  expect(percentileSamplingErrors!['95']).toBeGreaterThan(0.001);
 });
 
 test('how likely findings are is as unsure as the numbers that their network has read', async () => {

@@ -21,7 +21,10 @@ const PARTS = 4;
 /** What finding a variable's noise counts in the run's progress. */
 const NOISE_WORK = 2000;
 
-/** The real world as joint draws, from which other worlds follow that share all their noise. */
+/**
+ * The real world as joint draws, from which other worlds follow that share all their noise: Pearl's abduction, action and
+ * prediction. Tables and laws leave open how a value follows from noise; here it is their quantile, so it grows with it.
+ */
 export interface Background {
   draws: JointDraws;
   /** The draws are all that can be, each with its probability. */

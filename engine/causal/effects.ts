@@ -23,10 +23,9 @@ export async function effectsReport(
   const laws: OutcomeLaw[] = [];
   for (const each of forced) laws.push(await worlds.law(each));
   return {
-    ...(policies
-      ? { outcomeLaws: laws.map((law, policyIndex) => ({ policyIndex, result: lawRecord(law) })) }
-      : { contrasts: contrastsOf(laws[0], laws[1]) }),
-    ...(laws.some(isDrawn) && { drawn: true }),
+    outcomeLaws: policies && laws.map((law, policyIndex) => ({ policyIndex, result: lawRecord(law) })),
+    contrasts: policies ? undefined : contrastsOf(laws[0], laws[1]),
+    drawn: laws.some(isDrawn) || undefined,
     overridden: overridden(question, forced),
   };
 }

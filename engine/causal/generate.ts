@@ -21,7 +21,11 @@ interface World {
   forced: CaseSetting['interventions'];
 }
 
-/** Nothing where the question cannot be written as a network; it can then still be answered by itself. */
+/**
+ * The question as a twin network (Balke and Pearl, 1994): worlds side by side that share what no intervention changes. In
+ * place of a common noise, a copy reads its original. Nothing where that cannot be written; it can then still be answered
+ * by itself.
+ */
 export async function generatedNetwork(
   request: CausalRequest<GenerateConfig>,
   documents: Documents,

@@ -29,7 +29,11 @@ export function descendantsOf(model: Model, reference: CausalReference): CausalR
     .map(referenceTo);
 }
 
-/** Whether the effect of treatments on an outcome can be told from observations, by adjusting for other nodes. */
+/**
+ * Whether the effect of treatments on an outcome can be told from observations, by adjusting for other nodes: the
+ * adjustment criterion, complete for this, in its constructive form (van der Zander, Liśkiewicz and Textor, 2014). Front
+ * doors and instruments are not looked for.
+ */
 export function identifyEffect(
   model: Model,
   treatments: CausalReference[],

@@ -15,7 +15,7 @@ const SAME = 1e-7;
 
 /**
  * The standard normal noise that each value came from, given its parents. Where many numbers lead to the same value
- * (a state, a count), one of them by chance.
+ * (a state, a count), one of them by chance: the abduction of a counterfactual.
  */
 export function noiseBehind(
   law: VariableColumns,

@@ -13,7 +13,8 @@ export interface Search<Run> {
 
 /**
  * Tries every combination when the budget allows it. Else it goes from several starts along one variable after
- * another to the best level, and then on in ever smaller steps, until nothing gets better.
+ * another to the best level, and then on in ever smaller steps, until nothing gets better: coordinate search, then compass
+ * search (Kolda, Lewis and Torczon, 2003).
  */
 export async function searchPolicies<Level, Run>(
   levers: Level[][],

@@ -86,7 +86,10 @@ export interface Shape {
   bend: Float64Array;
 }
 
-/** The curve through the densities at the ends of each bin that keeps its share. States of a node are even inside. */
+/**
+ * The curve through the densities at the ends of each bin that keeps its share, as in the piecewise parabolic method of
+ * Colella and Woodward (1984). States of a node are even inside.
+ */
 export function shapeOf({ free, size, lower, upper, whole }: Axis, shares: ArrayLike<number>): Shape {
   const slope = new Float64Array(size);
   const bend = new Float64Array(size);

@@ -248,6 +248,13 @@ describe('quotients', () => {
     },
   );
 
+  it('are told by whole numbers where they are rounded', async () => {
+    const whole = (expression: string) => ({ type: 'IntegerInterval' as const, expression });
+    const nodes = { a: whole('Normal(5, 4)'), b: whole('Arithmetic(a / (1 + a))') };
+    const { results } = await solveKnown({ nodes, links: 'a b' });
+    expect(results.get('b')!.resultValues.map(({ label }) => label)).toEqual(['0', '1', '2']);
+  });
+
   it('have no mean where the divisor is often near 0', async () => {
     const { results } = await solveKnown(price(2500));
     for (const node of ['price', 'bill'])

@@ -18,7 +18,8 @@ const SEARCHES = 4;
 
 /**
  * Solves a network with nodes on the number line: their ranges are cut into bins, which are halved where the density
- * bends most, until it is as good as even in all of them.
+ * bends most, until it is as good as even in all of them. After Kozlov and Koller (1997), who cut up whole cliques; here
+ * each variable has bins of its own.
  */
 export const solveDiscretised: GroupSolver = (task, context) => {
   const { settings } = task.group.model.networks[task.group.group.networks[0]];
@@ -113,6 +114,7 @@ function solve(
     const { model, group } = task.group;
     const names = group.networks.map((network) => `“${model.networks[network].name}”`).join(', ');
     throw new Refusal(error.message.replace('junction-tree size', `junction-tree size of ${names}`), {
+      reason: 'out_of_memory',
       tooLarge: true,
     });
   }

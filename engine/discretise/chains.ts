@@ -27,7 +27,7 @@ export interface Steps {
 export const EXPECTED_BINS = 30;
 export const MOST_COLUMNS = 8 * EXPECTED_BINS ** 2;
 /** Three of them do where each way to cut would tear apart what is read in several places. */
-const MOST_TOGETHER = EXPECTED_BINS ** 3;
+export const MOST_TOGETHER = EXPECTED_BINS ** 3;
 
 /** The formulas of one table, cut until the table is small; what cannot be cut stays as it is. */
 export function cutFormulas(

@@ -82,8 +82,11 @@ function withoutTails(axis: Axis, shares: ArrayLike<number>, tail: number): Body
     let rest = tail * total;
     for (const i of bins) {
       const cut = Math.min(rest, kept[i]);
-      if (cut < kept[i])
-        end[i] = placeIn(axis, lower[i], upper[i], end === lower ? cut / kept[i] : 1 - cut / kept[i]);
+      if (cut < kept[i]) {
+        const place = placeIn(axis, lower[i], upper[i], end === lower ? cut / kept[i] : 1 - cut / kept[i]);
+        // Bins of whole numbers end between two of them.
+        end[i] = axis.whole ? Math.floor(place) + 0.5 : place;
+      }
       kept[i] -= cut;
       rest -= cut;
     }

@@ -325,9 +325,12 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable,
     const isRounded =
       node.type === 'IntegerInterval' && !spelled.flat().every((each) => isWhole(each, isWholeName));
     // Which number of a range a value was made of, the value alone knows.
-    const isKnown = !isRounded && [...axesOf(spelled[0][0])].every((axis) => !isRanged(axes[axis]));
-    if (isKnown && !node.states && !partitions.length && first.kind === 'value')
-      written.set(index, writtenValue(spelled[0][0], written));
+    const isKnown = [...axesOf(spelled[0][0])].every((axis) => !isRanged(axes[axis]));
+    if (isKnown && !node.states && !partitions.length && first.kind === 'value') {
+      const [[value]] = spelled;
+      const rounded: Formula = { kind: 'call', name: 'round', args: [value], at: value.at };
+      written.set(index, writtenValue(isRounded ? rounded : value, written));
+    }
     const keepsRepeated = writing === 'apart' || (writing === 'statesApart' && !!node.states);
     const isSpread = (axis: number) => {
       const step = steps.find((each) => each.kind === 'expression' && each.child === axis);

@@ -3,7 +3,7 @@ import { type Axis, finiteBins, setBins, shapeOf } from './bins';
 import { bodyOf, type Moments, missingMoment, momentsOf } from './moments';
 
 interface BinErrors {
-  /** How far the density in each bin may be from an even one, weighed by the bin's share. */
+  /** How far the density in each bin may be from an even one, weighed by the bin's share: its relative entropy. */
   entropy: Float64Array;
   /** How much that may change the variance, as a share of it. */
   spread: Float64Array;
@@ -197,7 +197,7 @@ function looseIn({ lower, upper, size }: Axis, shares: ArrayLike<number>): Float
 }
 
 /** The width of the bins that hold the middle half. */
-export function middleHalf(axis: Axis, shares: ArrayLike<number>): number {
+function middleHalf(axis: Axis, shares: ArrayLike<number>): number {
   const { lower, upper } = axis;
   const finite = finiteBins(axis);
   const total = finite.reduce((sum, i) => sum + shares[i], 0);

@@ -1,7 +1,7 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
 import { withParts } from '../document/preparedGroup';
 import type { Named, Scope } from '../expressions/compile';
-import { cutFormulas, EXPECTED_BINS, isTruth, MOST_COLUMNS, type Steps } from './chains';
+import { cutFormulas, EXPECTED_BINS, isTruth, MOST_COLUMNS, MOST_TOGETHER, type Steps } from './chains';
 import { withoutSharedTerms } from './sharedTerms';
 import { divisorsIn, hasLimits } from './turns';
 
@@ -82,7 +82,8 @@ export function writtenOut(
     if (found.flat().some((formula) => lengthOf(formula) > LONGEST)) continue;
     const { shared, cells } = judged(found, sources);
     const isBetter = shared < best.shared || (shared === best.shared && cells < best.cells);
-    if (isBetter && cells <= Math.max(before.cells, MOST_COLUMNS)) best = { formulas: found, shared, cells };
+    const most = shared ? MOST_COLUMNS : MOST_TOGETHER;
+    if (isBetter && cells <= Math.max(before.cells, most)) best = { formulas: found, shared, cells };
     if (!best.shared) break;
   }
   return best.formulas;

@@ -1,5 +1,8 @@
+import { isLearning } from './learningGroups';
 import { passesDistribution } from './links';
-import type { EngineModel } from './networkModel';
+import type { CalculationGroup, CaseSetting, EngineModel, ModelNode } from './networkModel';
+import { nodeKey } from './networkModel';
+import { preparedGroup } from './preparedGroup';
 
 const sourcesByModel = new WeakMap<EngineModel, number[][]>();
 
@@ -21,6 +24,24 @@ export function sourcesOfDraws(model: EngineModel): number[][] {
   return sources;
 }
 
+/** Variables whose draws other groups take, since their laws alone don't tell how they go with others. */
+export function passedJointly({ model, group, variables }: CalculationGroup): Set<number> {
+  const { groups, links } = model;
+  const passed = links.filter(
+    (link) => passesDistribution(link) && !link.inside && group.networks.includes(link.sourceNetwork),
+  );
+  const place = groups.indexOf(group);
+  const isJoint = sourcesOfDraws(model).some((sources, reader) => {
+    const ways = sources.filter((source) => upstream(model, source).has(place));
+    const read = passed.filter(({ targetNetwork }) => groups[reader].networks.includes(targetNetwork));
+    return ways.length > 1 || read.length > 1;
+  });
+  if (!isJoint) return new Set();
+  const isPassed = ({ network, index }: ModelNode) =>
+    passed.some(({ sourceNetwork, sourceNode }) => sourceNetwork === network && sourceNode === index);
+  return new Set(variables.flatMap(({ as, index }) => (as.some(isPassed) ? index : [])));
+}
+
 /** A group with all from which its draws come. */
 export function upstream(model: EngineModel, place: number): Set<number> {
   const found = new Set([place]);
@@ -36,14 +57,44 @@ export function meetingOrigins(model: EngineModel, place: number): number[] {
   return new Set(drawn).size < drawn.length ? [...new Set(ways)] : [];
 }
 
+/**
+ * Whether a group and all that take draws from it can do with draws that don't weigh alike. What is found in one of them
+ * says nothing of draws that others have from the same origin, so only the last may have findings.
+ */
+export function weighsOn(model: EngineModel, place: number, setting: CaseSetting): boolean {
+  const below = new Set([place]);
+  const read = new Set<number>();
+  // Groups stand in the order in which they are solved.
+  sourcesOfDraws(model).forEach((sources, each) => {
+    for (const source of sources) {
+      read.add(source);
+      if (below.has(source)) below.add(each);
+    }
+  });
+  return [...below].every(
+    (each) =>
+      !(read.has(each) && hasFindings(model, each, setting)) && !isLearning(preparedGroup(model, each)),
+  );
+}
+
+export function hasFindings({ groups, networks }: EngineModel, place: number, { findings }: CaseSetting) {
+  return groups[place].networks.some((network) =>
+    networks[network].nodes.some((node) => findings.has(nodeKey(node))),
+  );
+}
+
+/** Whether a group's draws must weigh alike where nothing is found: they are paired with others, and not all can weigh them. */
+export function staysEven(model: EngineModel, place: number, setting: CaseSetting): boolean {
+  return !!model.settings.particle.evenDraws || (isPaired(model, place) && !weighsOn(model, place, setting));
+}
+
 const pairedByModel = new WeakMap<EngineModel, Set<number>>();
 
 /**
- * Whether a group's draws must weigh alike where nothing is found. They must when a later group reads what comes from them
- * together with draws that have an origin in common with them: both belong together by their positions.
+ * Whether a later group reads what comes from a group's draws together with others that have an origin in common with
+ * them: both belong together by their positions.
  */
-export function staysEven(model: EngineModel, place: number): boolean {
-  if (model.settings.particle.evenDraws) return true;
+export function isPaired(model: EngineModel, place: number): boolean {
   const known = pairedByModel.get(model) ?? pairedGroups(model);
   pairedByModel.set(model, known);
   return known.has(place);

@@ -8,6 +8,7 @@ import type {
 import type { RouteContext } from '../work/routeContext';
 import type { TaskContext } from '../work/taskContext';
 import type { CalculationGroup, CaseSetting, NodeStates } from './networkModel';
+import type { LinePositions } from './numberLine';
 
 /*
  * What stands between the order of a calculation and the mathematics: a solver gets one group of networks in one case,
@@ -51,7 +52,7 @@ export interface GroupAddress {
   without?: readonly number[];
   contents?: StateContents;
   /** Variables that stand on the number line in place of their states. */
-  onLine?: readonly number[];
+  onLine?: LinePositions;
 }
 
 /** What lies in the states of numeric nodes, as `NodeStates.inside` tells it, by `nodeKey`. */
@@ -61,16 +62,22 @@ export type StateContents = ReadonlyMap<string, NonNullable<NodeStates['inside']
 export interface Feed {
   marginal: Marginal;
   /**
-   * Joint draws of equal weight: position i is the same draw in all feeds of a case, so sources that share an ancestor
-   * stay correlated. Draw i of the reader takes position i modulo their number. States are positions. In shared memory.
+   * Joint draws: position i is the same draw in all feeds of a case, so sources that share an ancestor stay correlated.
+   * Draw i of the reader takes position i modulo their number. States are positions. In shared memory.
    * Absent: the source is independent of all others, or was solved by dynamic discretisation, and `marginal` says it all.
    */
   draws?: Float64Array;
+  /** The numbers of a node with states, draw by draw, where they are known. */
+  numbers?: Float64Array;
+  /** Where the draws don't weigh alike: what each counts, by the group that says so; all feeds with draws from there name it. */
+  weights?: ReadonlyMap<number, Float64Array>;
   /** Where the source was solved exactly and other sources go with it: its own calculation, to be solved along. */
   joint?: { address: GroupAddress; variable: number };
 }
 
-export interface SolverContext extends Pick<TaskContext, 'run' | 'stop' | 'memoryLimit'> {
+export interface SolverContext
+  extends Pick<TaskContext, 'run' | 'stop' | 'memoryLimit'>,
+    Partial<Pick<TaskContext, 'held'>> {
   /** For `spread`: other workers that may take pieces. Absent where cases are spread already. */
   workers?: RouteContext;
 }
@@ -86,6 +93,8 @@ export interface GroupAnswer {
   draws?: JointDraws;
   /** Makes joint draws of equal weight, when the group was solved exactly. */
   drawJointly?(count: number): JointDraws;
+  /** The same for later groups: rare states that matter to them come more often, and weigh the less. */
+  drawWeighed?(count: number): JointDraws;
   /** The same by dynamic discretisation, which tells how variables go together only as far as bins do. */
   drawRoughly?(count: number): JointDraws;
   /** `mode` and `route` of the routing record, with the sentences that explain choices. */
@@ -133,7 +142,7 @@ export interface JointDraws {
    * no value in that draw.
    */
   columns: Float64Array[];
-  /** By position: the very numbers, where a variable with states was solved on the number line. */
+  /** By position: the very numbers of a variable with states, where it was solved on the number line or others read them, too. */
   numbers?: Float64Array[];
   /** Any scale, 0 included. Absent: all weigh alike. */
   weights?: Float64Array;

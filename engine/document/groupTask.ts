@@ -16,12 +16,19 @@ export function groupTask(model: EngineModel, address: GroupAddress): GroupTask 
   const { count, feeds, place, without, contents, onLine } = address;
   const prepared = preparedGroup(model, place).group;
   const stated = contents?.size ? groupWithContents(prepared, contents) : prepared;
-  const group = onLine ? onNumberLine(stated, onLine) : stated;
-  const setting = onLine ? settingOnLine(stated, address.setting, onLine) : address.setting;
-  if (!without) return { group, feeds, setting, count, address };
-  const part = groupWithout(group, without);
+  const lined = onLine && onNumberLine(stated, onLine);
+  const group = lined?.group ?? stated;
+  const setting = onLine ? settingOnLine(stated, address.setting, onLine.onLine) : address.setting;
+  const placeOf = (index: number) => lined?.places[index].number ?? index;
+  const moved = lined ? new Map([...feeds].map(([index, feed]) => [placeOf(index), feed])) : feeds;
+  if (!without) return { group, feeds: moved, setting, count, address };
+  const part = groupWithout(
+    group,
+    // What follows from it goes too.
+    without.map((index) => Math.min(placeOf(index), lined?.places[index].state ?? Infinity)),
+  );
   const places = new Map(part.variables.map(({ node, index }) => [node, index]));
-  const kept = [...feeds].flatMap(([index, feed]): [number, Feed][] => {
+  const kept = [...moved].flatMap(([index, feed]): [number, Feed][] => {
     const place = places.get(group.variables[index].node);
     return place === undefined ? [] : [[place, feed]];
   });

@@ -1,26 +1,109 @@
 import type { Formula } from '../../common/expressions/formula';
+import { lawOf } from '../../common/laws/lawTable';
 import type { CalculationGroup, CaseSetting, Finding, ModelNode, NodeStates, Variable } from './networkModel';
 import { nodeKey } from './networkModel';
 import type { NodeExpression } from './nodeExpression';
 
-const made = new WeakMap<CalculationGroup, Map<string, CalculationGroup>>();
+const made = new WeakMap<CalculationGroup, Map<string, LinedGroup>>();
 
-/** The group with these variables on the number line in place of their states: what reads them can tell all their values apart. */
-export function onNumberLine(group: CalculationGroup, positions: readonly number[]): CalculationGroup {
-  const known = made.get(group) ?? new Map<string, CalculationGroup>();
+/** Positions of variables that stand on the number line. */
+export interface LinePositions {
+  onLine: readonly number[];
+  /** Those among them of which tables read the state all the same, and others whose table gives the state alone. */
+  stated?: readonly number[];
+}
+
+/** A group whose variables may stand at other positions than in the one that it was made of. */
+export interface LinedGroup {
+  group: CalculationGroup;
+  /** By position there: where its number stands, and its state, if that is known apart. */
+  places: readonly { number: number; state?: number }[];
+}
+
+/**
+ * The group with these variables on the number line in place of their states: what reads them can tell all their values apart.
+ * Where a state is read as well, it is a variable of its own.
+ */
+export function onNumberLine(group: CalculationGroup, { onLine, stated = [] }: LinePositions): LinedGroup {
+  const known = made.get(group) ?? new Map<string, LinedGroup>();
   made.set(group, known);
-  const key = positions.join();
-  const wanted = new Set(positions);
-  const found = known.get(key) ?? {
-    ...group,
-    // All are new objects: what is kept of a variable also speaks of its neighbours.
-    variables: group.variables.map((variable): Variable => {
-      const { index, node } = variable;
-      return { ...variable, node: wanted.has(index) ? unstated(node) : node };
-    }),
-  };
+  const key = `${onLine.join()} ${stated.join()}`;
+  const found = known.get(key) ?? linedGroup(group, new Set(onLine), new Set(stated));
   known.set(key, found);
   return found;
+}
+
+function linedGroup(
+  group: CalculationGroup,
+  onLine: ReadonlySet<number>,
+  stated: ReadonlySet<number>,
+): LinedGroup {
+  const variables: Variable[] = [];
+  const places: { number: number; state?: number }[] = [];
+  // All are new objects: what is kept of a variable also speaks of its neighbours.
+  const add = (variable: Omit<Variable, 'index' | 'children'>) =>
+    variables.push({ ...variable, index: variables.length, children: [] }) - 1;
+  for (const variable of group.variables) {
+    const { index, node } = variable;
+    const own = { ...variable, ...parentsRead(variable, places) };
+    if (!stated.has(index))
+      places.push({ number: add(onLine.has(index) ? { ...own, node: unstated(node) } : own) });
+    else if (onLine.has(index)) {
+      const number = add({ ...own, node: unstated(node) });
+      const copy = { ...node, parents: [], lags: [] };
+      places.push({
+        number,
+        state: add({ node: copy, as: [], parents: [number], names: new Map(), copies: true }),
+      });
+    } else {
+      const state = add(own);
+      places.push({
+        state,
+        number: add({ node: numberWithin(node), as: [], parents: [state], names: new Map() }),
+      });
+    }
+  }
+  for (const { index, parents } of variables)
+    for (const parent of new Set(parents)) variables[parent].children.push(index);
+  const positions = new Map(
+    variables.flatMap(({ as, index }) => as.map((node) => [nodeKey(node), index] as const)),
+  );
+  return { group: { ...group, variables, positions }, places };
+}
+
+/** Tables, and the choice of an expression, go by the state of a parent; formulas read its number. */
+function parentsRead(
+  { parents, names, copies, node: { table } }: Variable,
+  places: LinedGroup['places'],
+): Pick<Variable, 'parents' | 'names'> {
+  const isTable = !copies && table.kind !== 'expressions';
+  const partitions = !copies && table.kind === 'expressions' ? table.partitions : [];
+  const read = parents.map((parent, position) => {
+    const { number, state = number } = places[parent];
+    return isTable || partitions.includes(position) ? state : number;
+  });
+  const all = [...read];
+  const moved = new Map(
+    [...names].map(([name, position]) => {
+      const { number } = places[parents[position]];
+      return [name, isTable || read[position] === number ? position : all.push(number) - 1] as const;
+    }),
+  );
+  return { parents: all, names: moved };
+}
+
+/** A number of which only the state is known: as likely anywhere in it. */
+function numberWithin(node: ModelNode): ModelNode {
+  const { lower, upper } = node.states!;
+  const number = (value: number): Formula => ({ kind: 'number', value, at: 0 });
+  const expressions = Array.from(lower!, (from, state): NodeExpression => {
+    const to = upper![state];
+    return from === to
+      ? { kind: 'value', formula: number(from) }
+      : { kind: 'law', law: lawOf('Uniform')!, parameters: [number(from), number(to)] };
+  });
+  const table = { kind: 'expressions' as const, partitions: [0], expressions };
+  return { ...node, states: undefined, parents: [0], lags: [0], table };
 }
 
 /** What lies beyond all states never happens. */

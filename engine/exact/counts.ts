@@ -130,8 +130,9 @@ function drawnShares(
 }
 
 /**
- * How many of so many units are in a state. They are parted in halves of the states again and again, by the same numbers
- * for all who count them: of a hundred houses those that are damaged and those that are not make a hundred.
+ * How many of so many units are in a state: multinomial counts from binomial ones. They are parted in halves of the states
+ * again and again, by the same numbers for all who count them: of a hundred houses those that are damaged and those that
+ * are not make a hundred.
  */
 export function countUnits(
   units: Float64Array,

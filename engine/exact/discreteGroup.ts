@@ -175,6 +175,7 @@ function withSize<T>({ model, group }: CalculationGroup, calculate: () => T): T 
     if (!(error instanceof TreeTooLarge)) throw error;
     const names = group.networks.map((network) => `“${model.networks[network].name}”`).join(', ');
     throw new Refusal(error.message.replace('junction-tree size', `junction-tree size of ${names}`), {
+      reason: 'out_of_memory',
       tooLarge: 'tree',
     });
   }

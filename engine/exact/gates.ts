@@ -17,7 +17,8 @@ export type GateKind = 'and' | 'or' | 'nand' | 'nor' | 'xor' | 'xnor' | 'mfromn'
 
 /**
  * The gate as a chain of tables that each take in one parent, so that it grows with the number of parents and
- * not with the number of their combinations. `addVariable` makes the variables in between.
+ * not with the number of their combinations. `addVariable` makes the variables in between. In the books: causal
+ * independence, decomposed as Heckerman (1993) does.
  */
 export function gateFactors(gate: Gate, addVariable: (states: number) => number): Factor[] {
   const { child, parents } = gate;

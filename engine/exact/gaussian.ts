@@ -2,7 +2,8 @@ import { factorise, solveLower, solveUpper } from '../numeric/linear';
 
 /*
  * Normal variables that are sums of multiples of one another: x = Bx + c + e, e ~ N(0, D). All of c, B and D may differ
- * by configuration, the states of the discrete variables above.
+ * by configuration, the states of the discrete variables above: a conditional linear Gaussian network. Each configuration
+ * is conditioned as one joint normal law, without a tree.
  */
 export interface LinearNode {
   /** Positions of its parents among the nodes, all before it. */

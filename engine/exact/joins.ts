@@ -4,7 +4,8 @@ import { cellsOf } from './steps';
 /*
  * A clique tree whose cliques are taken apart into joins of two tables: z = Σ x·y. A table passes everything
  * below it upwards; its counterpart, of the same shape, passes everything else downwards. So no clique is ever
- * written out, and the product of the two, summed, gives the marginals.
+ * written out, and the product of the two, summed, gives the marginals. In the books: Shenoy–Shafer propagation in a
+ * binary join tree (Shenoy, 1997), which never divides.
  */
 export interface Table {
   /** Ranks of its variables, ascending. */

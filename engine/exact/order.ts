@@ -28,6 +28,7 @@ interface Graph {
  * An order in which to sum the variables out that keeps the tables small. Variables whose neighbours are all
  * linked go first; the rest is searched greedily in several ways and with chance, for as long as the search
  * costs less than the calculation that it shortens. Work is counted, not timed: equal input, equal order.
+ * Simplicial nodes first, then min-fill, plain and weighted (Koller and Friedman, 2009), with random ties on restarts.
  */
 export function eliminationOrder(
   sizes: ArrayLike<number>,

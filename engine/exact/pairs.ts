@@ -38,19 +38,6 @@ export function jointTables(
   return tables;
 }
 
-export function jointTable(
-  solver: Solver,
-  findings: Findings,
-  a: number,
-  b: number,
-  stop?: Stop,
-): Float64Array {
-  const { sizes } = solver.network;
-  if (sizes[a] <= sizes[b]) return jointTables(solver, findings, a, [b], stop)[0];
-  const turned = jointTables(solver, findings, b, [a], stop)[0];
-  return turned.map((_, cell) => turned[(cell % sizes[b]) * sizes[a] + Math.floor(cell / sizes[b])]);
-}
-
 /** The joint table of several variables, given the findings: the last one's states change fastest, and it sums to 1. */
 export function jointTableOfAll(
   solver: Solver,

@@ -4,7 +4,7 @@ import type { Factor, FactorNetwork } from './factors';
 /**
  * For each variable the states that the zeros in the tables leave, given the observed ones. A state stays as
  * long as every table has a cell above 0 for it among the states that are left of the others. Undefined when a
- * variable has none left: the findings are impossible.
+ * variable has none left: the findings are impossible. Generalised arc consistency, as AC-3 finds it (Mackworth, 1977).
  */
 export function possibleStates(
   { sizes, factors }: FactorNetwork,

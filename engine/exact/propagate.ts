@@ -11,7 +11,7 @@ import {
 } from './treeSolver';
 
 /*
- * Exact marginals of a discrete network:
+ * Exact marginals of a discrete network, from a junction tree (joins.ts says of which kind):
  *
  *   const solver = exactSolver({ sizes: [2, 3], factors: [
  *     { variables: [0], table: prior, child: 0 },

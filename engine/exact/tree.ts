@@ -117,7 +117,7 @@ function openSites(factors: Factor[], domains: number[][], open: ReadonlySet<num
   return sites;
 }
 
-/** Leaves out what has no influence on the findings and the variables asked about. */
+/** Leaves out what has no influence on the findings and the variables asked about: barren nodes (Shachter, 1986). */
 function relevantFactors({ factors }: FactorNetwork, request: TreeRequest): Factor[] {
   const { known = NO_VARIABLES, fixed = NO_VARIABLES, open = NO_VARIABLES, wanted } = request;
   const kept = new Set(factors.filter((factor) => factor.child === undefined || !fixed.has(factor.child)));

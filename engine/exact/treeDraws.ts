@@ -9,6 +9,7 @@ import type { HeldTree } from './treeSolver';
  * Joint draws of all variables given the findings: one column of states for each variable, position i being the
  * same draw in all of them. `uniforms` gives the random numbers in [0, 1) that are spent on a variable, so that
  * a variable's numbers stay the same whatever else the network holds. The solution must be that of all variables.
+ * Ancestral sampling from the roots of the junction tree (Dawid, 1992).
  */
 export function drawStates(
   solution: Solution,

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest';
 import { cliquesOf } from './cliques';
 import type { Factor } from './factors';
 import { type GateKind, gateFactors } from './gates';
-import { jointTable, jointTables } from './pairs';
+import { jointTables } from './pairs';
 import { exactSolver } from './propagate';
 import { enumerate, randomCase, randomNetwork, randomNumbers } from './smallNetworks';
 import { drawStates } from './treeDraws';
@@ -18,11 +18,10 @@ it('gives the joint tables of pairs', () => {
     const [a, b] = [0, sizes.length - 1];
     if (a === b) continue;
     const [table] = jointTables(solver, findings, b, [a]);
-    jointTable(solver, findings, a, b).forEach((value, cell) => {
-      const [i, j] = [Math.floor(cell / sizes[b]), cell % sizes[b]];
+    table.forEach((value, cell) => {
+      const [j, i] = [Math.floor(cell / sizes[a]), cell % sizes[a]];
       const expected = truth.probability(new Map([[a, i], [b, j]])); // biome-ignore format: a pair of pairs
       expect(Math.abs(value - expected)).toBeLessThan(1e-9);
-      expect(Math.abs(table[j * sizes[a] + i] - expected)).toBeLessThan(1e-9);
     });
   }
 });

@@ -25,6 +25,7 @@ export function lawSource(
   const { variables } = group.asWritten ?? group;
   const own = new Set([variable.index]);
   const ofEvents = tellingOfEvents(variables, setting, reader);
+  const summed = summedWith(variables, reader);
   // Children first: whether an ancestor is private depends on all that read it.
   for (let index = variable.index - 1; index >= 0; index--) {
     const each = variables[index];
@@ -34,12 +35,19 @@ export function lawSource(
       (child) => own.has(child) || ofEvents.has(child) || !valuesRead(variables[child]).has(index),
     );
     const readThere = fed?.has(index) && isReadAtSource(group, each);
-    if (copied || (alone && !isKnown(setting, each) && !readThere)) own.add(index);
+    if (copied || summed.has(index) || (alone && !isKnown(setting, each) && !readThere)) own.add(index);
   }
   const read = [...own].flatMap((index) => group.variables[index].parents);
   const inOrder = (positions: Iterable<number>) =>
     [...new Set(positions)].sort((a, b) => a - b).map((index) => group.variables[index]);
   return { variable, own: inOrder(own), shared: inOrder(read.filter((index) => !own.has(index))) };
+}
+
+/** What is summed over the same events: each of them has its own, whoever else reads one. */
+function summedWith(variables: Variable[], reader: number): ReadonlySet<number> {
+  const events = eventsOf(variables, variables[reader]);
+  if (events === undefined) return new Set();
+  return new Set(variables.flatMap((each) => (eventsOf(variables, each) === events ? severityOf(each) : [])));
 }
 
 /** Whether others read a variable in the network that it comes from. */
@@ -112,7 +120,7 @@ function valuesRead({ parents, names, node: { table } }: Variable): ReadonlySet<
  * The events that a sum goes over, named by the first sum over them: those that another node counts, or a fixed number.
  * A severity that is summed over a fixed number again happens in other events there.
  */
-export function eventsOf(variables: Variable[], sum: Variable): number | undefined {
+function eventsOf(variables: Variable[], sum: Variable): number | undefined {
   return summedBy(sum) && firstsOf(variables)[sum.index];
 }
 
@@ -159,7 +167,7 @@ function repeatedBy(variable: Variable): Repeated | undefined {
 }
 
 function summedBy(sum: Variable): Repeated | undefined {
-  const builder = builderOf(sum, ['CompoundSum', 'nFold']);
+  const builder = builderOf(sum, SUMS);
   return builder && repeated(sum, builder.call.args[1], `${builder.law}`);
 }
 
@@ -179,6 +187,12 @@ function repeated({ parents, names }: Variable, count: Formula, what: string): R
   if (counter !== undefined) return { what, count: `node ${counter}`, isCounted: true };
   return count.kind === 'number' ? { what, count: String(count.value), isCounted: false } : undefined;
 }
+
+function severityOf(sum: Variable): number | [] {
+  return builderOf(sum, SUMS)?.law ?? [];
+}
+
+const SUMS = ['CompoundSum', 'nFold'];
 
 function builderOf({ parents, names, node: { table } }: Variable, wanted: readonly string[]) {
   const expressions = table.kind === 'expressions' ? table.expressions : [];

@@ -68,7 +68,7 @@ export interface VariableColumns {
 }
 
 /** How a calculated number is compared with one that was found; without it only the very same one counts. */
-export interface Nearness {
+interface Nearness {
   /** The width within which it counts as found. */
   width: number;
   /** Beyond so many widths it is not found but impossible. */

@@ -13,7 +13,7 @@ import { requireMemory } from '../work/memory';
 import { samplingWithTables } from './calculatedParents';
 import { exactIslands } from './islands';
 import { missingMoments } from './missingMoments';
-import { drawGroup, type SampledGroup, sampleGroup, sizesOf } from './replicates';
+import { drawInOneRun, type SampledGroup, sampleGroup, sizesOf } from './replicates';
 import { isFound, readsPlace } from './sampling';
 
 /**
@@ -22,6 +22,7 @@ import { isFound, readsPlace } from './sampling';
  */
 export async function solveParticles(task: GroupTask, context: SolverContext): Promise<GroupAnswer> {
   const { group, count, feeds } = task;
+  const { stop } = context;
   const { variables } = group;
   const names = group.group.networks.map((network) => `“${group.model.networks[network].name}”`).join(', ');
   // Each draw has its value and, while it is made, about as much again.
@@ -59,7 +60,11 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
       variables: answers,
       logEvidence: islands.logEvidence + (left?.logEvidence ?? 0),
       exactEvidence: true,
-      drawJointly: (size) => drawGroup(task, size, islands.draw(size), context.stop),
+      drawJointly: (size) => drawInOneRun(task, size, islands.draw(size), { stop, even: true }),
+      drawWeighed(wanted) {
+        const { replicates, size } = sizesOf(wanted);
+        return drawInOneRun(task, replicates * size, islands.draw(size, replicates), { stop, even: true });
+      },
       mode: 'whole',
       route,
     };

@@ -14,7 +14,7 @@ import type { Step } from './steps';
 /**
  * A variable of which findings speak directly, in laws that go with its own: a mean and normal values around it, a
  * probability and counts. What is known is then summed over all its values, and it is drawn from what that leaves, so no
- * draw is lost and none has to look for the likely places.
+ * draw is lost and none has to look for the likely places. In the books: a collapsed sampler, by conjugate priors.
  */
 export interface Conjugate {
   variable: Variable;

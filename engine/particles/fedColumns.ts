@@ -5,8 +5,17 @@ import { exactDistribution } from '../../common/results/exactForm';
 import type { Marginal } from '../document/groupAnswer';
 import { gridColumns, type VariableColumns } from '../expressions/variableColumns';
 
+/** A law in pieces, of which rare ones may be drawn more often. */
+export interface Pieces {
+  shares: number[];
+  /** Draws each piece as often as said, and adds to `weight` how much less it counts, as a logarithm. */
+  drawOften(out: Float64Array, noise: Float64Array, often: readonly number[], weight: Float64Array): void;
+}
+
 /** What an earlier group passes on, as a variable without parents. Not for draws. */
-export function fedColumns(marginal: Exclude<Marginal, { kind: 'draws' }>): VariableColumns {
+export function fedColumns(
+  marginal: Exclude<Marginal, { kind: 'draws' }>,
+): VariableColumns & { pieces?: Pieces } {
   switch (marginal.kind) {
     case 'value':
       return piecesColumns([{ share: 1, quantile: () => marginal.value }], (x) =>
@@ -34,7 +43,8 @@ export function fedColumns(marginal: Exclude<Marginal, { kind: 'draws' }>): Vari
         );
       }
       const density = mixtureLaw(form)?.pdf ?? (() => 0);
-      return piecesColumns(form.components.filter(({ weight }) => weight > 0).map(componentPiece), density);
+      const pieces = form.components.filter(({ weight }) => weight > 0).map(componentPiece);
+      return { ...piecesColumns(pieces, density), pieces: raisable(pieces) };
     }
   }
 }
@@ -52,20 +62,47 @@ function piecesColumns(pieces: Piece[], likelihood: (x: number) => number): Vari
     determined: false,
     draw(out, noise, _, count) {
       for (let i = 0; i < count; i++) {
-        const share = standardNormalCdf(noise[i]);
-        if (pieces.length === 1) {
-          out[i] = pieces[0].quantile(share, standardNormalCdf(-noise[i]));
-          continue;
-        }
-        let left = share * total;
-        let k = 0;
-        while (k < pieces.length - 1 && left >= pieces[k].share) left -= pieces[k++].share;
-        const part = Math.min(1 - 2 ** -53, Math.max(2 ** -60, left / pieces[k].share));
-        out[i] = pieces[k].quantile(part, 1 - part);
+        if (pieces.length === 1)
+          out[i] = pieces[0].quantile(standardNormalCdf(noise[i]), standardNormalCdf(-noise[i]));
+        else drawPiece(out, i, pieces, standardNormalCdf(noise[i]) * total, ({ share }) => share);
       }
     },
     addLogLikelihood(sum, values, _, count) {
       for (let i = 0; i < count; i++) sum[i] += Math.log(likelihood(values[i]) / total);
+    },
+  };
+}
+
+/** Draws from the piece in which `left` ends, where each takes the room that `often` says; gives its position. */
+function drawPiece(
+  out: Float64Array,
+  i: number,
+  pieces: readonly Piece[],
+  left: number,
+  often: (piece: Piece, k: number) => number,
+): number {
+  let k = 0;
+  let room = often(pieces[0], 0);
+  while (k < pieces.length - 1 && left >= room) {
+    left -= room;
+    k++;
+    room = often(pieces[k], k);
+  }
+  const part = Math.min(1 - 2 ** -53, Math.max(2 ** -60, left / room));
+  out[i] = pieces[k].quantile(part, 1 - part);
+  return k;
+}
+
+function raisable(pieces: readonly Piece[]): Pieces {
+  const total = pieces.reduce((sum, { share }) => sum + share, 0);
+  const shares = pieces.map(({ share }) => share / total);
+  return {
+    shares,
+    drawOften(out, noise, often, weight) {
+      for (let i = 0; i < out.length; i++) {
+        const k = drawPiece(out, i, pieces, standardNormalCdf(noise[i]), (_, each) => often[each]);
+        weight[i] += Math.log(shares[k] / often[k]);
+      }
     },
   };
 }

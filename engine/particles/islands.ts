@@ -1,4 +1,4 @@
-import { staysEven } from '../document/drawSources';
+import { passedJointly, staysEven } from '../document/drawSources';
 import type {
   GroupAnswer,
   GroupTask,
@@ -96,10 +96,11 @@ export function exactIslands(
   function drawDiscrete(size: number, replicates?: number): ReturnType<typeof drawWithRareStates> {
     if (!answer?.drawJointly) return { columns: [] };
     if (replicates === undefined) return answer.drawJointly(size);
-    if (staysEven(task.group.model, task.address.place)) return answer.drawJointly(size * replicates);
+    if (staysEven(task.group.model, task.address.place, task.setting))
+      return answer.drawJointly(size * replicates);
     const { variables } = sampling.group;
-    // What draws read, also over numbers that are known exactly.
-    const read = new Set<number>();
+    // What later groups or draws read, also over numbers that are known exactly.
+    const read = passedJointly(sampling.group);
     for (const { index, parents, node } of [...variables].reverse())
       if (!clean[index] || (!node.states && read.has(index))) for (const parent of parents) read.add(parent);
     const places = members.flatMap(([index, place]) => (read.has(index) ? place : []));

@@ -7,7 +7,9 @@ import { isBuilt, lawNodesOf } from '../document/nodeExpression';
 import { stateNumbers } from '../expressions/stateNumbers';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { valueDegree } from './affine';
-import { constantValue, type Sampling } from './sampling';
+import type { Knowledge } from './knowledge';
+import { rowLaws } from './rowLaws';
+import { aboveFindings, constantValue, type Sampling } from './sampling';
 
 /** How many moments a variable lacks: 1 without a finite variance, 2 without a finite mean. */
 type Missing = 0 | 1 | 2;
@@ -27,13 +29,14 @@ export function missingMoments(
   draws: JointDraws,
 ): Map<number, SummaryStatistics> {
   const missing = new Map<number, Missing>();
-  let rows: number[] | undefined;
+  const rows = someRows(draws);
+  const above = aboveFindings(sampling);
   answers.forEach((answer, index) => {
-    if (answer?.marginal.kind !== 'form') return;
-    const law = exactDistribution(answer.marginal.form);
+    const own = () => ownLaw(sampling, sampling.group.variables[index], draws, rows);
+    const law = answer ? lawOf(answer) : above.has(index) ? own() : undefined;
+    if (!law) return;
     const lacking = Number.isNaN(law.mean) ? 2 : Number.isNaN(law.variance) ? 1 : 0;
     if (!lacking) return;
-    rows ??= someRows(draws);
     for (const [other, growth] of growthWith(sampling, answers, draws, rows, index, law)) {
       // Without a mean, the law's tail falls at most as fast as x grows; without a variance, as x².
       const own = growth >= 3 - lacking ? 2 : growth >= 1 / lacking ? 1 : 0;
@@ -51,6 +54,33 @@ export function missingMoments(
           : { ...without, momentsReason: 'no finite variance' },
       ]),
   );
+}
+
+function lawOf({ marginal }: VariableAnswer): Distribution | undefined {
+  return marginal.kind === 'form' ? exactDistribution(marginal.form) : undefined;
+}
+
+/** The law of a variable that findings reach, as one of the draws has it: they may leave its tail as it was. */
+function ownLaw(
+  sampling: Sampling,
+  variable: Variable,
+  draws: JointDraws,
+  [row]: readonly number[],
+): Distribution | undefined {
+  const laws = constantValue(sampling, variable) === undefined ? rowLaws(sampling, variable) : undefined;
+  if (!laws || laws.whole) return undefined;
+  const { variables } = sampling.group;
+  laws.calculate(
+    variable.parents.map((parent) =>
+      columnsFrom(variables[parent].node, Float64Array.of(draws.columns[parent][row])),
+    ),
+    1,
+  );
+  const chosen = laws.load(0);
+  if (chosen < 0 || laws.window()) return undefined;
+  const { name, parameters } = laws.laws[chosen];
+  const params = Array.from(laws.values.subarray(0, parameters.length));
+  return exactDistribution({ kind: 'mixture', components: [{ family: name, params, weight: 1 }] });
 }
 
 /** Positions of draws that count, all over the runs. */
@@ -83,12 +113,20 @@ function growthWith(
     const drawn = () => Float64Array.from({ length: size }, (_, i) => draws.columns[index][rows[i % ROWS]]);
     return moved[index] ?? columnsFrom(node, drawn());
   };
+  // Findings may rule out that a value lies so far away.
+  const isRuledOut = (index: number, out: Float64Array) =>
+    !allows(
+      sampling.known[index],
+      out.filter((_, i) => isFar(i)),
+    );
+  if (isRuledOut(source, moved[source].numbers)) return new Map();
   const growth = new Map([[source, 1]]);
   const noise = new Float64Array(size).fill(1);
   for (const variable of variables) {
     const { index, parents, node } = variable;
     const follows = parents.some((parent) => moved[parent]) && !sampling.feeds.has(index);
-    if (!follows || constantValue(sampling, variable) !== undefined) continue;
+    const known = sampling.known[index];
+    if (!follows || known.set !== undefined) continue;
     const summed = isBuilt(node.table) ? severityOf(variable) : undefined;
     const out = new Float64Array(size);
     if (summed !== undefined && moved[summed]) out.set(moved[summed].numbers);
@@ -97,6 +135,8 @@ function growthWith(
       const given = parents.map((parent) => columnsOf(variables[parent]));
       sampling.law(variable).draw(out, noise, given, size);
     }
+    if (isRuledOut(index, out)) return new Map();
+    if (known.value !== undefined) continue;
     moved[index] = columnsFrom(node, out);
     if (node.states) continue;
     // What is passed on in rare states alone may be missing from so few draws.
@@ -104,6 +144,13 @@ function growthWith(
     growth.set(index, Math.max(highestPower(out), ...passed.map((parent) => growth.get(parent) ?? 0)));
   }
   return new Map([...growth].filter(([index]) => !answers[index]));
+}
+
+/** Whether what is known of a variable can be so for one of these values. */
+function allows({ value, weights, ranges }: Knowledge, values: Float64Array): boolean {
+  if (value !== undefined) return values.includes(value);
+  if (weights) return values.some((state) => weights[state] > 0);
+  return !ranges || values.some((x) => ranges.some(({ lower, upper }) => lower <= x && x <= upper));
 }
 
 /** What others read of a node's values, positions for one with states. */
@@ -129,11 +176,16 @@ function severityOf({ node: { table }, names, parents }: Variable): number | und
   return parents[names.get(severity) ?? -1];
 }
 
+/** Values stand at the nearer place, then at the farther one. */
+function isFar(position: number): boolean {
+  return Math.floor(position / ROWS) % 2 === 1;
+}
+
 /** Of values at both places, side by side. */
 function highestPower(values: Float64Array): number {
   let highest = 0;
   for (let i = 0; i < values.length; i++) {
-    if (Math.floor(i / ROWS) % 2) continue;
+    if (isFar(i)) continue;
     const [near, far] = [Math.abs(values[i]), Math.abs(values[i + ROWS])];
     const power = far === Infinity ? far : Math.log(far / near) / Math.log(PLACES[1] / PLACES[0]);
     if (power > highest) highest = power;

@@ -20,7 +20,8 @@ const MOVED = 0.9;
 
 /**
  * Each sweep moves all variables at once, then one after another. The first leads through long narrow valleys, the
- * second also where many values hang on one: those below then keep their places.
+ * second also where many values hang on one: those below then keep their places. Both are Metropolis moves; the first is a
+ * preconditioned Crank–Nicolson proposal (Cotter et al., 2013) around the normal law that fits the draws.
  */
 export function moverOf(
   steps: Step[],

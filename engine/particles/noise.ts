@@ -1,3 +1,4 @@
+import type { Variable } from '../document/networkModel';
 import { normalQuantiles, type RandomKey, randomStream } from '../numeric/random';
 import type { Step } from './steps';
 
@@ -10,7 +11,7 @@ export function noiseOf(step: Step, count: number, key: RandomKey, purpose = 0):
 
 export function fillNoise(
   noise: Float64Array[],
-  { variable, noises }: Step,
+  { variable, noises }: { variable: Pick<Variable, 'index' | 'node'>; noises: number },
   key: RandomKey,
   purpose = 0,
 ): void {
@@ -27,7 +28,7 @@ let order = new Int32Array(0);
 /**
  * Standard normal numbers of which each equal share of the law holds two, in random order: figures that depend on few
  * variables come out much closer than from independent numbers, and none comes out worse. (With one in each share the
- * errors would hang on the last few draws of a long tail, and be told too small.)
+ * errors would hang on the last few draws of a long tail, and be told too small.) In the books: Latin hypercube sampling.
  */
 function fillEvenly(out: Float64Array, key: RandomKey): void {
   const count = out.length;

@@ -72,6 +72,7 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
   }
   // What earlier groups have drawn belongs together draw by draw.
   for (const each of fed) parts.join(each, fed[0]);
+  const weighed = weighedFeeds(sampling, fed);
 
   const blocks = new Map<number, Variable[]>();
   const rest: Step[] = [];
@@ -80,7 +81,8 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
     if (given.has(index)) {
       if (readsPlace(group, variable)) rest.push(stepOf(sampling, variable, { given: true }));
     } else if (!above.has(index)) {
-      if (!isConstant(sampling, variable)) rest.push(stepOf(sampling, variable, { known: known[index] }));
+      if (!isConstant(sampling, variable))
+        rest.push(stepOf(sampling, variable, { known: known[index], weighed: weighed.get(index) }));
     } else if (!ends.has(index) && !(known[index].set !== undefined && isConstant(sampling, variable))) {
       const free = [index, ...parentsOf(index)].find(
         (each) => !isConstant(sampling, variables[each]) && !given.has(each),
@@ -105,6 +107,7 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
         return stepOf(sampling, variable, {
           known: known[variable.index],
           spread: spreads.get(variable.index),
+          weighed: weighed.get(variable.index),
         });
       },
     ),
@@ -140,9 +143,29 @@ function planFindings(sampling: Sampling, found: Variable[], key: RandomKey) {
     }));
     const [best] = choices.filter(({ spread }) => spread > 0).sort((a, b) => b.spread - a.spread);
     if (best) solvings.set(best.solving.solved.index, best.solving);
-    else spreads.set(index, spreadOf(pilot.columns[index].numbers));
+    else spreads.set(index, spreadOf(pilot.columns[index].numbers, pilot.weight.map(Math.exp)));
   }
   return { solvings, spreads };
+}
+
+/**
+ * What the draws of earlier groups weigh, each once: by the variable that takes it along, one of those given where there is
+ * any.
+ */
+function weighedFeeds({ feeds, known }: Sampling, first: Iterable<number>): Map<number, Float64Array[]> {
+  const taken = new Set<number>();
+  const weighed = new Map<number, Float64Array[]>();
+  for (const index of [...first, ...feeds.keys()]) {
+    if (known[index].set !== undefined) continue;
+    const own = [...(feeds.get(index)?.weights ?? [])].filter(([from]) => !taken.has(from));
+    for (const [from] of own) taken.add(from);
+    if (own.length)
+      weighed.set(
+        index,
+        own.map(([, each]) => each),
+      );
+  }
+  return weighed;
 }
 
 function isHistogram({ node: { table } }: Variable) {
@@ -158,11 +181,12 @@ function priorDraws(sampling: Sampling, wanted: Variable[], key: RandomKey): Dra
     wanted.map(({ index }) => index),
   );
   const draws = emptyDraws(PILOT_DRAWS, { ...key, replicate: PILOT }, neverStop);
+  const weighed = weighedFeeds(sampling, needed);
   for (const variable of variables) {
     if (!needed.has(variable.index)) continue;
     draws.columns[variable.index] = columnsFor(group, variable, new Float64Array(PILOT_DRAWS));
     const { set } = known[variable.index];
-    const step = stepOf(sampling, variable, { known: { set } });
+    const step = stepOf(sampling, variable, { known: { set }, weighed: weighed.get(variable.index) });
     step.run(draws, noiseOf(step, PILOT_DRAWS, draws.key));
   }
   return draws;

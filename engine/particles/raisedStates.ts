@@ -1,4 +1,5 @@
 import { gridColumns, type ParentColumns, type VariableColumns } from '../expressions/variableColumns';
+import type { Pieces } from './fedColumns';
 import { leastShareTold } from './rareStates';
 import { type Draws, type Sampling, valuesOf } from './sampling';
 import { type Step, stepOf } from './steps';
@@ -14,12 +15,13 @@ type Table = NonNullable<VariableColumns['table']>;
 
 /**
  * The steps of draws that findings will weigh, with rare states drawn more often and weighed the less: where only a rare
- * event explains what was found, no way leads there from draws in which it never happened.
+ * event explains what was found, no way leads there from draws in which it never happened. A case of importance sampling.
  */
 export function withRareStatesRaised(sampling: Sampling, steps: Step[], count: number): Step[] {
   const limit = ENOUGH / count;
   const raised = SHARE / rareStateCount(sampling, steps, limit);
   return steps.map((step) => {
+    if (step.pieces) return raisedPieces(step, step.pieces, { limit, raised });
     const table = tableOf(sampling, step);
     if (!table || !hasRare(table.cells, limit)) return step;
     const least = table.cells.map((share) => (share < limit ? raised : 0));
@@ -35,6 +37,7 @@ export function withRareStatesShown(sampling: Sampling, steps: Step[], count: nu
   const limit = leastShareTold(count);
   const raised = SHARE_TO_TELL / rareStateCount(sampling, steps, limit);
   return steps.map((step) => {
+    if (step.pieces) return raisedPieces(step, step.pieces, { limit, raised });
     const table = tableOf(sampling, step);
     if (!table || !hasRare(table.cells, limit)) return step;
     return {
@@ -81,8 +84,26 @@ function leastShares(
   });
 }
 
-function hasRare(shares: Float64Array, limit: number): boolean {
-  return shares.some((share) => share > 0 && share < limit);
+/** The same for rare pieces of a law that another network passes on, such as a loss that hardly ever comes. */
+function raisedPieces(
+  step: Step,
+  { shares, drawOften }: Pieces,
+  { limit, raised }: { limit: number; raised: number },
+): Step {
+  if (!hasRare(shares, limit)) return step;
+  const more = shares.map((share) => (share > 0 && share < limit ? Math.max(share, raised) : share));
+  const sum = more.reduce((total, share) => total + share, 0);
+  const often = more.map((share) => share / sum);
+  return {
+    ...step,
+    weighsNoise: true,
+    run: (draws, [noise]) =>
+      drawOften(valuesOf(draws.columns[step.variable.index]), noise, often, draws.weight),
+  };
+}
+
+function hasRare(shares: ArrayLike<number>, limit: number): boolean {
+  return Array.prototype.some.call(shares, (share) => share > 0 && share < limit);
 }
 
 /** The table of a variable of which nothing is known. The tails of a law on the number line are rare events to nobody. */
@@ -94,6 +115,7 @@ function tableOf(sampling: Sampling, { variable, free }: Step): Table | undefine
 
 function rareStateCount(sampling: Sampling, steps: Step[], limit: number): number {
   return steps.reduce((sum, step) => {
+    if (step.pieces) return sum + step.pieces.shares.filter((share) => share > 0 && share < limit).length;
     const table = tableOf(sampling, step);
     if (!table) return sum;
     const rare = new Uint8Array(step.variable.node.states!.labels.length);

@@ -27,7 +27,7 @@ interface DrawnStates {
  * states matter to others.
  */
 export function drawWithRareStates(
-  { task }: DiscretePart,
+  { task }: Pick<DiscretePart, 'task'>,
   answer: GroupAnswer,
   places: readonly number[],
   { replicates, size }: { replicates: number; size: number },
@@ -43,13 +43,19 @@ export function drawWithRareStates(
   });
   const turns = Math.floor(SHARE * size);
   if (!rare.length || !turns) return { columns };
-  // Each run begins with another one, so that none is left out where there are more of them than turns.
+  // Each run begins with another one, so that none is left out where there are more of them than turns. They stand at
+  // random places: whoever reads other networks too must not meet the rare states of all in the same draws.
   const { seed } = task.group.model.settings.particle;
   const { uniform } = randomStream({ seed, group: task.address.place, purpose: TURNS });
   const rows = rare.map((): number[] => []);
+  const order = Int32Array.from({ length: size }, (_, i) => i);
   for (let replicate = 0; replicate < replicates; replicate++) {
     const first = Math.floor(uniform() * rare.length);
-    for (let turn = 0; turn < turns; turn++) rows[(first + turn) % rare.length].push(replicate * size + turn);
+    for (let turn = 0; turn < turns; turn++) {
+      const other = turn + Math.floor(uniform() * (size - turn));
+      [order[turn], order[other]] = [order[other], order[turn]];
+      rows[(first + turn) % rare.length].push(replicate * size + order[turn]);
+    }
   }
   for (const [k, { place, state }] of rare.entries()) {
     if (!rows[k].length) continue;
@@ -57,7 +63,7 @@ export function drawWithRareStates(
     for (const [i, column] of columns.entries())
       for (const [at, row] of rows[k].entries()) column[row] = drawn[i][at];
   }
-  // How much more often a draw comes than it would by chance, whichever way it was made.
+  // How much more often a draw comes than it would by chance, whichever way it was made: Veach's balance heuristic.
   const weights = new Float64Array(count).fill(1 - turns / size);
   for (const { place, state, share } of rare) {
     const more = turns / size / rare.length / share;

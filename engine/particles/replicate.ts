@@ -19,7 +19,7 @@ import { logLikelihoods, MOST_LEADING, temper } from './temper';
 
 /**
  * How the findings of a block reach its draws: as weights of first draws, as copies of them in proportion to their
- * weights, or step by step.
+ * weights, or step by step. In the books: likelihood weighting, sampling–importance–resampling, and tempering.
  */
 export type Handling = 'weigh' | 'resample' | 'temper';
 
@@ -31,6 +31,8 @@ interface ReplicateRequest {
   handling: readonly Handling[];
   /** Columns of all replicates, by variable; this one writes its own part. */
   columns: readonly Float64Array[];
+  /** In the same way the numbers in the states of some variables. */
+  numbers: readonly Float64Array[];
   /** Logarithms of the draws' weights, in the same way. */
   weights: Float64Array;
   given: ReadonlySet<number>;
@@ -100,7 +102,7 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
   draws.weight = weights;
   const noise = [new Float64Array(size), new Float64Array(size)];
   const rest =
-    request.even || staysEven(group.model, key.group ?? 0)
+    request.even || staysEven(group.model, key.group ?? 0, sampling.setting)
       ? plan.rest
       : withRareStatesShown(sampling, plan.rest, request.weights.length);
   for (const step of rest) {
@@ -110,6 +112,9 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
     fillNoise(noise, step, key);
     step.run(draws, noise);
   }
+  request.numbers.forEach((all, index) => {
+    all.subarray(first, first + size).set(draws.columns[index].numbers);
+  });
   for (const population of populations) for (const each of population.draws.built) draws.built.set(...each);
   return { blocks, built: draws.built };
 }

@@ -1,3 +1,4 @@
+import { passedJointly } from '../document/drawSources';
 import type { GroupAddress, GroupTask, JointDraws, SolverContext } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import { sharedColumn } from '../work/sharedColumns';
@@ -6,7 +7,7 @@ import type { TaskContext } from '../work/taskContext';
 import { samplingWithTables } from './calculatedParents';
 import { type Plan, planOf } from './plan';
 import { type BlockReport, type Handling, type ReplicateReport, runReplicate } from './replicate';
-import type { Sampling } from './sampling';
+import { readsPlace, type Sampling } from './sampling';
 
 /** From so many draws on there are eight independent runs, below it four. */
 const MANY_DRAWS = 64_000;
@@ -57,6 +58,7 @@ export async function sampleGroup(
   const sampling = samplingWithTables(task);
   const plan = planOf(sampling, keyOf(task), given.variables);
   const columns = group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
+  const numbers = numbersPassed(sampling, count);
   const weights = sharedColumn(count);
 
   const run = (handling: Handling[]) => {
@@ -65,7 +67,16 @@ export async function sampleGroup(
       plan.rest.length,
     );
     const inputs = Array.from({ length: replicates }, (_, replicate): ReplicateInput => {
-      return { address, replicate, size, handling, columns, weights, given: [...given.variables] };
+      return {
+        address,
+        replicate,
+        size,
+        handling,
+        columns,
+        numbers,
+        weights,
+        given: [...given.variables],
+      };
     });
     const { workers } = context;
     if (workers && workers.threads > 1 && cells * count > WORTH_SPREADING) {
@@ -93,7 +104,7 @@ export async function sampleGroup(
   const all = reports.flatMap(({ blocks }) => blocks);
   const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map(({ blocks }) => blocks[i])));
   return {
-    draws: { count, columns, replicates, weights: plainWeights(weights) },
+    draws: { count, columns, numbers, replicates, weights: plainWeights(weights) },
     plan,
     logEvidence: evidence.reduce((sum, { log }) => sum + log, 0),
     certain: plan.blocks.flat().every(({ noises, apart }) => !noises && !apart),
@@ -106,6 +117,14 @@ export async function sampleGroup(
       return known.length ? known.reduce((sum, each) => sum + each, 0) / known.length : undefined;
     }),
   };
+}
+
+/** Room for the numbers in states that formulas read here, and that others read, too. */
+function numbersPassed({ group }: Sampling, count: number): Float64Array[] {
+  const numbers: Float64Array[] = [];
+  for (const index of passedJointly(group))
+    if (readsPlace(group, group.variables[index])) numbers[index] = sharedColumn(count);
+  return numbers;
 }
 
 /** Runs whose evidence differs by more than chance: some have not found what explains the findings. */
@@ -132,9 +151,21 @@ export function drawGroup(
   given: GivenDraws,
   stop: SolverContext['stop'],
 ): JointDraws {
+  const { weights: _, ...draws } = drawInOneRun(task, count, given, { stop, even: true });
+  return draws;
+}
+
+/** The same with what each draw weighs; unless `even`, rare states come more often and weigh the less. */
+export function drawInOneRun(
+  task: GroupTask,
+  count: number,
+  given: GivenDraws,
+  { stop, even }: Pick<SolverContext, 'stop'> & { even: boolean },
+): JointDraws {
   const sampling = samplingWithTables(task);
   const plan = planOf(sampling, keyOf(task), given.variables);
   const columns = task.group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
+  const numbers = numbersPassed(sampling, count);
   const handling = plan.blocks.map((): Handling => 'weigh');
   const key = { ...keyOf(task), replicate: 0 };
   const weights = new Float64Array(count);
@@ -143,12 +174,14 @@ export function drawGroup(
     size: count,
     handling,
     columns,
+    numbers,
     weights,
     given: given.variables,
-    even: true,
+    even,
     stop,
   });
-  return { count, columns, replicates: 1 };
+  if (given.weights) for (let i = 0; i < count; i++) weights[i] += Math.log(given.weights[i]);
+  return { count, columns, numbers, replicates: 1, weights: plainWeights(weights) };
 }
 
 interface ReplicateInput {
@@ -157,6 +190,7 @@ interface ReplicateInput {
   size: number;
   handling: Handling[];
   columns: Float64Array[];
+  numbers: Float64Array[];
   weights: Float64Array;
   given: number[];
 }
@@ -179,9 +213,9 @@ function runInput(
   input: ReplicateInput,
   stop: SolverContext['stop'],
 ) {
-  const { replicate, size, handling, columns, weights, given } = input;
+  const { replicate, given, ...rest } = input;
   const key = { ...keyOf(task), replicate };
-  return runReplicate(sampling, plan, { key, size, handling, columns, weights, given: new Set(given), stop });
+  return runReplicate(sampling, plan, { ...rest, key, given: new Set(given), stop });
 }
 
 function keyOf({ group, address }: GroupTask) {

@@ -17,7 +17,10 @@ const MOST_FOLLOWING = 4;
 /** Of a weight beyond this, changes leave too few digits behind. */
 const MOST_CHANGED = 1e8;
 
-/** Moves the variables of a population one after another. `proposed` lends its columns. */
+/**
+ * Moves the variables of a population one after another (Metropolis within Gibbs). `proposed` lends its columns. What stands
+ * below follows by its noise or keeps its value: the non-centred or the centred form of a hierarchical model.
+ */
 export function siteMoves(
   steps: Step[],
   population: Population,

@@ -145,14 +145,24 @@ export function solvingSpread(sampling: Sampling, solving: Solving, draws: Draws
   const apart = new Set(at0.filter((value, i) => value === at1[i]));
   if (apart.size > 1 || apart.has(solving.value)) return 0;
   const { numbers } = draws.columns[solving.solved.index];
-  return spreadOf(numbers.map((x, i) => x * (at1[i] - at0[i])));
+  return spreadOf(
+    numbers.map((x, i) => x * (at1[i] - at0[i])),
+    draws.weight.map(Math.exp),
+  );
 }
 
-export function spreadOf(column: Float64Array): number {
-  const known = column.filter(Number.isFinite);
-  if (!known.length) return 0;
-  const mean = known.reduce((sum, x) => sum + x, 0) / known.length;
-  return Math.sqrt(known.reduce((sum, x) => sum + (x - mean) ** 2, 0) / known.length);
+/** The standard deviation of the finite values among them. */
+export function spreadOf(column: Float64Array, weights?: Float64Array): number {
+  let [sum, mean, squares] = [0, 0, 0];
+  column.forEach((x, i) => {
+    const weight = weights ? weights[i] : 1;
+    if (!Number.isFinite(x) || !(weight > 0)) return;
+    sum += weight;
+    const from = x - mean;
+    mean += (weight / sum) * from;
+    squares += weight * from * (x - mean);
+  });
+  return sum ? Math.sqrt(squares / sum) : 0;
 }
 
 /** In place of a draw of the solved variable. */

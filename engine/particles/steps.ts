@@ -1,5 +1,6 @@
 import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
+import type { Feed } from '../document/groupAnswer';
 import type { ModelTable, Variable } from '../document/networkModel';
 import { isBuilt } from '../document/nodeExpression';
 import { drawBuilder } from '../exact/builderColumns';
@@ -8,11 +9,13 @@ import { drawsAlike } from '../expressions/lawSource';
 import { numbersInside } from '../expressions/stateNumbers';
 import { type ParentColumns, variableColumns, weighNearness } from '../expressions/variableColumns';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
-import { fedColumns } from './fedColumns';
+import { equalWeightIndex } from '../results/equalWeights';
+import { fedColumns, type Pieces } from './fedColumns';
 import { type Keeping, keepingOf } from './keeping';
 import type { Knowledge, WeighedRange } from './knowledge';
 import { rangeDraws } from './ranges';
 import { type Draws, readsPlace, type Sampling, valuesOf } from './sampling';
+import { spreadOf } from './solving';
 
 /** Draws one variable, whose parents stand in the draws already, and weighs what is known of it. */
 export interface Step {
@@ -23,6 +26,8 @@ export interface Step {
   reads: readonly number[];
   /** Nothing is known of the variable, and it is drawn from a law of its own. */
   free?: boolean;
+  /** What an earlier group passes on, where nothing else is known of it. */
+  pieces?: Pieces;
   /** A free variable can keep its value while others move. */
   keeping?(): Keeping | undefined;
   /** Its noise decides how likely the findings are, not only what it reads. */
@@ -44,6 +49,8 @@ interface StepOptions {
   spread?: number;
   /** Its values stand in the draws already. */
   given?: boolean;
+  /** What the draws of earlier groups weigh, where it takes that along with its own. */
+  weighed?: readonly Float64Array[];
 }
 
 /** A value that a formula misses by so many tolerances is not found but impossible. */
@@ -53,10 +60,11 @@ const NO_NOISE = new Float64Array(0);
 export function stepOf(
   sampling: Sampling,
   variable: Variable,
-  { known = {}, spread = 0, given }: StepOptions = {},
+  { known = {}, spread = 0, given, weighed }: StepOptions = {},
 ): Step {
   const place = readsPlace(sampling.group, variable);
-  const fill = given ? undefined : fillOf(sampling, variable, known, spread);
+  const fed = known.set === undefined ? sampling.feeds.get(variable.index)?.numbers : undefined;
+  const fill = given ? undefined : fillOf(sampling, variable, { known, spread, weighed });
   const own = fill?.noises ?? 0;
   return {
     variable,
@@ -65,6 +73,7 @@ export function stepOf(
     apart: fill?.apart,
     weighsNoise: fill?.weighsNoise,
     free: fill?.free,
+    pieces: fill?.pieces,
     keeping: fill?.free ? once(() => keepingOf(sampling, variable)) : undefined,
     run(draws, noise) {
       const columns = draws.columns[variable.index];
@@ -77,6 +86,10 @@ export function stepOf(
       );
       if (!place) return;
       const places = columns.numbers;
+      if (fed) {
+        for (let i = 0; i < draws.count; i++) places[i] = fed[draws.rows[i] % fed.length];
+        return;
+      }
       for (let i = 0; i < draws.count; i++) places[i] = standardNormalCdf(noise[own][i]);
       numbersInside(places, out, places, variable.node, draws.count);
     },
@@ -93,14 +106,19 @@ interface Filling {
   apart?: Step['apart'];
   weighsNoise?: boolean;
   free?: boolean;
+  pieces?: Pieces;
   run: Fill;
 }
 
-function fillOf(sampling: Sampling, variable: Variable, known: Knowledge, spread: number): Filling {
+function fillOf(
+  sampling: Sampling,
+  variable: Variable,
+  { known, spread, weighed }: Required<Pick<StepOptions, 'known' | 'spread'>> & Pick<StepOptions, 'weighed'>,
+): Filling {
   const { value, weights, ranges, set } = known;
   if (set !== undefined) return { noises: 0, run: (out, { count }) => out.fill(set, 0, count) };
   const feed = sampling.feeds.get(variable.index);
-  if (feed?.draws) return weighedAfter(fedFilling(feed.draws), variable, known, fedSpread(feed.draws));
+  if (feed?.draws) return weighedAfter(fedFilling(feed.draws, weighed), variable, known, fedSpread(feed));
   if (isBuilt(variable.node.table) && !feed)
     return weighedAfter(
       builtFilling(sampling, variable),
@@ -109,7 +127,9 @@ function fillOf(sampling: Sampling, variable: Variable, known: Knowledge, spread
       tolerance(sampling, variable, known, spread),
     );
 
-  const law = feed ? fedColumns(feed.marginal as Parameters<typeof fedColumns>[0]) : sampling.law(variable);
+  const law: ReturnType<typeof fedColumns> = feed
+    ? fedColumns(feed.marginal as Parameters<typeof fedColumns>[0])
+    : sampling.law(variable);
   const drawn: Filling = {
     noises: law.determined ? 0 : 1,
     run: (out, { count }, noise, parents) => law.draw(out, noise, parents, count),
@@ -138,7 +158,7 @@ function fillOf(sampling: Sampling, variable: Variable, known: Knowledge, spread
       run: (out, { count, weight }, noise, parents) => within(out, weight, noise, parents, count),
     };
   }
-  return { ...drawn, free: !feed && !law.determined };
+  return { ...drawn, free: !feed && !law.determined, pieces: law.pieces };
 }
 
 /** Sums a likelihood over the states and draws one of them by its part, so that no draw is spent on the others. */
@@ -240,22 +260,34 @@ function tolerance({ group }: Sampling, { node }: Variable, { value }: Knowledge
   return (group.model.networks[node.network].settings.tolerance / 100) * (size || Math.abs(value));
 }
 
-function fedFilling(source: Float64Array): Filling {
+function fedFilling(source: Float64Array, weighed: readonly Float64Array[] = []): Filling {
   return {
     noises: 0,
     apart: 'fed',
-    run(out, { count, rows }) {
+    run(out, { count, rows, weight }) {
       for (let i = 0; i < count; i++) out[i] = source[rows[i] % source.length];
+      for (const weights of weighed)
+        for (let i = 0; i < count; i++) weight[i] += Math.log(weights[rows[i] % weights.length]);
     },
   };
 }
 
 /** The usual width of a smoothed density of draws. */
-function fedSpread(source: Float64Array) {
-  const known = source.filter(Number.isFinite);
-  const mean = known.reduce((sum, x) => sum + x, 0) / known.length;
-  const variance = known.reduce((sum, x) => sum + (x - mean) ** 2, 0) / known.length;
-  return 1.06 * Math.sqrt(variance) * known.length ** -0.2;
+function fedSpread(feed: Feed) {
+  return 1.06 * spreadOf(feed.draws!, weightsOf(feed)) * feed.draws!.length ** -0.2;
+}
+
+/** What each draw counts in all. */
+function weightsOf({ weights }: Feed): Float64Array | undefined {
+  const [first, ...others] = weights?.values() ?? [];
+  return others.reduce((all, each) => all.map((weight, i) => weight * each[i]), first);
+}
+
+/** The draws, each as often as it counts. */
+function evened(feed: Feed): Float64Array {
+  const draws = feed.draws!;
+  const index = equalWeightIndex({ count: draws.length, weights: weightsOf(feed) }, 0, 0);
+  return index ? draws.map((_, i) => draws[index[i]]) : draws;
 }
 
 type Expressions = Extract<ModelTable, { kind: 'expressions' }>;
@@ -264,9 +296,11 @@ function builtFilling(sampling: Sampling, variable: Variable): Filling {
   const { group, setting, feeds } = sampling;
   const { expressions, partitions } = variable.node.table as Expressions;
   const fed = new Map(
-    [...feeds].map(([index, { draws, marginal }]): [number, FedLaw] => [
+    [...feeds].map(([index, feed]): [number, FedLaw] => [
       index,
-      draws ? { draws } : { law: fedColumns(marginal as Parameters<typeof fedColumns>[0]) },
+      feed.draws
+        ? { draws: evened(feed) }
+        : { law: fedColumns(feed.marginal as Parameters<typeof fedColumns>[0]) },
     ]),
   );
   const sizes = partitions.map(

@@ -41,7 +41,8 @@ const MOST_STEPS = 1000;
 /**
  * Leads draws step by step from what a block is without findings to what it is with them: weighs each with a part of
  * its likelihood, copies the likely ones over the others, and moves all of them. Where many draws are asked for, a
- * part of them finds the way, and the others set out from there.
+ * part of them finds the way, and the others set out from there. In the books: tempered sequential Monte Carlo (Del Moral,
+ * Doucet and Jasra, 2006), each step as long as half of the effective sample is left.
  */
 export function temper(steps: Step[], count: number, around: Surroundings): Tempered {
   const random = randomStream({ ...around.key, node: steps[0].variable.index, purpose: LADDER });

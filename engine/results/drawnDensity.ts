@@ -17,7 +17,7 @@ export function densityCurve(law: Distribution): (x: number) => number {
 
 type Spread = Pick<Distribution, 'mean' | 'variance' | 'quantile'>;
 
-/** As wide as so many draws need. */
+/** As wide as so many draws need, by Silverman's rule. */
 function kernelWidth({ variance, quantile }: Omit<Spread, 'mean'>, effective: number) {
   const middle = quantile(0.75) - quantile(0.25);
   const spread = Math.min(Math.sqrt(variance), middle > 0 ? middle / 1.349 : Infinity);
@@ -39,7 +39,7 @@ const REACH = 6;
 
 /**
  * The logarithm of the density at a place: that of the normal law with the draws' mean and spread, put right by how many
- * draws lie there against how many it would have. Beyond the draws the normal law goes on alone.
+ * draws lie there against how many it would have (Hjort and Glad, 1995). Beyond the draws the normal law goes on alone.
  */
 export function drawnLogDensity(
   { values, shareAt, effective }: WeighedDraws,

@@ -11,9 +11,10 @@ type Values = Pick<NodeResult, 'resultValues' | 'compacted'>;
 
 /** Sampled values as a reader of results gets them: distinct values with their counts, else ranges. */
 export function drawnValues(
-  draws: SortedDraws,
+  sorted: SortedDraws,
   { whole, effective }: { whole: boolean; effective: number },
 ): Values {
+  const draws = whole ? sorted : withoutRounding(sorted);
   const distinct = distinctValues(draws, whole ? Infinity : TOLD_SINGLY);
   if (!distinct) return { resultValues: ranges(draws, effective) };
   const { values, shares } = distinct;
@@ -26,6 +27,30 @@ export function drawnValues(
   if (entries.length <= MOST_VALUES) return { resultValues: entries };
   const grouped = wholeRanges(draws, told, effective);
   return { resultValues: grouped, compacted: { values: entries.length, bins: grouped.length } };
+}
+
+/** What formulas leave of one and the same value differs by less than this part of the values' size. */
+const ROUNDING = 1e-12;
+
+/** The draws with values that differ by rounding alone as one. */
+function withoutRounding(draws: SortedDraws): SortedDraws {
+  const { values } = draws;
+  const size = Math.max(...[0.005, 0.995].map((share) => Math.abs(drawsQuantile(draws, share))));
+  if (!Number.isFinite(size)) return draws;
+  let told = values;
+  for (let from = 0, to = 0; from < values.length; from = to) {
+    while (to < values.length && !(values[to] - values[from] > ROUNDING * size)) to++;
+    if (values[to - 1] === values[from] || !Number.isFinite(values[from])) continue;
+    const lengthOf = (value: number) => String(value).length;
+    const alike = [...new Set(values.subarray(from, to))];
+    if (told === values) told = values.slice();
+    told.fill(
+      alike.reduce((a, b) => (lengthOf(b) < lengthOf(a) ? b : a)),
+      from,
+      to,
+    );
+  }
+  return told === values ? draws : { ...draws, values: told };
 }
 
 interface ToldValue {

@@ -18,7 +18,7 @@ export function equalWeightIndex(
 /**
  * Fills `index` with positions of draws, each in turn about as often as it weighs; `start` is a random number from 0 to
  * 1. Draws that stand for themselves keep their position where they can, so that groups whose draws belong together
- * stay paired. Gives how many draws were replaced by copies of others.
+ * stay paired. Gives how many draws were replaced by copies of others. In the books: systematic resampling.
  */
 export function fillByWeight(index: Int32Array, weights: Float64Array, start: number): number {
   const count = weights.length;

@@ -1,4 +1,4 @@
-import type { NodeResult, SummaryStatistics } from '../../common/document/resultTypes';
+import type { SummaryStatistics } from '../../common/document/resultTypes';
 import type { Distribution } from '../../common/results/distribution';
 import type { JointDraws } from '../document/groupAnswer';
 import type { ModelNode, NodeStates } from '../document/networkModel';
@@ -20,7 +20,7 @@ export function replicatesOf({ count, replicates, weights }: JointDraws): [from:
 
 /**
  * The standard error of a figure from its values in independent runs, which may weigh differently; NaN from fewer than
- * two. It is how far the figure moves when one of them is left out: far where it rests on that one alone.
+ * two. It is how far the figure moves when one of them is left out (the jackknife): far where it rests on that one alone.
  */
 export function standardError(values: readonly number[], weights?: readonly number[]): number {
   const first = values.find((value) => !Number.isNaN(value)) ?? 0;
@@ -77,16 +77,6 @@ export function movedShares(
   return moved.map((share) => share / total);
 }
 
-/** How far off the probability of each state may be, as the result tells it. */
-export function toldShareErrors({
-  resultValues,
-  summaryStatistics: { stateSamplingErrors = [], unresolvedState } = {},
-}: Pick<NodeResult, 'resultValues' | 'summaryStatistics'>): number[] {
-  return resultValues.map(({ label }, state) =>
-    label === unresolvedState?.state ? unresolvedState.bound : (stateSamplingErrors[state] ?? 0),
-  );
-}
-
 /** A column of draws, or their weights, with one part of the runs left out. */
 export function withoutPart(
   { count, replicates }: Pick<JointDraws, 'count' | 'replicates'>,
@@ -116,7 +106,7 @@ export function sortedRuns(
 }
 
 /** What one of several independent runs tells of a numeric node. */
-export interface RunLaw extends Pick<Distribution, 'mean' | 'quantile'> {
+interface RunLaw extends Pick<Distribution, 'mean' | 'quantile'> {
   /** What its draws weigh together. */
   weight: number;
 }
@@ -169,13 +159,13 @@ export function statelessShare(column: Float64Array, weights?: Float64Array): nu
 }
 
 /** What one of several independent runs tells of a node with states. */
-export interface RunShares {
+interface RunShares {
   shares: Float64Array;
   /** What its draws weigh together. */
   weight: number;
 }
 
-export function runShares(draws: JointDraws, column: Float64Array, states: number): RunShares[] {
+function runShares(draws: JointDraws, column: Float64Array, states: number): RunShares[] {
   return replicatesOf(draws).map(([from, to]) => {
     const weights = draws.weights?.subarray(from, to);
     return {
@@ -306,7 +296,7 @@ export function unreachedBound(draws: number): number {
   return UNREACHED / (draws + UNREACHED);
 }
 
-/** How many draws of equal weight would tell as much. */
+/** How many draws of equal weight would tell as much: Kish's effective sample size. */
 export function effectiveSize({ count, weights }: Pick<JointDraws, 'count' | 'weights'>): number {
   if (!weights) return count;
   let sum = 0;

@@ -15,7 +15,7 @@ export function memoryLimitOf(toldGiB = defaultHeapGiB(totalmem())): number {
 export function requireMemory(bytes: number, allowed: number, subject: string): void {
   if (bytes <= allowed) return;
   const needed = `${Math.ceil(bytes / MB)} MB needed, ${Math.floor(allowed / MB)} MB allowed`;
-  throw new Refusal(`${subject} exceeds available heap (${needed}).`);
+  throw new Refusal(`${subject} exceeds available heap (${needed}).`, { reason: 'too_many_particles' });
 }
 
 /** The machine as run records name it. Reading the processors takes a few milliseconds: ask once. */
