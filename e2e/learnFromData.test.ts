@@ -76,10 +76,9 @@ test('a data file is opened and a regression learned from it, then anew with few
   await page.getByRole('button', { name: /^Linear regression/ }).click();
 
   const dialog = page.getByRole('dialog', { name: /^Linear regression/ });
-  // Either number may be what is to be explained.
-  await dialog.getByText('Choose the outcome.').waitFor();
-  await dialog.getByRole('combobox', { name: 'outcome' }).click();
-  await page.getByRole('option', { name: 'wear' }).click();
+  await dialog.getByText('No input is ticked: only the average is learned.').waitFor();
+  await dialog.getByRole('button', { name: 'Select all' }).click();
+  // The names of the rows stay out.
   await dialog.getByText('regressors: load · categories: place · left out: record · 24 rows').waitFor();
   await dialog.getByText('1 of 24 rows have a blank in a column the model reads').waitFor();
   await press(application, 'Analyse');
@@ -94,6 +93,12 @@ test('a data file is opened and a regression learned from it, then anew with few
   await press(application, 'Analyse again');
   await page.getByText(/^Linear regression of wear, identity link, on load\./).waitFor();
   expect(await dialog.count()).toBe(0);
+
+  await page.getByRole('button', { name: 'Analyses', exact: true }).last().click();
+  await page.getByRole('tab', { name: /^Data sets/ }).click();
+  await page.getByRole('textbox', { name: 'Row 2, load', exact: true }).fill('6,5');
+  await press(application, 'Save');
+  await page.getByText('Left out: row 2 (load: “6,5” is not a number).').waitFor();
 });
 
 test('a series that stands newest first is turned round, learned, and forecast from its newest value', async () => {

@@ -23,7 +23,7 @@ exec "$node" "$(dirname -- "$0")/${code}" "$@"
 }
 
 /** AI apps on Windows start nothing but executables: a copy of Node that holds the code. */
-export function makeExecutable(folder, code, executable) {
+function makeExecutable(folder, code, executable) {
   const blob = join(folder, 'program.blob');
   const settings = join(folder, 'program.json');
   writeFileSync(

@@ -98,7 +98,10 @@ export function crossNetworkActiveTrails(
   };
 }
 
-/** Follows the trails from the focus: "up" into a node from its child, "down" from its parent. */
+/**
+ * d-separation (Koller and Friedman, 2009). Follows the trails from the focus: "up" into a node from its child, "down"
+ * from its parent.
+ */
 function walkTrails<A extends Arc>(
   arcs: readonly A[],
   focus: string,

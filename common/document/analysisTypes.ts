@@ -11,6 +11,10 @@
 // biome-ignore lint/suspicious/noEmptyInterface: filled where the kinds are defined
 export interface AnalysisSettings {}
 
+/** What their results hold, added in the same way. A kind without a line here reads its result as `unknown`. */
+// biome-ignore lint/suspicious/noEmptyInterface: filled where the kinds are defined
+export interface AnalysisData {}
+
 export type AnalysisKind = keyof AnalysisSettings;
 
 /** An analysis stored in the model, with its last result. */
@@ -34,10 +38,11 @@ export interface Analysis {
   generatedRemoved?: { at?: string; kept?: boolean };
 }
 
-/** An analysis of one kind, whose settings are known. */
+/** An analysis of one kind, whose settings and result are known. */
 export type AnalysisOf<Kind extends AnalysisKind> = Analysis & {
   kind: Kind;
   settings: AnalysisSettings[Kind];
+  data?: Kind extends keyof AnalysisData ? AnalysisData[Kind] : unknown;
 };
 
 export interface AnalysisScope {
@@ -49,14 +54,18 @@ export interface AnalysisScope {
   scopeNetworkIds?: string[];
 }
 
+/** Case uid or id, "" when none is read → network id → basis. */
+export type AnalysisBases = Readonly<Record<string, Readonly<Record<string, string>>>>;
+
 /** What the result was calculated from, by network id. */
 export interface AnalysisProvenance {
   fp: Record<string, string>;
   obs: Record<string, string>;
   /** With which it is compared; older files lack it. */
   read?: {
-    /** Case uid or id, "" when none is read → network id → basis. */
-    bases?: Record<string, Readonly<Record<string, string>>>;
+    bases?: AnalysisBases;
+    /** Of earlier models, from which this one differs in nothing that the figures rest on; the newest first. */
+    before?: AnalysisBases[];
     /** How the figures were read from it: `READING` then. */
     reading?: number;
   };

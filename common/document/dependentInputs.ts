@@ -8,7 +8,7 @@ interface Place {
 }
 
 /** A network that takes as independent two of the nodes that it reads from others, though they have a cause in common. */
-export interface DependentInputs {
+interface DependentInputs {
   network: string;
   sources: [Place, Place];
 }

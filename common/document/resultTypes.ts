@@ -1,3 +1,4 @@
+import type { NormalJointLaw } from '../expressions/normalChain';
 import type { SharpenRequest } from './documentTypes';
 import type {
   DbnClassification,
@@ -479,6 +480,8 @@ export interface DbnResult extends DbnClassification {
   forecasts?: Record<string, DbnForecast>;
   /** Natural logarithm. */
   logEvidence?: number;
+  /** What it may be off by because of sampled inputs. */
+  logEvidenceSe?: number;
   nis?: DbnSurprise;
   /** What the draws are worth. */
   ess?: number;
@@ -488,6 +491,8 @@ export interface DbnResult extends DbnClassification {
   /** The nodes that other networks read: at the end of the run, and at single steps. */
   endLaws?: DbnStepLaw;
   stepLaws?: DbnStepLaw[];
+  /** How these go together, where all laws of the run are normal and exact. */
+  jointLaw?: RunJointLaw;
   /** Nodes that are read together with others, though the run gave no draws of them. */
   withoutDraws?: string[];
   downstream?: DownstreamAnswer;
@@ -512,6 +517,11 @@ export interface DbnResult extends DbnClassification {
   observations?: WrittenOutFinding[];
 }
 
+export interface RunJointLaw extends NormalJointLaw {
+  /** Steps count from 1. */
+  values: { node: string; step: number }[];
+}
+
 /** Per step one entry, null where the step has none; discrete nodes have `states` and `probabilities`. */
 export interface DbnNodeSeries {
   states?: string[];
@@ -533,6 +543,8 @@ export interface DbnNodeSeries {
   distinct?: number[];
   observed?: (number | string | null)[];
   exact?: boolean | boolean[];
+  /** Its laws are normal, though not exact: they rest on what was drawn elsewhere. */
+  normal?: boolean;
   sampled?: boolean;
   filteredMean?: (number | null)[];
   filteredSd?: (number | null)[];
@@ -591,6 +603,8 @@ export interface DbnForecast {
   density?: [number[], number[]];
   cumulative?: CumulativeShares;
   exact?: boolean;
+  normal?: boolean;
+  particleSamplingError?: number;
   sampled?: boolean;
   unavailable?: string | boolean;
   result?: NodeResult;

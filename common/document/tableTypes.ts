@@ -160,6 +160,15 @@ export interface ElicitationRecord {
   interactions: [string, string][];
   constraints: { parent: string; direction: 'increasing' | 'decreasing' }[];
   answers: ElicitationAnswer[];
+  /** Answers given at another than the usual value of what is no parent any more. */
+  outdated?: ElicitationAnswer[];
+  /** States of the node that came after the answers, which have 0 for them. */
+  newStates?: string[];
+  /** The table written from the answers, from before parents or their states went; it comes back with them. */
+  former?: FramedStates & {
+    parents: { id: string; states: string[] }[];
+    table: Pick<NodeTable, 'type' | 'mode' | 'partitions' | 'expressions' | 'probabilities'>;
+  };
   phrasing: 'frequency' | 'timesAsLikely' | 'odds';
   checks?: boolean;
   scale?: 'linear' | 'log';

@@ -58,7 +58,8 @@ function gammaFraction(a: number, x: number) {
 
 /**
  * The continued fraction h of the incomplete beta function: Iₓ(a, b) = xᵃ(1 − x)ᵇ / (a B(a, b)) · h.
- * This is its even part, whose terms don't cancel when one shape is very large.
+ * This is its even part, whose terms don't cancel when one shape is very large (DiDonato and Morris, 1992), evaluated as
+ * Lentz does.
  */
 function betaContinuedFraction(a: number, b: number, x: number, y = 1 - x): number {
   const excess = a * y - b * x + 1;

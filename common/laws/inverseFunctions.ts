@@ -19,6 +19,7 @@ const gammaAbove = (u: number, a: number) => regularizedGammaQ(a, a * Math.exp(u
 const gammaSlope = (u: number, a: number) => a * Math.exp(logPoissonTerm(a, a * Math.exp(u)));
 const gammaBend = (u: number, a: number) => -a * Math.expm1(u);
 
+/** Wilson and Hilferty's cube root (1931); near 0 the first term of the share's series. */
 function gammaStart(a: number, p: number, q: number) {
   const fromZero = (Math.log(p) + logGamma(a + 1)) / a - Math.log(a);
   if (fromZero < Math.log(0.1 + 0.1 / a)) return fromZero;

@@ -1,5 +1,6 @@
 import { standardNormalCdf } from './standardNormal';
 
+// Temme's uniform asymptotic expansion of the incomplete gamma and beta functions (1979, 1987).
 // Near its peak a law with a large shape a is a slightly bent normal law. With aζ²/2 the drop of its ln
 // density, the share above ζ is Φ(−ζ√a) + e^(−aζ²/2)/√(2πa) · S(ζ), where ζS − S′/a = f(ζ)/G − 1.
 // The bend f belongs to the law and is given by its Taylor series; S follows from it term by term.

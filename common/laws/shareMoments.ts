@@ -1,7 +1,8 @@
 /**
  * Mean and variance of a law from its quantiles: the integrals of the quantile over the share p, with
- * nodes that crowd doubly exponentially towards the ends, where quantiles run off. `turn` is a share at
- * which the quantile function turns sharply; the integral is then taken on either side of it.
+ * nodes that crowd doubly exponentially towards the ends, where quantiles run off (tanh-sinh quadrature).
+ * `turn` is a share at which the quantile function turns sharply; the integral is then taken on either side
+ * of it.
  */
 export function shareMoments(quantile: (p: number, q: number) => number, turn = 0) {
   const centre = quantile(0.5, 0.5);

@@ -33,7 +33,7 @@ export function logChoose(n: number, k: number) {
   return logFactorial(n) - logFactorial(k) - logFactorial(n - k);
 }
 
-/** The error function to about 1.5e-7: quick, for drawing. */
+/** The error function to about 1.5e-7 (Hastings, 1955): quick, for drawing. */
 function erfApprox(x: number) {
   const t = 1 / (1 + 0.3275911 * Math.abs(x));
   const series =
@@ -76,6 +76,8 @@ export function unreduced(w: number, shape: number) {
 export function extremeValueMode(order: number, location: number) {
   return order >= 1 ? -location : location;
 }
+
+// Masses by Loader's saddle-point form (2000): Stirling's formula, its error, and a deviance that loses no digits.
 
 /** What Stirling's formula leaves out: ln Γ(n + 1) − ((n + ½) ln n − n + ½ ln 2π). */
 function stirlingError(n: number) {

@@ -31,7 +31,10 @@ export function tabulatedDensity(params: readonly number[], x: number) {
 
 const slopesOf = new WeakMap<readonly number[], Float64Array>();
 
-/** The density at each point of the grid, remembered for as long as the list lives. */
+/**
+ * The density at each point of the grid, remembered for as long as the list lives: Fritsch and Butland's slopes (1984),
+ * with which the cumulative curve never falls.
+ */
 function tabulatedNodeSlopes(params: readonly number[]): Float64Array {
   const known = slopesOf.get(params);
   if (known) return known;

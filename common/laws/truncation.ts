@@ -79,18 +79,6 @@ export function massBetween(
   return Math.max(0, window ? mass / window.mass : mass);
 }
 
-export function truncatedDensity(
-  law: Law,
-  window: Window,
-  x: number,
-  a: number,
-  b: number,
-  c: number,
-  d: number,
-) {
-  return x >= window.lower && x <= window.upper ? law.density(x, a, b, c, d) / window.mass : 0;
-}
-
 export function truncatedLogDensity(
   law: Law,
   window: Window,

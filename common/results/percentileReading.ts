@@ -33,10 +33,6 @@ export interface PercentileRead {
   endless?: true;
 }
 
-export function hasPercentileGrid(statistics: Statistics): boolean {
-  return !!statistics?.exactForm || percentileGrid(statistics).length > 0;
-}
-
 /**
  * The value at a percent. Statistics answer null outside their grid; a grid itself answers with the value at its
  * nearer end, and NaN when it is empty.

@@ -38,6 +38,22 @@ export interface NodeName {
   network?: string;
 }
 
+/** Particles, or dynamic discretisation. */
+export type AnalysisEngine = 'tpx' | 'dd';
+
+/** A node that an answer leaves out. */
+export interface LeftOutNode {
+  node: string;
+  name?: string;
+  reason?: string;
+}
+
+/** Told of an answer that was read from recorded draws of the exact laws; `label` says so in the engine's words. */
+export interface SampledFromExactLaw {
+  sampledFromExactLaw?: boolean;
+  label?: string;
+}
+
 /** What every analysis of a calculated case is asked by. */
 export interface CaseConfig {
   /** The case; by default the first one that was calculated. */
@@ -167,8 +183,6 @@ export interface FitCheckConfig extends CaseConfig {
   construct?: string;
   spec?: LearningSpec;
 }
-
-export type AnalysisResults = Record<string, unknown>;
 
 /** What `results/evaluate` is asked about. */
 export type EvaluationSubject =

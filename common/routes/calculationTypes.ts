@@ -1,6 +1,5 @@
 import type { Case, EngineName, Model } from '../document/documentTypes';
 import type {
-  DbnResult,
   ModelOfferTotal,
   NetworkDiagnostics,
   NodeResult,
@@ -51,7 +50,6 @@ export interface CalcRequest {
   takeOffered?: boolean;
   takeOffers?: string[];
   particlePrior?: ParticlePrior[];
-  dbnPrecision?: { target: number; maxParticles: number; start: number };
 }
 
 /** Draws that stand in for a dynamic network's nodes. */
@@ -63,6 +61,8 @@ export interface ParticlePrior {
   /** So many independent draws would tell as much; absent: as many as differ. */
   independent?: number;
   law?: unknown;
+  /** How far off the law may lie: the standard error of its mean. */
+  error?: number;
 }
 
 export interface CalcProgress {
@@ -110,7 +110,6 @@ export interface CaseAnswer {
   modelCouldBuyTotal?: ModelOfferTotal;
   precisionTable?: Record<string, unknown>;
   retained?: Record<string, { count: number; countUsed?: number }>;
-  dbnResults?: Record<string, DbnResult>;
 }
 
 /** One case as the page keeps it. */
@@ -127,5 +126,4 @@ export interface CaseCalcResult {
   /** Asked for after the calculation. */
   precisionReport?: PrecisionReport;
   retained?: RetainedParticles;
-  dbnResults?: Record<string, DbnResult>;
 }

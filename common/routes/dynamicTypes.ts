@@ -19,6 +19,11 @@ export interface DbnStepPlan {
   /** Node id → the law of its first step, from another network. */
   initialLaws?: Record<string, NormalLaw>;
   particlePrior?: StepParticlePrior;
+  /**
+   * Node id → the standard errors of what another network hands to it: by step, or once for the whole run, one number or
+   * one for each state.
+   */
+  inputErrors?: Record<string, number[][]>;
 }
 
 export interface StepTable {

@@ -34,7 +34,8 @@ export interface LawFigures extends CredibleInterval {
   sd: number;
   q25: number;
   q75: number;
-  density: DensityCurve;
+  /** Missing in answers of some engines, as are those of differences. */
+  density?: DensityCurve;
 }
 
 /** A compared quantity as the data leave it. */
@@ -64,6 +65,14 @@ export interface ParameterPosterior
   pAbovePopulation?: number;
   /** How much the group counts for the population's average. */
   weight?: number;
+  priorBound?: PriorBound;
+}
+
+/** The end of its prior that a parameter is pressed against. */
+export interface PriorBound {
+  bound: number;
+  /** How closely. */
+  text: string;
 }
 
 /** The population of the groups, or a group that is not in the data. */
@@ -89,7 +98,7 @@ export interface PairwiseComparison
   exact?: boolean;
   /** No draw lies on one side: how the difference goes on there. */
   pGreaterTail?: number;
-  difference: { mean: number; lo: number; hi: number; density: DensityCurve };
+  difference: { mean: number; lo: number; hi: number; density?: DensityCurve };
   /** Differences below it count as none. */
   delta?: number;
   pEquivalent?: number;

@@ -1,4 +1,5 @@
 import type { NodeRef } from '../document/documentTypes';
+import type { NormalJointLaw } from '../expressions/normalChain';
 import type { CaseConfig } from './analysisRouteTypes';
 
 /** Asks how some nodes of a calculated case go together. */
@@ -19,9 +20,4 @@ export interface JointLaw {
 export interface TableLaw {
   states: string[][];
   shares: number[];
-}
-
-export interface NormalJointLaw {
-  means: number[];
-  covariance: number[][];
 }

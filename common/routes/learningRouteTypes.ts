@@ -69,7 +69,7 @@ export interface ClassicalTerm {
   wilson95?: [number, number];
   conditionalSd?: number;
   scale?: 'raw' | 'standardised';
-  standardised?: { estimate: number; se?: number; ci95?: [number, number] };
+  standardised?: { estimate: number; se?: number; ci95?: [number, number]; conditionalSd?: number };
 }
 
 /** What a specification means, what is odd about it, and what it could be instead. */

@@ -65,8 +65,11 @@ export interface SeriesThreshold {
   below: boolean;
   atStep: number[];
   byStep: number[];
-  /** Courses that were counted. */
+  /** Draws of the parameters at which this was integrated, or courses that were counted. */
   particles: number;
+  /** How far off the chances may be that were integrated, or counted. */
+  integrationError?: number;
+  countingError?: number;
 }
 
 export interface SingleSeries {

@@ -121,7 +121,7 @@ function spreadOf(parameters: Parameter[], level: number) {
 
 /**
  * A value for each network against one for all. One shared value is as probable as all laws agree on it, after the data
- * against before them.
+ * against before them: a Savage–Dickey density ratio of their differences.
  */
 function sharedValueFactor(parameters: Parameter[]): SharedValueFactor {
   const priors = parameters.flatMap(({ prior }) => prior ?? []);

@@ -336,6 +336,19 @@ describe('what draws show agrees with what is computed', () => {
     );
     expect(errors).toEqual([...errors].sort((a, b) => a - b));
     expect(errors[2] / means[2]).toBeGreaterThan(0.3);
+
+    // In 96 of 100 years nothing is lost, and these are no part of the tail.
+    const years = network(
+      'years',
+      [numeric('z', 'Normal(0, 1)'), numeric('l', 'Arithmetic(max(0, z - 1.75))')],
+      ['zl'],
+    );
+    const particle = { count: 4000, calculationMode: 'sampled' as const };
+    const rare: Model = { id: 'rare', networks: [years], dataSets: [], settings: { particle } };
+    const config = { nodes: [{ network: 'years', node: 'l' }] };
+    const [loss] = (await (await calculated(rare))('risk', config)).nodes;
+    expect(loss.cvarSe['99'] / 0.07).toBeGreaterThan(0.7);
+    expect(loss.cvarSe['99'] / 0.07).toBeLessThan(1.5);
   });
 
   test('the mean over a grid of two drivers', async () => {

@@ -1,4 +1,5 @@
 import type { BivariateConfig } from '../../common/routes/analysisRouteTypes';
+import type { BivariateReport, BoxGroup, PairPoint } from '../../common/routes/pairReportTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -20,7 +21,10 @@ import { lawOfNode, named } from './nodeLaw';
 import { effectiveDraws } from './sweep';
 
 /** How two nodes go together, drawn as their types allow. */
-export async function bivariateReport(request: AnalysisRequest<BivariateConfig>, context: RouteContext) {
+export async function bivariateReport(
+  request: AnalysisRequest<BivariateConfig>,
+  context: RouteContext,
+): Promise<BivariateReport> {
   const { nodes: names } = settingsOf(request);
   if (names?.length !== 2) throw new Refusal('Choose two nodes.');
   const calculated = await calculatedCase(request, context);
@@ -42,7 +46,7 @@ function namesOf([x, y]: ReadNode[]) {
   return { x: named(x), y: named(y) };
 }
 
-function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteContext) {
+function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteContext): BivariateReport {
   const law = exact.linear(nodes);
   const figures = exactFigures(nodes[0], nodes[1], undefined, exact);
   const { pearson, spearman } = figures;
@@ -78,8 +82,8 @@ function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteCont
     pearson: pearson ?? found.pearson,
     spearman: spearman ?? found.spearman,
     ...(pearson === undefined && errorOf(found, block)),
-    ...(figures.exact && { exact: true }),
-    ...(figures.independent && { independent: true }),
+    exact: figures.exact,
+    independent: figures.independent,
   };
 }
 
@@ -103,7 +107,7 @@ function contoursOf({ means, covariance: [[own, both], [, other]] }: LinearLaw) 
   const rest = Math.sqrt(Math.max(0, other - factor * factor));
   return LEVELS.map((level) => {
     const radius = Math.sqrt(-2 * Math.log(1 - level));
-    const points = Array.from({ length: CORNERS }, (_, i) => {
+    const points = Array.from({ length: CORNERS }, (_, i): PairPoint => {
       const angle = (2 * Math.PI * i) / CORNERS;
       const [u, v] = [radius * Math.cos(angle), radius * Math.sin(angle)];
       return [means[0] + Math.sqrt(own) * u, means[1] + factor * u + rest * v];
@@ -117,20 +121,20 @@ const MOST_POINTS = 2000;
 /** Some draws of equal weight. */
 function pointsOf(x: Float64Array, y: Float64Array, { count, index }: ReadNode['block']) {
   const size = Math.min(count, MOST_POINTS);
-  return Array.from({ length: size }, (_, i) => {
+  return Array.from({ length: size }, (_, i): PairPoint => {
     const draw = Math.floor((i * count) / size);
     const position = index ? index[draw] : draw;
     return [x[position], y[position]];
   }).filter((point) => point.every(Number.isFinite));
 }
 
-function boxReport(states: ReadNode, numbers: ReadNode) {
+function boxReport(states: ReadNode, numbers: ReadNode): BivariateReport {
   const { weights } = states.block;
   const values = numbersOf(numbers)!;
   const whole = numbers.type === 'IntegerInterval';
   const { column, states: labels } = states.drawn;
   const draws = effectiveDraws(column, labels!.length, states.block);
-  const groups = labels!.flatMap((state, place) => {
+  const groups = labels!.flatMap((state, place): BoxGroup[] => {
     const positions = Array.from(column.keys()).filter(
       (i) => column[i] === place && (!weights || weights[i] > 0),
     );
@@ -146,7 +150,7 @@ function boxReport(states: ReadNode, numbers: ReadNode) {
   return { kind: 'box', ...namesOf([states, numbers]), groups };
 }
 
-function statesReport(nodes: ReadNode[], exact: ExactJoints) {
+function statesReport(nodes: ReadNode[], exact: ExactJoints): BivariateReport {
   const [x, y] = nodes;
   const [xStates, yStates] = nodes.map(({ drawn }) => drawn.states!);
   const [computed] = exact.tables(x, [y]);
@@ -159,5 +163,5 @@ function statesReport(nodes: ReadNode[], exact: ExactJoints) {
   const joint = xStates.map((_, i) =>
     Array.from(table.subarray(i * yStates.length, (i + 1) * yStates.length), (share) => share / sum),
   );
-  return { kind: 'heatmap', ...namesOf(nodes), xStates, yStates, joint, ...(computed && { exact: true }) };
+  return { kind: 'heatmap', ...namesOf(nodes), xStates, yStates, joint, exact: computed && true };
 }

@@ -1,4 +1,10 @@
 import type { DependencyConfig } from '../../common/routes/analysisRouteTypes';
+import type {
+  Association,
+  DependencyCell,
+  DependencyEstimate,
+  DependencyReport,
+} from '../../common/routes/pairReportTypes';
 import {
   type AnalysisRequest,
   type Block,
@@ -20,17 +26,8 @@ import { type ExactJoints, exactJoints } from './exactJoints';
 import { isExact } from './nodeLaw';
 import { informationWith, type OwnStates, ownStates, withoutStates } from './ownStates';
 
-interface Cell extends Partial<PairFigures> {
-  /** Positions in the report's nodes. */
-  a: number;
-  b: number;
-  pearsonSe?: number;
-  /** Both were drawn together. */
-  sameBlock: boolean;
-  exact?: true;
-  pearsonExact?: true;
-  independent?: true;
-}
+type Cell = Pick<DependencyCell, 'a' | 'b' | 'sameBlock' | 'exact' | 'pearsonExact' | 'independent'> &
+  Partial<PairFigures>;
 
 /** A report that takes no longer is given at once. */
 const AT_ONCE_SECONDS = 2;
@@ -39,7 +36,10 @@ const SECONDS_PER_DRAW = 6e-9;
 const SECONDS_PER_PAIR = 3e-4;
 
 /** How strongly each pair of nodes depends on one another. */
-export async function dependencyReport(request: AnalysisRequest<DependencyConfig>, context: RouteContext) {
+export async function dependencyReport(
+  request: AnalysisRequest<DependencyConfig>,
+  context: RouteContext,
+): Promise<DependencyReport | DependencyEstimate> {
   const { nodes: names, estimate } = settingsOf(request);
   const calculated = await calculatedCase(request, context);
   const read = await readNodes(calculated, names, context);
@@ -54,7 +54,7 @@ export async function dependencyReport(request: AnalysisRequest<DependencyConfig
       network: node.network,
       name: node.name,
       type: scaleOf(node),
-      ...(isExact(node) && { exactMarginal: true }),
+      exactMarginal: isExact(node) || undefined,
     })),
     cells: await cellsOf(calculated, nodes, context),
     reportSummary: {
@@ -232,7 +232,10 @@ function withSeldomStates(a: ReadNode, b: ReadNode, figures: PairFigures, states
   };
 }
 
-export function errorOf({ pearson }: Correlations, { effective }: Pick<Block, 'effective'>) {
+export function errorOf(
+  { pearson }: Correlations,
+  { effective }: Pick<Block, 'effective'>,
+): Pick<Association, 'pearsonSe'> | false {
   return (
     pearson !== undefined && { pearsonSe: (1 - pearson * pearson) / Math.sqrt(Math.max(1, effective - 1)) }
   );

@@ -1,3 +1,4 @@
+import type { PairFigures as PairAnswer } from '../../common/routes/pairReportTypes';
 import { type Information, normalisedInformation } from '../numeric/information';
 import { sharedColumn } from '../work/sharedColumns';
 import type { TaskContext } from '../work/taskContext';
@@ -132,16 +133,11 @@ interface PairsInput {
 }
 
 /** What the draws show of a pair. */
-export interface PairFigures extends Correlations {
-  mi: number;
-  normalisedMi: number;
-  miSe: number;
-}
+type Told<Figure extends keyof PairAnswer> = { [Name in Figure]: number };
 
-export interface Correlations {
-  pearson?: number;
-  spearman?: number;
-}
+export type PairFigures = Correlations & Told<'mi' | 'normalisedMi' | 'miSe'>;
+
+export type Correlations = Partial<Told<'pearson' | 'spearman'>>;
 
 export function dependencyPairs({ columns, block, pairs }: PairsInput, { stop }: TaskContext): PairFigures[] {
   return pairs.map(([a, b]) => {

@@ -1,6 +1,7 @@
 import type { Case, Model } from '../../common/document/documentTypes';
 import { rangesDistribution, storedDistribution } from '../../common/results/distribution';
 import type { NodeName, SensitivityConfig } from '../../common/routes/analysisRouteTypes';
+import type { SensitivityReport } from '../../common/routes/sensitivityReportTypes';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
 import { contentsMover, variablesForLine } from '../calculation/movingContents';
 import type { Solved } from '../calculation/solveInStages';
@@ -37,7 +38,7 @@ import { figuresOf, placeOf, SWEPT_PARTS, type SweepPoint, tablePoints, type Wan
 export async function discretisedSensitivity(
   request: AnalysisRequest<SensitivityConfig>,
   context: RouteContext,
-) {
+): Promise<SensitivityReport> {
   const settings = settingsOf(request);
   const { network = settings.targetNetwork, targetNode = '' } = settings;
   const { token, model: document } = await context.documents.of(request);
@@ -63,7 +64,7 @@ export async function discretisedSensitivity(
     wanted,
   );
   const still = stillInputs(swept);
-  const reportSummary = {
+  const reportSummary: SensitivityReport['reportSummary'] = {
     driversNotCovered: still.map(({ name }) => name),
     driversNotCoveredDetail: still,
     networksOutOfScope: [],

@@ -1,11 +1,11 @@
 import type { Distribution } from '../../common/results/distribution';
 import type { ReadNode } from '../calculation/calculatedCase';
 import { figureReaders, movingVariables } from '../calculation/movingContents';
-import { isLearning } from '../calculation/solveGroup';
 import { solveInStages } from '../calculation/solveInStages';
 import { engineModelOf } from '../document/engineModel';
 import type { GroupAddress, GroupTask, Marginal, SolverContext } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
+import { isLearning } from '../document/learningGroups';
 import { type EngineModel, type ModelNode, type NodeStates, nodeKey } from '../document/networkModel';
 import { tableInformation } from '../numeric/information';
 import { ancestorsOf } from '../particles/solving';

@@ -1,5 +1,6 @@
 import { standardNormalCdf, standardNormalDensity } from '../../common/laws/standardNormal';
 import type { SurfaceConfig } from '../../common/routes/analysisRouteTypes';
+import type { ResponseSurfaceCell, ResponseSurfaceReport } from '../../common/routes/surfaceReportTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -24,18 +25,14 @@ import { exactJoints, type LinearLaw } from './exactJoints';
 import { named } from './nodeLaw';
 import { normalCuts, normalPlaces } from './normalPairs';
 
-interface Cell {
-  count: number;
-  mean: number | null;
-  exact?: true;
-  probability?: number;
-}
-
 const BINS = 8;
 const MOST_BINS = 64;
 
 /** The mean of a target over the joint grid of two other nodes. */
-export async function surfaceReport(request: AnalysisRequest<SurfaceConfig>, context: RouteContext) {
+export async function surfaceReport(
+  request: AnalysisRequest<SurfaceConfig>,
+  context: RouteContext,
+): Promise<ResponseSurfaceReport> {
   const { target: targetName, nodes: names, bins: asked } = settingsOf(request);
   if (!targetName || names?.length !== 2) throw new Refusal('Choose a numeric target and two drivers.');
   const bins = Math.min(MOST_BINS, Math.max(2, Math.round(Number(asked)) || BINS));
@@ -67,7 +64,7 @@ export async function surfaceReport(request: AnalysisRequest<SurfaceConfig>, con
     y: { ...named(y), categories: told(columns.parts) },
     cells,
     target: named(target),
-    ...(exact && { exact: true }),
+    exact: exact && true,
     ...(calculated.sample && FROM_EXACT_LAW),
   };
 }
@@ -80,7 +77,7 @@ function told(parts: Category[]): Category[] {
   );
 }
 
-function sampledCells(target: ReadNode, rows: Categories, columns: Categories): Cell[][] {
+function sampledCells(target: ReadNode, rows: Categories, columns: Categories): ResponseSurfaceCell[][] {
   const { weights } = target.block;
   const values = numbersOf(target)!;
   const size = columns.parts.length;
@@ -98,7 +95,7 @@ function sampledCells(target: ReadNode, rows: Categories, columns: Categories): 
     sums[cell] += weight * values[i];
   }
   return rows.parts.map((_, row) =>
-    columns.parts.map((__, column) => {
+    columns.parts.map((__, column): ResponseSurfaceCell => {
       const cell = row * size + column;
       if (!counts[cell]) return { count: 0, mean: null };
       // Draws that weigh next to nothing make no cell trustworthy.
@@ -123,7 +120,7 @@ function normalParts({ drawn }: ReadNode, mean: number, variance: number, bins: 
 }
 
 /** Probability and mean of the third variable in each cell of the first two. */
-function normalCells({ means, covariance }: LinearLaw, bins: number): Omit<Cell, 'count'>[][] {
+function normalCells({ means, covariance }: LinearLaw, bins: number): ResponseSurfaceCell[][] {
   const spreads = covariance.map((row, i) => Math.sqrt(row[i]));
   const correlation = covariance[0][1] / (spreads[0] * spreads[1]);
   const rest = Math.sqrt(1 - correlation * correlation);
@@ -133,7 +130,7 @@ function normalCells({ means, covariance }: LinearLaw, bins: number): Omit<Cell,
   const cuts = normalCuts(bins);
   return cuts.slice(1).map((to, row) => {
     const { places, shares } = normalPlaces(cuts[row], to);
-    return cuts.slice(1).map((end, column) => {
+    return cuts.slice(1).map((end, column): ResponseSurfaceCell => {
       let [probability, sumX, sumY] = [0, 0, 0];
       places.forEach((x, i) => {
         const [lower, upper] = [cuts[column], end].map((cut) => (cut - correlation * x) / rest);
@@ -144,7 +141,7 @@ function normalCells({ means, covariance }: LinearLaw, bins: number): Omit<Cell,
         sumY += mass * correlation * x + shift;
       });
       const mean = probability > 1e-300 ? means[2] + (byX * sumX + byY * sumY) / probability : null;
-      return { mean, probability, exact: true as const };
+      return { mean, probability, exact: true };
     });
   });
 }

@@ -2,6 +2,7 @@ import type { Distribution } from '../../common/results/distribution';
 import { percentileGrid } from '../../common/results/percentileGrid';
 import { gridValueAt, linearQuantile } from '../../common/results/percentileReading';
 import type { RiskConfig } from '../../common/routes/analysisRouteTypes';
+import type { RiskAnswer, RiskNodeFigures } from '../../common/routes/riskReportTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -22,7 +23,10 @@ import { isExact, lawOfNode } from './nodeLaw';
 const ALPHAS = [90, 95, 99, 99.5, 99.9];
 
 /** What the upper tail of each node holds. */
-export async function riskReport(request: AnalysisRequest<RiskConfig>, context: RouteContext) {
+export async function riskReport(
+  request: AnalysisRequest<RiskConfig>,
+  context: RouteContext,
+): Promise<RiskAnswer> {
   const { nodes: names, alphas = ALPHAS } = settingsOf(request);
   const calculated = await calculatedCase(request, context);
   const read = await readNodes(calculated, names, context);
@@ -45,7 +49,7 @@ export async function riskReport(request: AnalysisRequest<RiskConfig>, context: 
   };
 }
 
-function riskOf(node: ReadNode, alphas: number[]) {
+function riskOf(node: ReadNode, alphas: number[]): RiskNodeFigures {
   const law = lawOfNode(node);
   const endIsDrawn = !hasErrors(node.result.summaryStatistics) && hasDrawnEnd(node);
   const exact = isExact(node) && !endIsDrawn;
@@ -65,17 +69,16 @@ function riskOf(node: ReadNode, alphas: number[]) {
     network: node.network,
     name: node.name,
     // More particles tell no more of what was not drawn with them.
-    ...(!endIsDrawn && { n: node.block.count }),
+    n: endIsDrawn ? undefined : node.block.count,
     mean: law.mean,
     var: atLevels(alphas.map((alpha) => law.quantile(alpha / 100))),
     cvar: atLevels(alphas.map((alpha) => law.tailMean(alpha / 100))),
-    ...(errors && {
-      varSe: atLevels(errors.quantile, uncertain),
-      cvarSe: atLevels(errors.tailMean, uncertain),
-    }),
+    varSe: errors && atLevels(errors.quantile, uncertain),
+    cvarSe: errors && atLevels(errors.tailMean, uncertain),
     percentiles: percentilesOf(law, effective),
     exceedance: exceedanceOf(law, effective),
-    ...(exact && { exact, ...(exactForm && { exactForm }) }),
+    exact: exact || undefined,
+    exactForm: exact ? exactForm : undefined,
   };
 }
 
@@ -179,7 +182,7 @@ const TAILS = 104;
 
 /**
  * How much quantiles and tail means would differ from one set of so many draws to the next. Of each set only the shares
- * beyond which its greatest values lie are drawn, level by level, and the mean between two levels.
+ * beyond which its greatest values lie are drawn, level by level, and the mean between two levels: a parametric bootstrap.
  */
 function evenErrors(
   drawn: SortedDraws,
@@ -226,7 +229,7 @@ const BEYOND_LAST = 1e-3;
 
 /**
  * The draws with their greatest ones replaced by the generalised Pareto law that fits them: other draws would have
- * reached farther than these did.
+ * reached farther than these did. Fitted by probability-weighted moments (Hosking and Wallis, 1987).
  */
 function withFittedTail(draws: SortedDraws, effective: number, whole: boolean): SortedDraws {
   const { values } = draws;
@@ -236,6 +239,8 @@ function withFittedTail(draws: SortedDraws, effective: number, whole: boolean): 
   let share = 0;
   while (first > 1 && share < wanted) share += drawShare(draws, --first);
   const start = values[first - 1];
+  // A tail begins above a heap of equal values, such as all the years without a loss.
+  while (first < values.length && values[first] === start) share -= drawShare(draws, first++);
   // By moments that weigh the smaller ones more: a single far one then does not decide.
   let mean = 0;
   let weighed = 0;
@@ -266,7 +271,7 @@ function withFittedTail(draws: SortedDraws, effective: number, whole: boolean): 
   return { values: fitted, upTo, missing: draws.missing };
 }
 
-/** A number of the Gamma law with this shape, from a standard normal one. */
+/** A number of the Gamma law with this shape, from a standard normal one, by Wilson and Hilferty's cube root (1931). */
 function gammaDraw(shape: number, normal: number) {
   const root = 1 - 1 / (9 * shape) + normal / (3 * Math.sqrt(shape));
   return shape * Math.max(1e-3, root) ** 3;

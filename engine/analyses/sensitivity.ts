@@ -1,6 +1,12 @@
 import { standardNormalQuantile } from '../../common/laws/standardNormal';
 import { SWEPT_STATISTICS } from '../../common/results/statistics';
-import type { NodeName, SensitivityConfig, SensitivityFigures } from '../../common/routes/analysisRouteTypes';
+import type {
+  LeftOutNode,
+  NodeName,
+  SensitivityConfig,
+  SensitivityFigures,
+} from '../../common/routes/analysisRouteTypes';
+import type { SensitivityReport } from '../../common/routes/sensitivityReportTypes';
 import {
   type AnalysisRequest,
   calculatedCase,
@@ -66,7 +72,7 @@ export function namedInputs({ network, sensitivityNodes }: SensitivityConfig): N
 export async function particleSensitivity(
   request: AnalysisRequest<SensitivityConfig>,
   context: RouteContext,
-) {
+): Promise<SensitivityReport> {
   const settings = settingsOf(request);
   const { network, targetNetwork = network, targetNode = '', mutualInformationOnly } = settings;
   const calculated = await calculatedCase(request, context);
@@ -89,13 +95,13 @@ export async function particleSensitivity(
     ...read.notCovered.map(({ node, name, reason }) => ({ node, name, reason })),
     ...(mutualInformationOnly ? [] : stillInputs(swept)),
   ];
-  const reportSummary = {
+  const reportSummary: SensitivityReport['reportSummary'] = {
     driversNotCovered: notCovered.map(({ name }) => name),
     driversNotCoveredDetail: notCovered,
     networksOutOfScope: networks.filter(({ id }) => outside.has(id)).map(({ id, name }) => ({ id, name })),
   };
   const { quantile } = isNumeric(target) ? lawOfNode(target) : {};
-  const report = mutualInformationOnly
+  const report: SensitivityReport = mutualInformationOnly
     ? { mutualInformation: informationRows(swept), miEligibleCount: swept.length }
     : sensitivityReport({ ...target, quantile }, swept, wanted);
   return { engine: 'tpx', ...report, reportSummary, ...(calculated.sample && FROM_EXACT_LAW) };
@@ -117,7 +123,7 @@ async function distinctInputs(target: ReadNode, nodes: ReadNode[], context: Rout
 }
 
 /** Inputs of which nothing can be told. */
-export function stillInputs(swept: SweptInput[]) {
+export function stillInputs(swept: SweptInput[]): (LeftOutNode & { name: string })[] {
   return swept
     .filter(({ points }) => points.length < 2)
     .map(({ node, name, unseen }) => ({

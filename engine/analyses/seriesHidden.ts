@@ -37,9 +37,14 @@ export function hiddenCourses(
   const { values, trials } = data;
   const perUnit = () =>
     Array.from(values[0], (value, row) => (Number.isNaN(value) ? null : value / trials[row]));
-  if (spec.model === 'changeRate') return { latent: stretches(data, paths, 0, 1), latentObserved: perUnit() };
-  if (spec.model === 'changePoint' && spec.changeIn !== 'variance')
-    return { smoothed: stretches(data, paths, 0, spec.changeIn === 'both' ? 2 : 1) };
+  if (spec.model === 'changeRate') {
+    const rate = (own: number, effect: number) => own * Math.exp(effect);
+    return { latent: stretches(data, paths, 1, rate), latentObserved: perUnit() };
+  }
+  if (spec.model === 'changePoint' && spec.changeIn !== 'variance') {
+    const level = (own: number, effect: number) => (spec.log ? Math.exp(own + effect) : own + effect);
+    return { smoothed: stretches(data, paths, spec.changeIn === 'both' ? 2 : 1, level) };
+  }
   if (spec.model === 'var') return { cross: crossEffects(data, paths) };
   if (model.severalLinear) {
     const trends = few.map((own) => {
@@ -90,19 +95,19 @@ export function hiddenCourses(
   return result;
 }
 
-/** A figure of the stretch in which each row lies; each stretch has so many, one after another. */
+/** The first figure of the stretch in which each row lies, with what regressors do there; each stretch has so many. */
 function stretches(
   { values }: SeriesData,
   paths: readonly Path[],
-  which: number,
   figures: number,
+  shown: (own: number, effect: number) => number,
 ): SeriesBand[] {
   const weights = paths.map(({ weight }) => weight);
   return Array.from(values[0], (_, row) =>
     drawnBand(
-      paths.map(({ changes = [], closed }) => {
+      paths.map(({ changes = [], closed, effects }) => {
         const stretch = changes.filter((change) => change <= row).length;
-        return closed[stretch * figures + which];
+        return shown(closed[stretch * figures], effects?.[row] ?? 0);
       }),
       same,
       weights,

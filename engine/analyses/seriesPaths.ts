@@ -1,5 +1,4 @@
 import type { SeriesSpec } from '../../common/document/learningTypes';
-import type { SeriesConfig } from '../../common/routes/analysisRouteTypes';
 import type { SeriesThreshold } from '../../common/routes/seriesReportTypes';
 import { type Findings, heldTo, UNLIKELY_COURSE, weighLevels } from '../learning/series/ahead';
 import { courseThrough, heldCourse } from '../learning/series/heldCourse';
@@ -10,6 +9,7 @@ import type { RandomStream } from '../numeric/random';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import type { Back } from './seriesBands';
+import type { Crossing } from './seriesCrossing';
 
 /** A course beyond the data, with how well it goes along with what is known of it. */
 export interface Path extends SeriesDraw {
@@ -96,26 +96,23 @@ export function withFindings(series: Float64Array, horizon: number, { points }: 
   return known;
 }
 
-/** How likely the series lies beyond a value at each step, and at any up to it. */
-export function thresholdOf(
-  paths: readonly Path[],
-  threshold: SeriesConfig['threshold'],
-  back: Back,
-): SeriesThreshold | undefined {
-  if (!threshold || !Number.isFinite(threshold.value)) return undefined;
-  const { value, below = false } = threshold;
+/** How often the courses lie beyond a value at each step, and at any up to it. */
+export function countedCrossings(paths: readonly Path[], { value, below, limit }: Crossing): SeriesThreshold {
   const steps = paths[0].forecasts[0].length;
   const atStep = new Array<number>(steps).fill(0);
   const byStep = new Array<number>(steps).fill(0);
   for (const { forecasts, weight } of paths) {
     let passed = false;
     for (let step = 0; step < steps; step++) {
-      const next = back(forecasts[0][step]);
-      const beyond = below ? next < value : next > value;
+      const next = forecasts[0][step];
+      const beyond = below ? next < limit : next > limit;
       passed ||= beyond;
       if (beyond) atStep[step] += weight;
       if (passed) byStep[step] += weight;
     }
   }
-  return { value, below, atStep, byStep, particles: paths.length };
+  const widest = Math.max(...[...atStep, ...byStep].map((chance) => Math.max(0, chance * (1 - chance))));
+  const squares = paths.reduce((sum, { weight }) => sum + weight ** 2, 0);
+  const countingError = 2 * Math.sqrt(widest * squares);
+  return { value, below, atStep, byStep, particles: paths.length, countingError };
 }

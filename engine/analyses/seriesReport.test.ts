@@ -4,9 +4,11 @@ import type { TimeSeriesKind } from '../../common/learning/timeSeriesCatalogue';
 import type { SeriesConfig } from '../../common/routes/analysisRouteTypes';
 import type { SeriesClassicalFit } from '../../common/routes/seriesReportTypes';
 import { filter, type LinearSeries } from '../learning/series/kalman';
+import type { SeriesModel } from '../learning/series/seriesModel';
 import { courses } from '../learning/series/smoother';
 import { randomStream } from '../numeric/random';
 import { neverStop } from '../work/stop';
+import { crossingChances } from './seriesCrossing';
 import { seriesReport } from './seriesReport';
 
 const random = randomStream({ seed: 5 });
@@ -44,6 +46,31 @@ test('what later rows say of a level is what conditioning says', () => {
   expect(level.mean[1]).toBeCloseTo(last.mean[0], 9);
   expect(value.mean[1]).toBeCloseTo(last.mean[0], 9);
   expect(value.variance[1]).toBeCloseTo(last.covariance[0] + 2, 9);
+});
+
+test('how likely a value is passed is what the joint law says', () => {
+  // Known to be 0 at the last row, it wanders by variance 1 and is seen with variance 2.
+  const model: LinearSeries = {
+    size: 1,
+    mean: Float64Array.of(0),
+    variance: Float64Array.of(0),
+    transition: [{ columns: [0], factors: [1] }],
+    noise: Float64Array.of(1),
+    window: () => [1],
+    error: [2],
+  };
+  const ahead = { series: Float64Array.of(Number.NaN), horizon: 2 };
+  const draws = Array.from({ length: 200 }, () => Float64Array.of());
+  const known = { linear: () => model } as unknown as SeriesModel;
+  for (const below of [false, true]) {
+    const crossing = { value: 0, below, limit: 0 };
+    const found = crossingChances(known, draws, ahead, crossing, randomStream({ seed: 3 }), neverStop);
+    expect(found.atStep[1]).toBeCloseTo(0.5, 12);
+    // Both values lie on one side of their means with this probability.
+    const neither = 1 / 4 + Math.asin(1 / Math.sqrt(3 * 4)) / (2 * Math.PI);
+    expect(Math.abs(found.byStep[1] - (1 - neither))).toBeLessThan(found.integrationError!);
+    expect(found.integrationError).toBeLessThan(0.002);
+  }
 });
 
 test('a wandering level is followed, and its forecasts take account of what is entered', async () => {
@@ -123,6 +150,23 @@ test('the rate behind each row is told', async () => {
   const rates = await report('changeRate', { changes: 1, series: seen.map((y) => ({ y, n: 10 })) });
   expect(rates.latent![10][2]).toBeCloseTo(1, 0);
   expect(rates.latent![50][2]).toBeCloseTo(3, 0);
+});
+
+test('what a regressor does is a part of the level behind each row and of what comes next', async () => {
+  const x = noise.map((_, i) => i % 2);
+  const { smoothed, oneStep, forecast } = await report('changePoint', {
+    ...{ changes: 1, covariates: ['sale'], future: [[1], [0], [1]] },
+    series: noise.map((y, i) => ({ y: y + (i < 30 ? 0 : 5) + 10 * x[i], x: [x[i]] })),
+  });
+  for (const [band, value] of [
+    [smoothed![10], 0],
+    [smoothed![11], 10],
+    [smoothed![51], 15],
+    [oneStep[55], 15],
+    [forecast[0], 15],
+    [forecast[1], 5],
+  ] as const)
+    expect(Math.abs(band[2] - value)).toBeLessThan(1);
 });
 
 test('several series show what they share, and which of them leads', async () => {

@@ -13,8 +13,9 @@ import { spread } from '../work/spread';
 import type { Stop } from '../work/stop';
 import { type Back, coverageOf, drawnBand, mixtureBand } from './seriesBands';
 import { observedOf, seriesClassical } from './seriesClassical';
+import { crossingChances, crossingOf } from './seriesCrossing';
 import { hiddenCourses } from './seriesHidden';
-import { drawnPaths, thresholdOf, withFindings, withKnownRows } from './seriesPaths';
+import { countedCrossings, drawnPaths, withFindings, withKnownRows } from './seriesPaths';
 import { seriesSummary } from './seriesSummary';
 
 /** Paths of the forecasts, and draws of the parameters behind bands. */
@@ -59,12 +60,13 @@ function courseOf(
   const isHeld = points.size + ranges.size > 0;
   // Values of later steps stand behind the data; a range, or the level now, only tells drawn courses apart.
   const answered = isHeld && !!model.linear && !ranges.size && !points.has(0);
-  // Where all laws are known, courses only tell how likely a value is passed.
-  const isDrawn = !model.linear || !!settings.threshold || (isHeld && !answered);
+  const crossing = crossingOf(settings, !!spec.log);
+  // Where all laws are known, courses only tell how likely a value is passed along with what is known of later steps.
+  const isDrawn = !model.linear || (isHeld && (!answered || !!crossing));
   const asked = { random, stop, run, ...(!answered && { search }) };
   const { draws, upTo } = seriesReading(
     answered ? withKnownRows(spec, findings, back) : spec,
-    isDrawn ? PATHS : DRAWS,
+    isDrawn || crossing ? PATHS : DRAWS,
     asked,
   );
   const few = Array.from({ length: DRAWS }, (_, i) => draws[Math.floor((i * draws.length) / DRAWS)]);
@@ -79,7 +81,11 @@ function courseOf(
       ),
     );
   const observed = observedOf(data, back);
-  const threshold = thresholdOf(paths, settings.threshold, back);
+  const threshold =
+    crossing &&
+    (isDrawn
+      ? countedCrossings(paths, crossing)
+      : crossingChances(model, draws, { series, horizon: data.horizon }, crossing, random, stop));
   const common = {
     times: Array.from(series, (_, row) => spec.times?.[row] ?? String(row + 1)),
     observed: observed[0],

@@ -35,7 +35,7 @@ import { isStandIn } from '../dynamic/standIns';
 import { withDrawnOutside } from '../expressions/drawnOutside';
 import { spreadNodeResults } from '../results/nodeResult';
 import { withPercentile } from '../results/precision';
-import { Refusal } from '../work/refusal';
+import { isTooLarge } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
 import { jsonBytes } from '../work/writtenList';
 
@@ -93,13 +93,9 @@ export async function calculateOn(
     try {
       run.solved = await solvePlaces(run, plan.places, count, context, left);
     } catch (error) {
-      const before =
-        climb?.attempts.length &&
-        error instanceof Refusal &&
-        error.message.includes('exceeds available heap');
-      if (!before) throw error;
+      if (!climb?.attempts.length || !isTooLarge(error)) throw error;
       // The attempt before is good, only not as precise as asked.
-      climb!.outOfMemory(error.message);
+      climb.outOfMemory((error as Error).message);
       break;
     }
     const found = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);

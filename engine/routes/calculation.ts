@@ -86,7 +86,11 @@ async function calculateCases(model: Model, request: CaseRequest, cases: Case[],
   const started = performance.now();
   for (const [i, data] of cases.entries()) {
     const rest = cases.slice(i);
-    const long = i === 0 ? spreadsItself : ((performance.now() - started) / i) * rest.length > ALONE_MS;
+    // What the first case learns from the data serves the others.
+    const long =
+      i === 0
+        ? spreadsItself && !model.constructs?.length
+        : ((performance.now() - started) / i) * rest.length > ALONE_MS;
     if (long && threads > 1 && rest.length > (spreadsItself ? threads / 2 : 1)) {
       const inputs = rest.map((each) => ({ ...request, data: each }));
       return [...answers, ...(await spread(context, 'calculateCase', inputs))];

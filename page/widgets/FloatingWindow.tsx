@@ -3,6 +3,7 @@ import { DismissRegular, PanelRightContractRegular, PinFilled, PinRegular } from
 import {
   createContext,
   type KeyboardEvent,
+  type MouseEvent,
   type PointerEvent,
   type ReactNode,
   useCallback,
@@ -14,6 +15,7 @@ import {
 } from 'react';
 import { createPortal } from 'react-dom';
 import type { Position } from '../../common/document/documentTypes';
+import { FIRST_MOMENT_MS } from '../kit/blocks/Answers';
 import { isTextTarget } from '../kit/blocks/editableTarget';
 import { onEscape } from '../kit/blocks/onEscape';
 import { useFocusReturn } from '../kit/blocks/useFocusReturn';
@@ -148,6 +150,13 @@ export function FloatingWindow({
     const isInside = frame.current?.contains(document.activeElement);
     if (takesKeyboard && !isInside) frame.current?.focus({ preventScroll: true });
   }, []);
+  const [openedAt] = useState(() => performance.now());
+  // The second click on what opened the window may lie on a button of it.
+  const onClickCapture = (event: MouseEvent) => {
+    if (event.detail < 2 || performance.now() - openedAt >= FIRST_MOMENT_MS) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
   const leave = onClose ?? onDock;
   const onLeaveKey = onEscape(() => leave?.());
   const onKeyDown = (event: KeyboardEvent) => {
@@ -173,6 +182,7 @@ export function FloatingWindow({
         zIndex: z,
       }}
       onKeyDown={onKeyDown}
+      onClickCapture={onClickCapture}
       onPointerDownCapture={() => !isTopWindow(z) && setZ(nextWindowZ())}
     >
       <div ref={bar} className={styles.bar} {...drag}>

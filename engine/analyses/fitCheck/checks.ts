@@ -1,7 +1,10 @@
 import type { FitCheck } from '../../../common/routes/learningRouteTypes';
 import { deviationOf, meanOf } from '../../numeric/moments';
 
-/** Two-sided; `upper`: only greater figures speak against the network. */
+/**
+ * A posterior predictive check (Rubin, 1984): where a figure of the data lies among those of data sets that the network
+ * would make. Two-sided; `upper`: only greater figures speak against the network.
+ */
 export function checkOf(
   statistic: string,
   observed: number,

@@ -44,7 +44,10 @@ export async function dynamicFitReport(
   };
 }
 
-/** A reading's place in its forecast; within a state or a count anywhere. */
+/**
+ * A reading's place in its forecast; within a state or a count anywhere: a randomised quantile residual (Dunn and Smyth,
+ * 1996).
+ */
 function scoreOf({ below, upTo }: Foretold, random: RandomStream): number {
   const share = upTo > below ? below + random.uniform() * (upTo - below) : below;
   return standardNormalQuantile(Math.min(1 - LEAST_SHARE, Math.max(LEAST_SHARE, share)));

@@ -78,7 +78,7 @@ export async function fitReport(
   const parameters: Parameters = (node) => {
     const column = columns.get(node);
     if (column) return column;
-    throw new Refusal(`“${node}” has not been calculated with the particle engine in this case.`);
+    throw notCalculated(node);
   };
   const replicates = columns.values().next().value!.length;
   const random = randomStream({ seed: calculated.model.settings.particle.seed, purpose: SEED_PURPOSE });
@@ -122,7 +122,7 @@ async function parameterDraws(
     read = await readNodes(calculated, names, context);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    throw new Refusal(`“${network.name}” has not been calculated with the particle engine in this case.`);
+    throw notCalculated(network.name);
   }
   return new Map(
     read.nodes.flatMap((node): [string, Float64Array][] => {
@@ -420,4 +420,9 @@ function tailsOf(rows: readonly FittedRow[], { replicates }: Fitted): TailValue[
 function unevenness(values: Float64Array): number {
   const { length } = values;
   return values.sort().reduce((sum, value, i) => sum + (value - (i + 0.5) / length) ** 2, 1 / (12 * length));
+}
+
+function notCalculated(name: string) {
+  const text = `“${name}” has not been calculated with the particle engine in this case.`;
+  return new Refusal(text, { reason: 'not_calculated' });
 }

@@ -70,7 +70,7 @@ function totalTime(units: Unit[]) {
   return units.reduce((sum, { time }) => sum + time, 0);
 }
 
-/** The product of the shares that outlive each failure, with Greenwood's error. */
+/** Kaplan and Meier's curve: the product of the shares that outlive each failure, with Greenwood's error. */
 function stillWorking(units: Unit[], times: number[]) {
   const sorted = [...units].sort((a, b) => a.time - b.time || Number(b.failed) - Number(a.failed));
   let [share, sum, at] = [1, 0, 0];

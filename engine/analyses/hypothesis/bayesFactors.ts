@@ -31,7 +31,7 @@ export function oddsFactor<Key extends string>(
 
 /**
  * How much the data favour that a quantity differs from a point over that it lies there, from the logarithms of its
- * density there.
+ * density there: the Savage–Dickey density ratio.
  */
 export function pointFactor<Key extends string>(
   key: Key,

@@ -141,6 +141,22 @@ test('the clearer a coefficient differs from 0, the greater its factor: that of 
   }
 });
 
+test('a parameter tells the end of its prior that the data press it against, but none that it has by nature', async () => {
+  const boundOf = async (kind: LearningKind, spec: object, parameterSet?: string) =>
+    (await tested(kind, spec, { parameterSet })).parameters[0].priorBound;
+  const events = { pooling: 'shared', rows: [{ group: 'A', events: 50, exposure: 10 }] };
+  const narrow = await boundOf('eventRate', { ...events, ratePrior: 'Uniform(0, 4)' });
+  expect(narrow).toEqual({
+    bound: 4,
+    text: expect.stringMatching(/^\d.*% of the probability is within 0\.2 of 4, where the prior ends\.$/),
+  });
+  const none = { pooling: 'shared', rows: [{ group: 'A', events: 0, exposure: 10 }] };
+  expect(await boundOf('eventRate', { ...events, ratePrior: 'Uniform(0, 40)' })).toBeUndefined();
+  expect(await boundOf('eventRate', { ...none, ratePrior: 'Uniform(0, 4)' })).toBeUndefined();
+  const never = { ...beta, rows: [{ group: 'A', n: 100, x: 0 }] };
+  expect(await boundOf('betaBinomial', never)).toBeUndefined();
+});
+
 test('regressors that may be left out tell whether they belong', async () => {
   const rows = Array.from({ length: 60 }, (_, i) => {
     const [x, z] = [i / 10, (i * 7) % 5];

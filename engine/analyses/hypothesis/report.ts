@@ -39,6 +39,7 @@ import { parameterReport } from './parameterReport';
 import { inclusionChances, type ParameterSet, parameterSetsOf } from './parameterSets';
 import { type Population, populationForm } from './population';
 import { priorBeliefs } from './priorBeliefs';
+import { priorBound } from './priorBound';
 import { structureFactor } from './structureFactor';
 
 /** Questions about the parameters of one network. */
@@ -126,6 +127,7 @@ export async function hypothesisReport(
       ...figures,
       ...(common && populationFigures(parameters[i], common)),
       ...(weights && { weight: weights[i] }),
+      ...(construct && { priorBound: priorBound(parameters[i], construct) }),
     })),
     ...(common && { population: populationSummary(common.after, credibleLevel) }),
     overall: overallLaws(fresh, byNode, common?.after, credibleLevel),

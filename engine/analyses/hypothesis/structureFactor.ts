@@ -4,7 +4,7 @@ import { logBeta, logGamma } from '../../../common/laws/specialFunctions';
 import type { GroupData } from '../../../common/routes/analysisRouteTypes';
 import type { StructureFactor } from '../../../common/routes/hypothesisRouteTypes';
 import type { ModelNode } from '../../document/networkModel';
-import { isLearned } from '../../learning/kinds/groups';
+import { isLearned, isShared } from '../../learning/kinds/groups';
 import { kindRules } from '../../learning/kinds/kindTable';
 import { randomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
@@ -35,7 +35,8 @@ export async function structureFactor(
       question: 'groups',
       available: false,
       why: 'There is no closed form of this Bayes factor for the network. Model comparison finds it from both networks.',
-      compareWith: 'pooling',
+      // One value for every group is what a pooled network has already.
+      ...(!isShared(spec) && { compareWith: 'pooling' as const }),
     };
   const logBf = (separate as number[]).reduce((sum, each) => sum + each, 0) - pooled;
   const prior = `${law!.name}(${law!.numbers.map((number) => Number(number.toPrecision(4))).join(', ')})`;

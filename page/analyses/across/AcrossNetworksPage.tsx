@@ -48,7 +48,7 @@ export function AcrossNetworksPage({ analysis }: { analysis: AcrossAnalysis }) {
   const read = useParticleRead({ caseId, source: ACROSS_TITLE });
   useSavedSetPickup(model, [caseId], read.caseReady && !read.calcedDD);
 
-  const report = (analysis.data ?? {}) as AcrossReport;
+  const report: AcrossReport = analysis.data ?? {};
   const hasReport = !!report.parameters?.length || !!report.states;
   const locked = !!analysis.locked;
   const stale = hasReport && isAnalysisStale(model, analysis);
@@ -218,9 +218,8 @@ function describeResult({ label = 'other choices' }: AcrossReport, { nodes }: Ac
 
 /** A title that the user wrote stays. */
 function renameAfterQuantity({ id, title, data }: AcrossAnalysis, label: string | undefined): void {
-  const before = (data as AcrossReport | undefined)?.label;
   const text = title.trim();
-  const isOwn = text !== ACROSS_TITLE && text !== before && !text.endsWith(' across networks');
+  const isOwn = text !== ACROSS_TITLE && text !== data?.label && !text.endsWith(' across networks');
   if (label && !isOwn) useModelStore.getState().renameAnalysis(id, `${label} across networks`);
 }
 

@@ -1,4 +1,3 @@
-import type { AcrossReport } from '../../../common/routes/hypothesisRouteTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { nodeRefList, nodeRefName } from '../blocks/nodeRefs';
 import { BalanceIcon } from '../catalogue/AnalysisIcons';
@@ -20,7 +19,7 @@ export const acrossKind = defineAnalysis({
   namesCase: true,
   subtitle(model, { settings, data }) {
     const [first] = nodeRefList(settings.nodes);
-    return (data as AcrossReport | undefined)?.label ?? (first && nodeRefName(model, first));
+    return data?.label ?? (first && nodeRefName(model, first));
   },
   obstacle: (model) => (sharedNodeIds(model).length ? undefined : 'No node appears in two networks yet'),
   add() {

@@ -1,3 +1,4 @@
+import type { AcrossReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { PosteriorMarkStyle } from '../hypothesis/posteriorMarks';
 
 /** What a comparison across networks is set to. */
@@ -16,5 +17,8 @@ export interface AcrossSettings {
 declare module '../../../common/document/analysisTypes' {
   interface AnalysisSettings {
     acrossNetworks: AcrossSettings;
+  }
+  interface AnalysisData {
+    acrossNetworks: AcrossReport;
   }
 }

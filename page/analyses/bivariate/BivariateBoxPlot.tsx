@@ -1,3 +1,4 @@
+import type { BivariateReportOf, BoxGroup } from '../../../common/routes/pairReportTypes';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
 import {
   type PlotBox,
@@ -10,14 +11,13 @@ import { fitTextWithEllipsis, textWidth } from '../../kit/charts/textMeasure';
 import { MutedText } from '../../kit/text/MutedText';
 import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { useInk } from '../../widgets/charts/useInk';
-import type { BoxGroup, ReportOf } from './bivariateReport';
 import { TREND_COLOR } from './TrendLine';
 
 const BOX: PlotBox = { width: 680, height: 440, left: 70, right: 662, top: 16, bottom: 378 };
 const WIDEST = 48;
 
 interface BivariateBoxPlotProps {
-  report: ReportOf<'box'>;
+  report: BivariateReportOf<'box'>;
   color?: string;
 }
 

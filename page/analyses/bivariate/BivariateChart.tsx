@@ -1,10 +1,10 @@
+import type { BivariateReport } from '../../../common/routes/pairReportTypes';
 import { MutedText } from '../../kit/text/MutedText';
 import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { BivariateBoxPlot } from './BivariateBoxPlot';
 import { BivariateContours } from './BivariateContours';
 import { BivariateJointHeatMap } from './BivariateJointHeatMap';
 import { BivariateScatter } from './BivariateScatter';
-import type { BivariateReport } from './bivariateReport';
 
 interface BivariateChartProps {
   report: BivariateReport;

@@ -1,14 +1,14 @@
 import { useId } from 'react';
+import type { BivariateReportOf, PairPoint } from '../../../common/routes/pairReportTypes';
 import { PlotFrame, pointScales } from '../../kit/charts/PlotFrame';
 import { MutedText } from '../../kit/text/MutedText';
 import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { useInk } from '../../widgets/charts/useInk';
 import { POINTS_BOX } from './BivariateScatter';
-import type { Point, ReportOf } from './bivariateReport';
 import { AssociationText, TrendLine } from './TrendLine';
 
 /** The exact joint of two normal nodes: lines around given shares of its probability. */
-export function BivariateContours({ report }: { report: ReportOf<'contour'> }) {
+export function BivariateContours({ report }: { report: BivariateReportOf<'contour'> }) {
   const ink = useInk();
   const clipId = useId();
   const contours = (report.contours ?? []).filter(({ points }) => points.length >= 3);
@@ -18,7 +18,7 @@ export function BivariateContours({ report }: { report: ReportOf<'contour'> }) {
     contours.flatMap(({ points }) => points),
   );
   const color = ink(BIVARIATE_ACCENT);
-  const place = ([x, y]: Point) => [scales.x(x), scales.y(y)];
+  const place = ([x, y]: PairPoint) => [scales.x(x), scales.y(y)];
   const { left, top, right, bottom } = scales;
   return (
     <PlotFrame scales={scales} label="Bivariate contours" xTitle={report.x.name} yTitle={report.y.name}>

@@ -1,10 +1,10 @@
+import type { BivariateReportOf } from '../../../common/routes/pairReportTypes';
 import { axisNumber } from '../../kit/charts/axisNumber';
 import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
 import { CHART_FONT, truncateText, wrapTwoLines } from '../../kit/charts/chartText';
 import { textWidth } from '../../kit/charts/textMeasure';
 import { MutedText } from '../../kit/text/MutedText';
 import { CELL_BORDER_COLOR, mixColor, SEQUENTIAL_SCALE } from '../../widgets/charts/chartColors';
-import type { ReportOf } from './bivariateReport';
 
 const LABEL_FONT = `11px ${CHART_FONT}`;
 const TITLE_FONT = `600 12px ${CHART_FONT}`;
@@ -13,7 +13,7 @@ const LINE = 15;
 const SLANT = Math.SQRT1_2;
 
 /** The joint probabilities of two nodes with states. */
-export function BivariateJointHeatMap({ report }: { report: ReportOf<'heatmap'> }) {
+export function BivariateJointHeatMap({ report }: { report: BivariateReportOf<'heatmap'> }) {
   const { x, y, xStates = [], yStates = [], joint, exact } = report;
   if (!xStates.length || !yStates.length) return <MutedText>No joint table to plot.</MutedText>;
   const shareOf = (row: number, column: number) => joint?.[column]?.[row] ?? 0;
@@ -117,7 +117,7 @@ export function jointLayout({
   y,
   xStates,
   yStates,
-}: Pick<ReportOf<'heatmap'>, 'x' | 'y' | 'xStates' | 'yStates'>) {
+}: Pick<BivariateReportOf<'heatmap'>, 'x' | 'y' | 'xStates' | 'yStates'>) {
   const side = Math.max(xStates.length, yStates.length) > 10 ? 34 : 46;
   const [gridWidth, gridHeight] = [side * xStates.length, side * yStates.length];
   const widest = (texts: readonly string[], font: string) =>

@@ -1,6 +1,7 @@
 import { Button, makeStyles, Switch } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
+import type { BivariateReport } from '../../../common/routes/pairReportTypes';
 import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { runBivariate } from '../../engine/routes/analysisRoutes';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
@@ -21,7 +22,6 @@ import {
   useParticlePage,
 } from '../particles/useParticlePage';
 import { BivariateChart } from './BivariateChart';
-import type { BivariateReport } from './bivariateReport';
 
 const STATUS_TEXTS: ParticleStatusTexts = {
   needs: 'the bivariate plot needs',
@@ -42,8 +42,7 @@ export function BivariatePage({ analysis }: { analysis: AnalysisOf<'bivariate'> 
   const page = useParticlePage(analysis, 'Bivariate');
   const { read } = page;
   const nodes = useChosenNodes(page, analysis.settings.nodes, page.eligible);
-  const data = analysis.data as BivariateReport | undefined;
-  const report = data?.kind ? data : undefined;
+  const report = analysis.data?.kind ? analysis.data : undefined;
   const state = particlePageState(page, {
     hasReport: !!report,
     ready: nodes.entries.length === 2,

@@ -1,4 +1,5 @@
 import { type PointerEvent, useId, useMemo, useState } from 'react';
+import type { BivariateReportOf, PairPoint } from '../../../common/routes/pairReportTypes';
 import {
   type PlotBox,
   PlotFrame,
@@ -9,7 +10,6 @@ import {
 import { MutedText } from '../../kit/text/MutedText';
 import { BIVARIATE_ACCENT } from '../../widgets/charts/chartColors';
 import { useInk } from '../../widgets/charts/useInk';
-import type { Point, ReportOf } from './bivariateReport';
 import { AssociationText, TrendLine } from './TrendLine';
 
 export const POINTS_BOX: PlotBox = { width: 680, height: 460, left: 66, right: 662, top: 16, bottom: 408 };
@@ -22,10 +22,10 @@ const EXACT_TIP =
 const INDEPENDENT_TIP = 'Exact — the two are independent; the points are particle draws';
 
 /** Two corners of a rectangle. */
-type Corners = readonly [Point, Point];
+type Corners = readonly [PairPoint, PairPoint];
 
 interface BivariateScatterProps {
-  report: ReportOf<'scatter'>;
+  report: BivariateReportOf<'scatter'>;
   showRegression?: boolean;
   color?: string;
 }
@@ -39,7 +39,7 @@ export function BivariateScatter({
   const { points = [], x, y, regression, exact, independent } = report;
   const clipId = useId();
   const ink = useInk();
-  const [zoomed, setZoomed] = useState<{ corners: Corners; of: readonly Point[] }>();
+  const [zoomed, setZoomed] = useState<{ corners: Corners; of: readonly PairPoint[] }>();
   const [drag, setDrag] = useState<Corners>();
   // The place of a zoom says nothing about other points.
   const zoom = zoomed?.of === points ? zoomed.corners : undefined;
@@ -49,7 +49,7 @@ export function BivariateScatter({
   // A drag redraws its rectangle alone.
   const dots = useMemo(() => {
     const { across, up } = scales;
-    const isInside = ([a, b]: Point) => isWithin(a, across.range) && isWithin(b, up.range);
+    const isInside = ([a, b]: PairPoint) => isWithin(a, across.range) && isWithin(b, up.range);
     return points
       .filter(isInside)
       .map(([a, b], i) => <circle key={i} cx={scales.x(a)} cy={scales.y(b)} r={1.8} />);
@@ -108,7 +108,7 @@ function isWithin(value: number, [low, high]: readonly [number, number]) {
 }
 
 /** The pointer in the units of the drawing, held inside the plot. */
-function placeOf({ currentTarget, clientX, clientY }: PointerEvent<SVGSVGElement>): Point {
+function placeOf({ currentTarget, clientX, clientY }: PointerEvent<SVGSVGElement>): PairPoint {
   const { left, right, top, bottom } = POINTS_BOX;
   const box = currentTarget.getBoundingClientRect();
   const drawing = currentTarget.viewBox.baseVal;
@@ -117,7 +117,7 @@ function placeOf({ currentTarget, clientX, clientY }: PointerEvent<SVGSVGElement
   return [Math.min(right, Math.max(left, x)), Math.min(bottom, Math.max(top, y))];
 }
 
-function valuesAt({ left, right, top, bottom, across, up }: PlotScales, [x, y]: Point): Point {
+function valuesAt({ left, right, top, bottom, across, up }: PlotScales, [x, y]: PairPoint): PairPoint {
   return [across.from((x - left) / (right - left)), up.from((bottom - y) / (bottom - top))];
 }
 

@@ -1,8 +1,8 @@
+import type { Association } from '../../../common/routes/pairReportTypes';
 import { axisNumber } from '../../kit/charts/axisNumber';
 import type { PlotScales } from '../../kit/charts/PlotFrame';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useInk } from '../../widgets/charts/useInk';
-import type { Association } from './bivariateReport';
 
 export const TREND_COLOR = '#C6402F';
 

@@ -1,9 +1,9 @@
+import type { BivariateReport } from '../../../common/routes/pairReportTypes';
 import { runBivariate } from '../../engine/routes/analysisRoutes';
 import { type NodeRef, nodeRefList, nodeRefName } from '../blocks/nodeRefs';
 import { BivariateIcon } from '../catalogue/AnalysisIcons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { readAnew } from '../recompute/readAnew';
-import type { BivariateReport } from './bivariateReport';
 
 declare module '../../../common/document/analysisTypes' {
   interface AnalysisSettings {
@@ -14,6 +14,9 @@ declare module '../../../common/document/analysisTypes' {
       /** The last read drew particles from exact laws. */
       sample?: boolean;
     };
+  }
+  interface AnalysisData {
+    bivariate: BivariateReport;
   }
 }
 
@@ -26,9 +29,8 @@ export const bivariateKind = defineAnalysis({
   section: 'Analyses',
   keywords: 'scatter, correlation, pair, joint, two nodes',
   subtitle(model, { settings, data }) {
-    const { x, y } = (data ?? {}) as Partial<BivariateReport>;
     const [first, second] = nodeRefList(settings.nodes).map((each) => nodeRefName(model, each));
-    const [a, b] = [x?.name ?? first, y?.name ?? second];
+    const [a, b] = [data?.x?.name ?? first, data?.y?.name ?? second];
     return a && b && `${a} × ${b}`;
   },
   recompute: readAnew(runBivariate, ({ nodes }) => ({ nodes })),

@@ -1,4 +1,4 @@
-import type { AnalysisEngine } from '../catalogue/analysisDefinition';
+import type { AnalysisEngine } from '../../../common/routes/analysisRouteTypes';
 
 /** What a stood-in report carries: why the particle engine refused. */
 export interface FallbackReport {
@@ -11,7 +11,7 @@ interface FallbackRun<Report> {
   /** Discretisation would not help, or nobody waits any more. */
   isFatal(error: Error): boolean;
   /** Words the refusal for the user. */
-  explain?(message: string): string;
+  explain?(error: Error): string;
 }
 
 /** Runs an analysis on the particle engine, and on discretisation where that refuses it. */
@@ -19,13 +19,13 @@ export async function runWithDdFallback<Report extends object>({
   particle,
   dd,
   isFatal,
-  explain = (message) => message,
+  explain = ({ message }) => message,
 }: FallbackRun<Report>): Promise<{ report: Report & FallbackReport; engine: AnalysisEngine }> {
   try {
     return { report: await particle(), engine: 'tpx' };
   } catch (error) {
     if (isFatal(error as Error)) throw error;
-    const refused = explain((error as Error).message);
+    const refused = explain(error as Error);
     return { report: { ...(await dd()), fallback: { refused } }, engine: 'dd' };
   }
 }

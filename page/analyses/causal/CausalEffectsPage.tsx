@@ -1,5 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { AddRegular, CheckmarkCircleRegular } from '@fluentui/react-icons';
+import { useMemo } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { isSummaryNode } from '../../../common/document/nodePredicates';
@@ -25,7 +26,7 @@ import {
 import { analysisCases, caseFacts, caseInterventions, displayedCaseId } from './causalCases';
 import type { CausalEffectsSettings } from './causalEffectsKind';
 import { type EffectsQuestion, effectsQuestion, statesIn } from './causalEffectsQuery';
-import { type CausalEffectsData, calculateEffects, effectsIn, hasEffectsIn } from './causalEffectsRun';
+import { calculateEffects, effectsIn, hasEffectsIn, storedEffects } from './causalEffectsRun';
 import { EFFECTS_GLOSSARY } from './causalGlossaries';
 import { heldInterventions } from './causalRequests';
 import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from './causalScope';
@@ -67,12 +68,13 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
     levers.map(scope.refOf),
     levers.length && outcome !== undefined ? scope.refOf(outcome) : undefined,
   );
-  const answer = effectsIn(analysis, question, caseId);
+  const stored = useMemo(() => storedEffects(model, analysis.data), [model, analysis.data]);
+  const answer = effectsIn(stored, question, caseId);
   const { contrasts, outcomeLaws, drawn, overridden = [] } = answer ?? {};
   const figures = contrasts
     ? policyFigures(contrasts, referenceIndex)
     : outcomeLaws && eventFigures(question, outcomeLaws);
-  const hasOther = !answer && hasEffectsIn(analysis, caseId);
+  const hasOther = !answer && hasEffectsIn(stored, caseId);
   const locked = !!analysis.locked;
   const fixed = locked || runs.running;
   const outdated = locked
@@ -88,9 +90,9 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
 
   const run = async () => {
     await runs.run(analysisCases(model), (current) => calculateEffects(current, analysis));
-    const { analyses } = useModelStore.getState().model;
-    const data = analyses?.find(({ id }) => id === analysis.id)?.data as CausalEffectsData | undefined;
-    dropUnusedCausalNetworks(analysis.id, Object.values(data?.generated?.networkIds ?? {}));
+    const { model: now } = useModelStore.getState();
+    const { generated: used } = storedEffects(now, now.analyses?.find(({ id }) => id === analysis.id)?.data);
+    dropUnusedCausalNetworks(analysis.id, [used?.networkId, ...Object.values(used?.networkIds ?? {})]);
   };
 
   return (
@@ -187,7 +189,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
       {generated && (
         <OpenNetworkButton
           label="Open the generated network"
-          tip="The figures above are read from this analysis's generated network: the reference and a world per policy, sharing one background, each policy's do()s baked in. Open it to see every world laid out side by side; Add to my model gives you a copy to arrange and calculate. What it is changes only here — change the query and Run again."
+          tip="The figures above are read from this analysis's generated network: the reference and a world per policy, sharing one background, each policy's do()s baked in. Open it to see every world laid out side by side; Add to my model gives you a copy to arrange and calculate. What it is changes only here — change the query and press Recalculate."
           onOpen={() => showCausalNetwork(generated.id, caseId)}
         />
       )}

@@ -1,6 +1,8 @@
+import { useMemo } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { MutedText } from '../../kit/text/MutedText';
+import { isSameData } from '../../model/basis/digests';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -23,7 +25,11 @@ import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from './cau
 import { doText } from './causalTexts';
 import type { CounterfactualSettings } from './counterfactualKind';
 import { counterfactualQuestion, forcedByKey, whatIsMissing } from './counterfactualQuery';
-import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
+import {
+  type CounterfactualCaseData,
+  calculateCounterfactual,
+  counterfactualRecord,
+} from './counterfactualRun';
 import { dropUnusedCausalNetworks, showCausalNetwork } from './generatedCausalNetworks';
 import { IdentifiabilityNotice } from './IdentifiabilityNotice';
 import { InterventionEditor } from './InterventionEditor';
@@ -53,7 +59,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
   const question = counterfactualQuestion(model, networkId, settings, caseId);
   const { scope, outcome, event, forced } = question;
   const facts = caseFacts(model, caseId, networkId);
-  const record = caseDataOf<CounterfactualCaseData>(analysis, caseId);
+  const record = useMemo(() => counterfactualRecord(model, analysis, caseId), [model, analysis, caseId]);
   const { read, generated } = record ?? {};
   const own = settings.interventions ?? [];
   const locked = !!analysis.locked;
@@ -66,9 +72,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
   };
 
   const isOther =
-    !!read &&
-    (read.outcome !== outcome ||
-      JSON.stringify(record!.interventions) !== JSON.stringify(forcedByKey(question)));
+    !!read && (read.outcome !== outcome || !isSameData(record!.interventions, forcedByKey(question)));
   const isStale = !!read && isAnalysisStale(model, analysis, caseId);
   const outdated = locked ? undefined : outdatedText({ isOther, isStale });
   const missing = whatIsMissing(question);
@@ -90,7 +94,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
       label="Open the counterfactual network"
       tip={
         network
-          ? `The figures above are read from this analysis's twin network: the factual world carrying the case's observations and the counterfactual world under ${doText(record!.interventions!, scope.nameOf)}, sharing one background. Add to my model gives you a copy to arrange and calculate; what it is changes only here - change the query and Run again.`
+          ? `The figures above are read from this analysis's twin network: the factual world carrying the case's observations and the counterfactual world under ${doText(record!.interventions!, scope.nameOf)}, sharing one background. Add to my model gives you a copy to arrange and calculate; what it is changes only here - change the query and press Recalculate.`
           : `The counterfactual is computed on this analysis's twin network: the factual world (carrying the case's observations) and the counterfactual world under ${forcedText}, its incoming links cut, sharing one background. Opening it runs the analysis, which generates the twin, and shows it on the canvas.`
       }
       disabled={runs.running || (!network && locked)}

@@ -2,7 +2,7 @@ import { Dropdown, makeStyles, mergeClasses, Option } from '@fluentui/react-comp
 import { useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
-import type { NecessityReport } from '../../../common/routes/causalRouteTypes';
+import type { CounterfactualConfig, NecessityReport } from '../../../common/routes/causalRouteTypes';
 import { grouped } from '../../../common/text/countTexts';
 import { causalCounterfactual } from '../../engine/routes/causalRoutes';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
@@ -10,6 +10,7 @@ import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { isFiniteNumber, NO_FIGURE } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
+import { isSameData } from '../../model/basis/digests';
 import { analysisProvenance, isAnalysisStale } from '../../model/store/analysisStaleness';
 import { Chooser, ChooserRow } from '../blocks/Choosers';
 import { RunOutcome } from '../run/RunOutcome';
@@ -71,13 +72,13 @@ export function NecessitySection({
       : (storedTreatment(stored?.config, scope) ?? defaultTreatment(question, facts));
   if (outcome === undefined) return null;
   const config = treatment && necessityConfig(model, question, treatment);
-  const isSame = !!config && questionText(stored?.config) === questionText(config);
+  const isSame = !!config && isSameData(withoutCase(stored?.config), withoutCase(config));
   const shown = isSame ? stored?.results : undefined;
   const isOld =
-    !!shown &&
+    !!(shown && config) &&
     !analysis.locked &&
-    (JSON.stringify(stored!.config) !== JSON.stringify(config) ||
-      isAnalysisStale(model, { ...analysis, provenance: stored!.provenance }));
+    (!isSameData(stored!.config.factual, config.factual) ||
+      isAnalysisStale(model, { ...analysis, provenance: stored!.provenance ?? analysis.provenance }));
   const states = treatment ? (scope.node(treatment.node)?.configuration.states ?? []) : [];
   const events = scope.node(outcome)?.configuration.states ?? [];
   const setting = (label: string, value: string, change: (state: string) => void, options = states) => (
@@ -178,9 +179,9 @@ export function NecessitySection({
   );
 }
 
-/** What is asked, apart from what is known in the case. */
-function questionText(config: object = {}) {
-  return JSON.stringify({ ...config, factual: undefined });
+/** What is asked, in whatever case. */
+function withoutCase(config: Partial<CounterfactualConfig> = {}) {
+  return { ...config, dataSet: undefined, factual: undefined };
 }
 
 interface NecessityFiguresProps {

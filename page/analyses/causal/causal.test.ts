@@ -11,11 +11,15 @@ import { useModelStore } from '../../model/store/modelStore';
 import { recomputeStaleAnalyses } from '../recompute/recomputeBatch';
 import { caseDataOf, caseFacts } from './causalCases';
 import { effectsQuestion } from './causalEffectsQuery';
-import { type CausalEffectsData, calculateEffects, effectsIn } from './causalEffectsRun';
+import { type CausalEffectsData, calculateEffects, effectsIn, storedEffects } from './causalEffectsRun';
 import { causalNodeEntries } from './causalScope';
 import type { CounterfactualSettings } from './counterfactualKind';
 import { counterfactualQuestion, defaultTreatment, whatIsMissing } from './counterfactualQuery';
-import { type CounterfactualCaseData, calculateCounterfactual } from './counterfactualRun';
+import {
+  type CounterfactualCaseData,
+  calculateCounterfactual,
+  counterfactualRecord,
+} from './counterfactualRun';
 import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
 import { answerCausal } from './testing/answerCausal';
 
@@ -212,6 +216,28 @@ test('effects take the constants of each case, also in a model that discretises'
   expect(Object.keys((analysis('ef').data as CausalEffectsData).contrasts!.byCase)).toEqual(['a', 'b']);
 }, 60_000);
 
+test('figures that a file holds only in the generated networks are read from there', async () => {
+  store().setModel(pipes(caseOf('a', seen('pressure', { value: 6 }))));
+  await effects('a');
+  const record = await counterfactual('a');
+  const { model } = store();
+  const { data, settings } = analysis('ef');
+  const { contrasts, generated: network } = data as CausalEffectsData;
+  const { policies, byCase: _, drawnByCase: __, ...asked } = contrasts!;
+  const filed = {
+    ...{ ...asked, networkId: network!.networkId },
+    policies: policies.map((policy) => policy.map(({ node, value }) => ({ value, node }))),
+  };
+  const question = effectsQuestion(model, 'pipes', settings);
+  const answer = effectsIn(data as CausalEffectsData, question, 'a');
+  expect(answer?.contrasts?.[1]).toBeTruthy();
+  expect(effectsIn(storedEffects(model, { generated: filed }), question, 'a')).toEqual(answer);
+
+  const { read, twin, ...others } = record;
+  expect(read!.meanEffect).toBeCloseTo(-9, 6);
+  expect(counterfactualRecord(model, { data: others }, 'a')).toEqual(record);
+}, 60_000);
+
 test('the stories of the library tell what its causal analyses answer', async () => {
   const answerOf = async (path: string, place = 0) => {
     const file = join(import.meta.dirname, '../../../library/examples', path);
@@ -341,7 +367,7 @@ test('answers stay with their questions when the identifiers of their nodes chan
   changeNodeId('pressure', 'load', 'pipes');
   const { model } = store();
   const asked = effectsQuestion(model, 'pipes', analysis('ef').settings);
-  expect(effectsIn(analysis('ef'), asked, 'a')?.contrasts?.[1]).toBeTruthy();
+  expect(effectsIn(analysis('ef').data as CausalEffectsData, asked, 'a')?.contrasts?.[1]).toBeTruthy();
   expect(caseDataOf<CounterfactualCaseData>(analysis('cf'), 'a')).toMatchObject({
     read: { outcome: 'leaks' },
     interventions: [{ node: 'load' }],

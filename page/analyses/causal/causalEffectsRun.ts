@@ -6,6 +6,7 @@ import type { CausalConfig } from '../../../common/routes/causalRouteTypes';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { causalEffects, causalGenerate } from '../../engine/routes/causalRoutes';
 import { NEEDS_CURRENT_ENGINE } from '../../engine/routes/routeClient';
+import { isSameData } from '../../model/basis/digests';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { analysisCases, caseFacts, caseInterventions } from './causalCases';
@@ -51,7 +52,13 @@ interface AnswersByCase<Row> {
 export interface CausalEffectsData {
   contrasts?: AnswersByCase<Contrast[]>;
   outcomeLaws?: AnswersByCase<ResultValue[]>;
-  generated?: { networkId: string; networkIds: Record<string, string> };
+  generated?: GeneratedEffects;
+}
+
+interface GeneratedEffects extends Partial<Omit<AnswersByCase<never>, 'byCase'>> {
+  networkId: string;
+  /** By case. Where it is missing, one network has the answers of all cases, and the question stands here. */
+  networkIds?: Record<string, string>;
 }
 
 /** Answers the analysis's question in one case, and keeps the answer in the analysis. */
@@ -59,7 +66,7 @@ export async function calculateEffects(run: CaseRun, analysis: AnalysisOf<'causa
   const question = effectsQuestion(run.model, analysis.scope.networkId, analysis.settings);
   const effects = await runEffects(run, question, analysis);
   await storeCaseResult(run, analysis.id, (data: CausalEffectsData = {}) =>
-    withEffects(data, question, run.caseId, effects),
+    withEffects(storedEffects(run.model, data), question, run.caseId, effects),
   );
 }
 
@@ -89,15 +96,48 @@ async function runEffects(
     forAllCases: isSameInAllCases(model),
   });
   await calculateGenerated(run, networkId);
-  const calculated = useModelStore.getState().model;
-  const told = caseById(calculated, caseId)?.diagnostics?.[networkId]?.contrasts;
-  const contrasts = policies.map(
-    (_, i) => told?.find(({ policyIndex }) => policyIndex === i)?.contrasts ?? null,
-  );
+  const figures = contrastsIn(useModelStore.getState().model, caseId, networkId, question);
   // Such a network says nothing that the engine could not tell without it.
-  if (contrasts.some((each, i) => !each && i !== referenceIndex)) return askEffects(run, question);
-  const drawn = told?.some((each) => each.drawn);
-  return { contrasts, drawn, overridden: generated.effects.overridden ?? [], networkId };
+  if (!figures) return askEffects(run, question);
+  return { ...figures, overridden: generated.effects.overridden ?? [], networkId };
+}
+
+/** What a generated network's calculation told of a case; nothing unless it is told of every policy. */
+function contrastsIn(
+  model: Model,
+  caseId: string,
+  networkId: string,
+  { policies, referenceIndex }: Pick<EffectsQuestion, 'policies' | 'referenceIndex'>,
+): { contrasts: (Contrast[] | null)[]; drawn: boolean } | undefined {
+  const told = caseById(model, caseId)?.diagnostics?.[networkId]?.contrasts ?? [];
+  const contrasts = policies.map(
+    (_, i) => told.find(({ policyIndex }) => policyIndex === i)?.contrasts ?? null,
+  );
+  if (contrasts.some((each, i) => !each && i !== referenceIndex)) return undefined;
+  return { contrasts, drawn: told.some((each) => each.drawn) };
+}
+
+/** What the analysis holds. In some files its figures are in the diagnostics of the generated network alone. */
+export function storedEffects(model: Model, data: unknown): CausalEffectsData {
+  const stored = (data ?? {}) as CausalEffectsData;
+  if (stored.contrasts || !stored.generated?.policies) return stored;
+  const { networkId, outcome, policies, referenceIndex = 0 } = stored.generated;
+  const { caseIds = [], overriddenByCase = {} } = stored.generated;
+  const found = caseIds.flatMap((id) => {
+    const figures = contrastsIn(model, id, networkId, { policies, referenceIndex });
+    return figures ? [{ id, ...figures }] : [];
+  });
+  const byCase = <T>(read: (each: (typeof found)[0]) => T) =>
+    Object.fromEntries(found.map((each) => [each.id, read(each)]));
+  return {
+    contrasts: {
+      ...{ outcome, policies, referenceIndex, overriddenByCase },
+      caseIds: found.map(({ id }) => id),
+      byCase: byCase(({ contrasts }) => contrasts),
+      drawnByCase: byCase(({ drawn }) => drawn),
+    },
+    generated: { networkId, networkIds: byCase(() => networkId) },
+  };
 }
 
 /** The same from the engine alone: the model gets no network. */
@@ -202,11 +242,10 @@ function withEffects(
 
 /** What is known of a case; nothing when it answers another question. */
 export function effectsIn(
-  analysis: Pick<Analysis, 'data'>,
+  { contrasts, outcomeLaws, generated }: CausalEffectsData,
   question: EffectsQuestion,
   caseId: string,
 ): CaseEffects | undefined {
-  const { contrasts, outcomeLaws, generated } = (analysis.data ?? {}) as CausalEffectsData;
   const answers = question.isNumeric ? contrasts : outcomeLaws;
   if (!answers?.byCase[caseId] || !isSameQuestion(answers, question)) return undefined;
   return {
@@ -220,8 +259,7 @@ export function effectsIn(
 }
 
 /** Whether the case has an answer, to whatever question. */
-export function hasEffectsIn({ data }: Pick<Analysis, 'data'>, caseId: string): boolean {
-  const { contrasts, outcomeLaws } = (data ?? {}) as CausalEffectsData;
+export function hasEffectsIn({ contrasts, outcomeLaws }: CausalEffectsData, caseId: string): boolean {
   return !!(contrasts ?? outcomeLaws)?.byCase[caseId];
 }
 
@@ -232,6 +270,6 @@ function isSameQuestion(
   return (
     outcome === question.outcome &&
     referenceIndex === question.referenceIndex &&
-    JSON.stringify(policies) === JSON.stringify(question.policies)
+    isSameData(policies, question.policies)
   );
 }

@@ -5,6 +5,7 @@ import type { RoutingRecord } from '../../../common/document/resultTypes';
 import { sampleDensityCurve } from '../../../common/results/densityCurves';
 import type {
   CausalSampling,
+  CounterfactualConfig,
   CounterfactualReport,
   GeneratedNetwork,
   IndividualEffect,
@@ -20,6 +21,7 @@ import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { structuralEntryBounds } from '../../rules/entries/valueBounds';
+import { caseDataOf } from './causalCases';
 import type { StoredIntervention } from './causalRequests';
 import type { CausalReferenceInFull } from './causalScope';
 import { type CounterfactualRead, counterfactualRead } from './counterfactualEffects';
@@ -31,14 +33,7 @@ import {
 } from './counterfactualQuery';
 import { caseLabel, withEngineProgress } from './engineProgress';
 import { putGeneratedCausalNetwork, restoreCausalNetwork } from './generatedCausalNetworks';
-import {
-  caseResultOf,
-  individualEffect,
-  isExactLaw,
-  type OutcomeLaw,
-  type StoredLaw,
-  twinDiagnostics,
-} from './outcomeLaws';
+import { caseResultOf, individualEffect, isExactLaw, type OutcomeLaw, twinDiagnostics } from './outcomeLaws';
 import { storeCaseData } from './storeCaseData';
 import type { CaseRun } from './useCaseRuns';
 
@@ -50,14 +45,21 @@ export interface CounterfactualCaseData {
   read?: CounterfactualRead;
   twin?: TwinFigures;
   /** The network from which the figures are. */
-  generated?: { networkId: string; outcome: string; read?: GeneratedNetwork['read'] };
+  generated?: TwinNetwork;
   necessity?: {
     caseId: string;
-    config: object;
+    config: CounterfactualConfig;
     results: NecessityReport;
     /** It is asked by itself, so it may be older or newer than the rest. */
     provenance?: AnalysisProvenance;
   };
+}
+
+interface TwinNetwork {
+  networkId: string;
+  /** The outcome's key. */
+  outcome: string;
+  read?: GeneratedNetwork['read'];
 }
 
 export interface TwinFigures {
@@ -103,13 +105,26 @@ async function runCounterfactual(
   });
   await calculateGenerated(run, networkId);
   const { read } = generated.counterfactual;
-  const figures = await readTwin(useModelStore.getState().model, caseId, networkId, question.outcome!, read);
+  const twin = { networkId, outcome: question.outcome!, read };
+  const smooth = await smoothLaws(useModelStore.getState().model, caseId, twin);
+  const figures = twinFigures(smooth, caseId, twin);
   if (!figures) throw new Error('The counterfactual network was calculated, but has no result.');
   return {
     ...recordOf(question),
     ...figures,
-    generated: { networkId, outcome: question.outcome!, read },
+    generated: twin,
   };
+}
+
+/** What the analysis holds of a case. In some files its figures are in the results of the generated network alone. */
+export function counterfactualRecord(
+  model: Model,
+  analysis: Pick<Analysis, 'data'>,
+  caseId: string,
+): CounterfactualCaseData | undefined {
+  const record = caseDataOf<CounterfactualCaseData>(analysis, caseId);
+  if (!record?.generated || record.read) return record;
+  return { ...record, ...twinFigures(model, caseId, record.generated) };
 }
 
 /** The same from the engine alone: the model gets no network. */
@@ -176,17 +191,15 @@ export async function calculateGenerated(run: CaseRun, networkId: string): Promi
 }
 
 /** The figures of a twin network, as its calculation left them in the case. */
-async function readTwin(
+function twinFigures(
   model: Model,
   caseId: string,
-  networkId: string,
-  outcome: string,
-  read: GeneratedNetwork['read'],
-): Promise<Pick<CounterfactualCaseData, 'read' | 'twin'> | undefined> {
-  const node = networkById(model, networkId)?.nodes.find(({ id }) => id === read.factualOutcome);
-  const [there, effect] = [read.counterfactualOutcome, read.effect].map((ids) => [ids].flat()[0]);
-  const laws = await smoothLaws(model, caseId, networkId, [read.factualOutcome, there!]);
-  if (!node || !laws.every(Boolean)) return undefined;
+  { networkId, outcome, read }: TwinNetwork,
+): Pick<CounterfactualCaseData, 'read' | 'twin'> | undefined {
+  const [before, after, effect] = figureNodes(read).map((id) => caseResultOf(model, caseId, networkId, id));
+  const node = networkById(model, networkId)?.nodes.find(({ id }) => id === before?.node);
+  if (!node || !before || !after) return undefined;
+  const laws = [before, after].map(({ network, node: id, ...law }): OutcomeLaw => law);
   const { sampling, routing } = twinDiagnostics(model, caseId, networkId);
   return {
     read: counterfactualRead(outcome, laws[0], laws[1], node),
@@ -194,25 +207,22 @@ async function readTwin(
       // Drawn only where some figure is not exact.
       ...(sampling && { sampling: laws.every(isExactLaw) ? { ...sampling, exact: true } : sampling }),
       ...(routing && { routing: { ite: { components: routing.components } } }),
-      ite: individualEffect(caseResultOf(model, caseId, networkId, effect)),
+      ite: individualEffect(effect),
     },
   };
 }
 
-async function smoothLaws(
-  model: Model,
-  caseId: string,
-  networkId: string,
-  nodeIds: string[],
-): Promise<StoredLaw[]> {
-  const results = nodeIds.flatMap((id) => caseResultOf(model, caseId, networkId, id) ?? []);
-  const dataSets = model.dataSets.flatMap((each) => (each.id === caseId ? [{ ...each, results }] : []));
-  const smooth = await addSmoothCurves({ ...model, dataSets });
-  return nodeIds.map((id) => {
-    const result = caseResultOf(smooth, caseId, networkId, id);
-    if (!result) return null;
-    const { network, node, ...law } = result;
-    return law;
+/** The outcome in the real world and in the other one, and the effect on the individual. */
+function figureNodes(read: TwinNetwork['read']): (string | undefined)[] {
+  return [read?.factualOutcome, read?.counterfactualOutcome, read?.effect].map((ids) => [ids].flat()[0]);
+}
+
+/** The model with smooth curves over what was drawn of the outcome. */
+function smoothLaws(model: Model, caseId: string, { networkId, read }: TwinNetwork): Promise<Model> {
+  const [before, after] = figureNodes(read);
+  return addSmoothCurves(model, {
+    isWanted: (id, { network, node }) =>
+      id === caseId && network === networkId && (node === before || node === after),
   });
 }
 

@@ -1,6 +1,7 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine, resolvedNetworkEngine } from '../../../common/document/engineChoice';
+import type { AnalysisEngine } from '../../../common/routes/analysisRouteTypes';
 import type {
   FactCandidate,
   FactComparison,
@@ -17,7 +18,6 @@ import { planEvidenceComparison, runEvidenceComparison } from '../../engine/rout
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
-import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { type FactQuestion, factMap, obstacleOf } from './factQuestion';
 import { evidenceGiven, findingsBeside } from './findingsBeside';
 

@@ -98,7 +98,7 @@ function NetworkFit({ analysis, networkId, of }: NetworkFitProps) {
   const caseId = settings.dataSetId ?? scope.dataSetId ?? model.dataSets[0]?.id ?? '';
   const read = useParticleRead({ caseId, source: 'Data and fit', needsParticles: of !== 'dynamic' });
   useSavedSetPickup(model, [caseId], of !== 'dynamic' && read.caseReady && !read.calcedDD);
-  const data = (analysis.data ?? {}) as DataFitData;
+  const data: DataFitData = analysis.data ?? {};
   const hasReport = !!(data.fit || data.pairwise);
   const locked = !!analysis.locked;
   const stale = hasReport && isAnalysisStale(model, analysis);

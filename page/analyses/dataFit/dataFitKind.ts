@@ -18,6 +18,9 @@ declare module '../../../common/document/analysisTypes' {
   interface AnalysisSettings {
     dataFit: DataFitSettings;
   }
+  interface AnalysisData {
+    dataFit: DataFitData;
+  }
 }
 
 export const dataFitKind = defineAnalysis({
@@ -42,7 +45,7 @@ export const dataFitKind = defineAnalysis({
     const data = await readDataFit(run, {
       networkId: analysis.settings.networkId ?? analysis.scope.networkId,
       caseId: analysisCaseId(analysis) ?? '',
-      before: analysis.data as DataFitData | undefined,
+      before: analysis.data,
     });
     return { data, engine: 'tpx' };
   },

@@ -51,10 +51,9 @@ export async function readDataFit(
   try {
     found.fit = await runFitCheck(model, question, { signal });
   } catch (error) {
-    const { message } = error as Error;
     // A regression's data can be shown all the same. They never take the place of a check that went well.
-    if (!isRegression || before?.fit || signal.aborted || particleTrouble(message)) throw error;
-    found.fitError = stripErrorPrefix(message);
+    if (!isRegression || before?.fit || signal.aborted || particleTrouble(error)) throw error;
+    found.fitError = stripErrorPrefix((error as Error).message);
   }
   if (isRegression) found.pairwise = await fetchPairwise(request.construct, request.spec, { signal });
   return withDataRows(found, model, networkId);

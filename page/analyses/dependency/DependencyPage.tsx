@@ -1,6 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useCallback, useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
+import type { DependencyNode, DependencyReport } from '../../../common/routes/pairReportTypes';
 import { counted } from '../../../common/text/countTexts';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -10,7 +11,6 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { NODE_TYPE_COLORS } from '../../widgets/charts/chartColors';
 import type { DependencyCoefficient } from '../../widgets/charts/chartNumbers';
 import { DependencyHeatMap, matrixSize, nodeLabels } from '../../widgets/charts/DependencyHeatMap';
-import type { DependencyNode, DependencyReport } from '../../widgets/charts/dependencyReport';
 import { useInk } from '../../widgets/charts/useInk';
 import { PageNodes, ParticlePageFrame } from '../particles/ParticlePageFrame';
 import type { ParticleStatusTexts } from '../particles/ScopeChoosers';
@@ -48,9 +48,7 @@ export function DependencyPage({ analysis }: { analysis: AnalysisOf<'dependency'
   const { settings } = analysis;
   const nodes = useChosenNodes(page, settings.selNodes, page.eligible);
   const [coefficient, setCoefficient] = useState(settings.coefficient ?? 'mi');
-  const report = (analysis.data as DependencyReport | undefined)?.nodes?.length
-    ? (analysis.data as DependencyReport)
-    : undefined;
+  const report = analysis.data?.nodes?.length ? analysis.data : undefined;
   const state = particlePageState(page, {
     hasReport: !!report,
     ready: nodes.entries.length >= 2,

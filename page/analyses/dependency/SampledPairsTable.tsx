@@ -1,9 +1,9 @@
+import type { DependencyCell, DependencyReport } from '../../../common/routes/pairReportTypes';
 import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { RowPager, usePagedRows } from '../../kit/blocks/RowPager';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { MutedText } from '../../kit/text/MutedText';
 import { isConstantPair } from '../../widgets/charts/chartNumbers';
-import type { DependencyCell, DependencyReport } from '../../widgets/charts/dependencyReport';
 import { figureText } from '../../widgets/charts/figureFormats';
 import { Disclosure } from '../blocks/Disclosure';
 

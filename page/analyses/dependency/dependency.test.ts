@@ -1,9 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { DependencyReport } from '../../../common/routes/pairReportTypes';
 import { forgetModelToken, rememberModelToken } from '../../engine/client/modelToken';
 import { answeringEngine } from '../../engine/client/testing/realEngine';
 import { useModelStore } from '../../model/store/modelStore';
 import { pairTitle } from '../../widgets/charts/DependencyHeatMap';
-import { type DependencyReport, dependencyMatrix } from '../../widgets/charts/dependencyReport';
+import { dependencyMatrix } from '../../widgets/charts/dependencyReport';
 import { exactnessNote } from './DependencyPage';
 import { readDependencyMatrix } from './dependencyRead';
 import { openPairBivariate } from './openPairBivariate';

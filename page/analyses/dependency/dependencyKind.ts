@@ -1,4 +1,5 @@
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
+import type { DependencyReport } from '../../../common/routes/pairReportTypes';
 import { runDependency } from '../../engine/routes/analysisRoutes';
 import type { DependencyCoefficient } from '../../widgets/charts/chartNumbers';
 import { chosenNodesText, type NodeRef, nodeRefList } from '../blocks/nodeRefs';
@@ -17,6 +18,9 @@ declare module '../../../common/document/analysisTypes' {
       /** The last read drew particles from exact laws. */
       sample?: boolean;
     };
+  }
+  interface AnalysisData {
+    dependency: DependencyReport;
   }
 }
 

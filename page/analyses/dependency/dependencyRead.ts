@@ -1,18 +1,12 @@
 import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
+import type { DependencyEstimate, DependencyReport } from '../../../common/routes/pairReportTypes';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { runDependency } from '../../engine/routes/analysisRoutes';
 import { useModelStore } from '../../model/store/modelStore';
 import { SLOW_READ_SECONDS } from '../../widgets/charts/chartNumbers';
-import type { DependencyReport } from '../../widgets/charts/dependencyReport';
 import type { ReadingRun } from '../particles/useParticleRead';
 
-interface ReadTime {
-  seconds: number;
-  pairs: number;
-  particles: number;
-}
-
-type Answer = Partial<DependencyReport> & { estimate?: ReadTime };
+type ReadTime = NonNullable<DependencyEstimate['estimate']>;
 
 /**
  * Reads how strongly the nodes depend on one another. A long read is asked for first; undefined when the user
@@ -22,11 +16,11 @@ export async function readDependencyMatrix(
   { model, signal }: Pick<ReadingRun, 'model' | 'signal'>,
   request: AnalysisConfig,
 ): Promise<DependencyReport | undefined> {
-  const ask = (config: AnalysisConfig) => runDependency<Answer>(model, config, { signal });
+  const ask = (config: AnalysisConfig) => runDependency(model, config, { signal });
   if (!request.sample) {
     const first = await ask({ ...request, estimate: true });
     throwIfCancelled(signal);
-    if (first.cells) return first as DependencyReport;
+    if ('cells' in first) return first;
     const goesOn = !first.estimate || (await confirmedSlowRead(first.estimate));
     throwIfCancelled(signal);
     if (!goesOn) return undefined;

@@ -120,7 +120,7 @@ function NetworkTests({ analysis, networkId, of }: NetworkTestsProps) {
   const isDynamic = of === 'dynamic';
   const read = useParticleRead({ caseId, source: 'Hypothesis tests', needsParticles: !isDynamic });
   useSavedSetPickup(model, [caseId], !isDynamic && read.caseReady && !read.calcedDD);
-  const data = (analysis.data ?? {}) as HypothesisData;
+  const data: HypothesisData = analysis.data ?? {};
   const { question, change } = useHypothesisQuestion(settings, data, analysis.scope.networkId);
   const [hasClassical, setClassical] = useState(true);
 

@@ -86,28 +86,30 @@ function ByHowMuch({
   const columns = pairColumns(pairs, levelLabel, particles);
   return (
     <>
-      <AnalysisSection
-        title="By how much"
-        note={`Each chart is the difference between ${between}. The blue area is the probability the first is larger, the red area that the second is${band}. A narrow curve around zero means they are the same; a wide one means we don't know.`}
-        actions={
-          hasChoice && (
-            <>
-              Charts for
-              <SegmentedChoice<boolean>
-                ariaLabel="Charts for"
-                value={showAll}
-                options={[
-                  [false, 'Neighbours in the ranking'],
-                  [true, `All ${pairs.length} pairs`],
-                ]}
-                onChange={setShowAll}
-              />
-            </>
-          )
-        }
-      >
-        <PairwiseDifferenceGrid pairs={charted} baseName={fileBase} />
-      </AnalysisSection>
+      {pairs.some(({ difference }) => difference.density?.x.length) && (
+        <AnalysisSection
+          title="By how much"
+          note={`Each chart is the difference between ${between}. The blue area is the probability the first is larger, the red area that the second is${band}. A narrow curve around zero means they are the same; a wide one means we don't know.`}
+          actions={
+            hasChoice && (
+              <>
+                Charts for
+                <SegmentedChoice<boolean>
+                  ariaLabel="Charts for"
+                  value={showAll}
+                  options={[
+                    [false, 'Neighbours in the ranking'],
+                    [true, `All ${pairs.length} pairs`],
+                  ]}
+                  onChange={setShowAll}
+                />
+              </>
+            )
+          }
+        >
+          <PairwiseDifferenceGrid pairs={charted} baseName={fileBase} />
+        </AnalysisSection>
+      )}
       <AnalysisSection
         title="Every pair"
         copy={{ what: 'every pair', tsv: () => figureTableTsv(columns, pairs) }}

@@ -1,5 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useId } from 'react';
+import type { DensityCurve } from '../../../common/routes/hypothesisRouteTypes';
 import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { chartFontFamily, fitTextWithEllipsis, textWidth, wrapLines } from '../../kit/charts/textMeasure';
@@ -32,15 +33,16 @@ export function PairwiseDifferenceGrid({ pairs, baseName }: PairwiseDifferenceGr
   const styles = useStyles();
   return (
     <div className={styles.grid}>
-      {pairs
-        .filter(({ difference }) => difference.density.x.length > 0)
-        .map((pair) => (
+      {pairs.map((pair) => {
+        const { density } = pair.difference;
+        return density?.x.length ? (
           <div key={`${pair.a} ${pair.b}`} className={styles.cell}>
             <ChartImageMenu baseName={`${baseName}-difference-${pair.labelA}-minus-${pair.labelB}`}>
-              <PairwiseDifferenceChart pair={pair} />
+              <PairwiseDifferenceChart pair={pair} density={density} />
             </ChartImageMenu>
           </div>
-        ))}
+        ) : null;
+      })}
     </div>
   );
 }
@@ -54,7 +56,7 @@ const HINT = 'var(--colorNeutralForeground3)';
 const TEXT = 'var(--colorNeutralForeground1)';
 
 /** How far one quantity lies above the other: blue where it is the larger one, red where it is not. */
-function PairwiseDifferenceChart({ pair }: { pair: PairDifference }) {
+function PairwiseDifferenceChart({ pair, density }: { pair: PairDifference; density: DensityCurve }) {
   const ink = useInk();
   const id = useId();
   const family = chartFontFamily();
@@ -67,11 +69,11 @@ function PairwiseDifferenceChart({ pair }: { pair: PairDifference }) {
   const top = LINE * (title.length + legend.length) + 6;
   const bottom = top + PLOT;
 
-  const [lo, hi] = shownRange(pair);
+  const [lo, hi] = shownRange(density, pair.delta);
   const place = (value: number) => ((value - lo) / (hi - lo)) * WIDTH;
   const zero = place(0);
   const isZeroShown = lo <= 0 && hi >= 0;
-  const { x, y } = difference.density;
+  const { x, y } = density;
   const most = Math.max(...y) || 1;
   const line = x
     .map((value, i) => `${place(value).toFixed(1)} ${(bottom - (0.94 * PLOT * y[i]) / most).toFixed(1)}`)
@@ -182,8 +184,8 @@ function withoutSharedStart(label: string, other: string) {
 }
 
 /** The whole curve, with all of the band around 0 where it reaches into that. */
-function shownRange({ difference: { density }, delta = 0 }: PairDifference): [number, number] {
-  let [lo, hi] = [density.x[0], density.x.at(-1)!];
+function shownRange({ x }: DensityCurve, delta = 0): [number, number] {
+  let [lo, hi] = [x[0], x.at(-1)!];
   if (delta > 0 && lo < delta && hi > -delta) [lo, hi] = [Math.min(lo, -delta), Math.max(hi, delta)];
   const room = 0.04 * (hi - lo) || 1;
   return [lo - room, hi + room];

@@ -14,6 +14,7 @@ import { Disclosure } from '../blocks/Disclosure';
 import { bayesColumn } from './BayesFigure';
 import { type FigureColumn, FigureTable, figureTableTsv } from './FigureTable';
 import { ParameterPosteriorChart } from './ParameterPosteriorChart';
+import { ParameterLabel } from './PriorBoundWarning';
 import type { PosteriorMarkStyle } from './posteriorMarks';
 
 /** What is compared: the parameters of one network, or one quantity in several networks. */
@@ -168,7 +169,7 @@ function numberColumns(
   const weightOf = ({ weight, overall }: NumberRow) => (overall === 'population' ? 1 : weight);
   const percent = (p: number | undefined) => (p === undefined ? '' : formatProbabilityAsPercent(p));
   return [
-    { head: of, isText: true, cell: ({ label }) => label, copied: [[of, ({ label }) => label]] },
+    { head: of, isText: true, cell: ParameterLabel, copied: [[of, ({ label }) => label]] },
     {
       head: 'mean',
       isAnswer: true,

@@ -11,6 +11,7 @@ import { exactnessMark } from '../blocks/FigureMarks';
 import { bayesColumn } from './BayesFigure';
 import { nonzeroStatement } from './ClassicalSection';
 import { type FigureColumn, FigureTable, figureTableTsv } from './FigureTable';
+import { ParameterLabel } from './PriorBoundWarning';
 import type { RegressionActions } from './useRegressionActions';
 
 const useStyles = makeStyles({
@@ -123,7 +124,7 @@ function zeroColumns(parameters: readonly ParameterPosterior[], level: string): 
     {
       head: 'parameter',
       isText: true,
-      cell: ({ label }) => label,
+      cell: ParameterLabel,
       copied: [['parameter', ({ label }) => label]],
     },
     {
@@ -187,7 +188,7 @@ function leaveOutColumn({ spec, actions }: RegressionSectionProps): Column {
             />
             <ActionButton
               label="Leave out"
-              tip={`Regenerate this network without ${name}. Its values are kept with the data: tick it again in the regression's Edit dialog to put it back.`}
+              tip={`Regenerate this network without ${name}. Its values are kept with the data: tick it again in the regression's Settings to put it back.`}
               busy={actions.busy}
               onClick={() => actions.leaveOut(name)}
             />

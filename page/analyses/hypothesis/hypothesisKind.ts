@@ -27,7 +27,7 @@ export const hypothesisKind = defineAnalysis({
     },
   },
   subtitle(_, { data }) {
-    const { set, parameters } = (data ?? {}) as HypothesisReport;
+    const { set, parameters }: Partial<HypothesisReport> = data ?? {};
     return set && (parameters ? `${set.label} (${parameters.length})` : set.label);
   },
   async recompute(run, analysis) {

@@ -1,6 +1,7 @@
 import type { HypothesisThreshold } from '../../../common/routes/analysisRouteTypes';
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import { typedNumber } from '../../kit/text/typedNumber';
+import { isSameData } from '../../model/basis/digests';
 import { useFollowed } from '../../widgets/useFollowed';
 import type { HypothesisSettings } from './hypothesisSettings';
 
@@ -76,8 +77,7 @@ export function settingsOfQuestion(question: HypothesisQuestion): HypothesisSett
 
 /** Whether a result with these settings answers the question. */
 export function isSameQuestion(question: HypothesisQuestion, stored: HypothesisSettings): boolean {
-  const keyOf = (each: HypothesisQuestion) => JSON.stringify(settingsOfQuestion(each));
-  return keyOf(question) === keyOf(questionOf(stored));
+  return isSameData(settingsOfQuestion(question), settingsOfQuestion(questionOf(stored)));
 }
 
 /** The question of a page, without what the last result shows to be gone. */

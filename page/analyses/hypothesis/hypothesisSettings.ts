@@ -1,4 +1,5 @@
 import type { HypothesisThreshold } from '../../../common/routes/analysisRouteTypes';
+import type { HypothesisData } from './hypothesisRead';
 import type { PosteriorMarkStyle } from './posteriorMarks';
 
 /** What a hypothesis analysis is set to. */
@@ -23,5 +24,8 @@ export interface HypothesisSettings {
 declare module '../../../common/document/analysisTypes' {
   interface AnalysisSettings {
     hypothesis: HypothesisSettings;
+  }
+  interface AnalysisData {
+    hypothesis: HypothesisData;
   }
 }

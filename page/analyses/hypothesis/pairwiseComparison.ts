@@ -50,7 +50,7 @@ function flipPairwise({
       mean: -mean,
       lo: -hi,
       hi: -lo,
-      density: { x: density.x.map((x) => -x).reverse(), y: [...density.y].reverse() },
+      density: density && { x: density.x.map((x) => -x).reverse(), y: [...density.y].reverse() },
     },
     delta,
   };

@@ -26,7 +26,7 @@ export const POSTERIOR_MARKS: Record<PosteriorMarkStyle, (props: PlacedPosterior
 
 /** The curve over its interval, with a dot at the mean. */
 function CurveMark({ row, place, ends, middle, height, color }: PlacedPosterior) {
-  const { x, y } = row.density;
+  const { x, y } = row.density ?? { x: [], y: [] };
   const base = middle + height / 2 - 6;
   const top = Math.max(...y);
   const points = x.flatMap((value, i) => {

@@ -34,7 +34,7 @@ export function useRegressionActions(networkId: string): RegressionActions {
     leaveOut: (regressor) =>
       void act('Leave out', async () => {
         const agreed = await askConfirm(`Leave ${regressor} out?`, {
-          message: `This network is regenerated without ${regressor}, and its results are cleared. The values of ${regressor} stay with the data: tick it again in the regression's Edit dialog to put it back.`,
+          message: `This network is regenerated without ${regressor}, and its results are cleared. The values of ${regressor} stay with the data: tick it again in the regression's Settings to put it back.`,
           confirmLabel: 'Leave out',
         });
         if (agreed) await compareWithoutRegressor(networkId, regressor);

@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
-import { isMissingNetworkParticles } from '../../calculation/results/resultLines';
+import { reasonOf } from '../../engine/client/failureReason';
 import { isHeldAsNow } from '../../engine/client/heldBases';
 import { tokenForModel } from '../../engine/client/modelToken';
 import { apiRoot } from '../../model/bridge/engineAddress';
@@ -13,13 +13,11 @@ import { caseById } from '../../model/store/storeModelHelpers';
  */
 export type ParticleTrouble = 'scoped' | 'full';
 
-const NO_PARTICLES =
-  /not been calculated|no longer loaded|particle engine was not used|(recalculate|calculate) (this case |it |the case )?with (the particle|tpx|travex)/i;
-
-/** Nothing when a calculation would not help. */
-export function particleTrouble(message: string | null | undefined): ParticleTrouble | undefined {
-  if (isMissingNetworkParticles(message)) return 'scoped';
-  return NO_PARTICLES.test(message ?? '') ? 'full' : undefined;
+/** Of a failed read; nothing when a calculation would not help. */
+export function particleTrouble(error: unknown): ParticleTrouble | undefined {
+  const reason = reasonOf(error);
+  if (reason === 'networks_not_calculated') return 'scoped';
+  return reason === 'not_calculated' || reason === 'model_not_cached' ? 'full' : undefined;
 }
 
 export interface ParticleReadiness {

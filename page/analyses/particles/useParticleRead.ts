@@ -4,6 +4,7 @@ import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis
 import { type AnalysisRun, useAnalysisCancel } from '../../calculation/run/useAnalysisCancel';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { heldCalculation } from '../../engine/client/heldBases';
+import { markedError } from '../../engine/routes/routeClient';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
 import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
@@ -60,10 +61,9 @@ interface ParticleReadOptions {
   /** False while the page reads no particles: nothing is then calculated first. */
   needsParticles?: boolean;
   /** Words a failure for the user. */
-  explain?(message: string): string;
+  explain?(error: Error): string;
 }
 
-/** In the engine's words, by which such a failure is known. */
 const NETWORKS_MISSING = 'The last calculation of this case did not include every network of the nodes.';
 
 /** What the last run leaves to tell. */
@@ -79,7 +79,7 @@ export function useParticleRead({
   anyEngine = false,
   source,
   needsParticles = true,
-  explain = stripErrorPrefix,
+  explain = ({ message }) => stripErrorPrefix(message),
 }: ParticleReadOptions): ParticleRead {
   const model = useModelStore((state) => state.model);
   const failures = useModelStore((state) => state.caseCalcErrors);
@@ -104,7 +104,7 @@ export function useParticleRead({
       read({
         ...readingRun(current),
         networksMissing() {
-          if (!isLast) throw new Error(NETWORKS_MISSING);
+          if (!isLast) throw markedError(NETWORKS_MISSING, { reason: 'networks_not_calculated' });
           tell({ trouble: troubleNow('scoped') });
         },
       });
@@ -133,9 +133,8 @@ export function useParticleRead({
         if (!current.signal.aborted) end();
         return false;
       }
-      const { message } = failure as Error;
-      const kind = particleTrouble(message);
-      tell({ error: explain(message), ...(kind && { trouble: troubleNow(kind) }) });
+      const kind = particleTrouble(failure);
+      tell({ error: explain(failure as Error), ...(kind && { trouble: troubleNow(kind) }) });
       end();
       return false;
     }
@@ -165,7 +164,7 @@ async function troubleOf(attempt: () => Promise<unknown>, signal: AbortSignal) {
   try {
     await attempt();
   } catch (error) {
-    const kind = !signal.aborted && particleTrouble((error as Error).message);
+    const kind = !signal.aborted && particleTrouble(error);
     if (!kind) throw error;
     return kind;
   }

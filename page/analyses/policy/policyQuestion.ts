@@ -2,6 +2,7 @@ import type { Model, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { PolicyConfig, PolicyLever, PolicyObjective } from '../../../common/routes/causalRouteTypes';
 import { typedNumber, typedPercent } from '../../kit/text/typedNumber';
+import { isSameData } from '../../model/basis/digests';
 import { type CausalScope, causalNodeEntries } from '../causal/causalScope';
 import type { PolicySearchSettings, PolicyVariable } from './policyKind';
 
@@ -122,7 +123,6 @@ function levelsOf(
 
 /** Whether both ask the same, in whatever case. */
 export function isSameRequest(a: PolicyConfig | undefined, b: PolicyConfig | undefined): boolean {
-  const asked = ({ outcome, policy, objective }: PolicyConfig) =>
-    JSON.stringify([outcome, policy, objective]);
-  return !!a && !!b && asked(a) === asked(b);
+  const asked = ({ outcome, policy, objective }: PolicyConfig) => [outcome, policy, objective];
+  return !!a && !!b && isSameData(asked(a), asked(b));
 }

@@ -1,7 +1,7 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
-import type { runBivariate } from '../../engine/routes/analysisRoutes';
+import type { RouteOptions } from '../../engine/routes/routeClient';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { NodeRef } from '../blocks/nodeRefs';
@@ -9,7 +9,7 @@ import type { Recomputed, RecomputeRun } from '../catalogue/analysisDefinition';
 
 /** Asks what the page of a kind asked last, in the analysis's own case; `question` takes it from the settings. */
 export function readAnew<A extends Analysis>(
-  ask: typeof runBivariate,
+  ask: (model: Model, config: AnalysisConfig, options: RouteOptions) => Promise<object>,
   question: (settings: A['settings'], model: Model) => AnalysisConfig,
 ) {
   return async ({ model, signal, calcId }: RecomputeRun, analysis: A): Promise<Recomputed> => {

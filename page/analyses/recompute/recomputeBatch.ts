@@ -1,6 +1,7 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { engineTitle } from '../../../common/document/engineChoice';
+import type { AnalysisEngine } from '../../../common/routes/analysisRouteTypes';
 import {
   analysedNetworks,
   calculableNetworks,
@@ -22,7 +23,8 @@ import { analysisCaseId, analysisNeedsRecompute, networksInScope } from '../../m
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { RecomputeProgress } from '../../model/store/storeRecords';
-import type { AnalysisEngine, Recomputed } from '../catalogue/analysisDefinition';
+import type { Recomputed } from '../catalogue/analysisDefinition';
+import { particleTrouble } from '../particles/particleReadiness';
 import { isRecomputableKind, recomputeAnalysis } from './recomputeAnalysis';
 import { beginRecomputeAll, cancelRecomputeAll } from './recomputeCancel';
 import { readsResults, recomputeCases, recomputeEngine, recomputeGroups } from './recomputeRules';
@@ -48,7 +50,8 @@ export async function recomputeAnalyses(
   const progress: RecomputeProgress = { done: 0, total: analyses.length, ok: 0, failed: [] };
   const tell = (step: Partial<RecomputeProgress> = {}) =>
     onProgress({ ...progress, failed: [...progress.failed], ...step });
-  const fail = ({ id, title }: Analysis, reason: string) => progress.failed.push({ id, title, reason });
+  const fail = ({ id, title }: Analysis, reason: string, needsParticles = false) =>
+    progress.failed.push({ id, title, reason, ...(needsParticles && { needsParticles }) });
   tell();
   for (const whole of recomputeGroups(analyses)) {
     if (isCancelled()) break;
@@ -73,7 +76,7 @@ export async function recomputeAnalyses(
       }
     } catch (error) {
       if (signal.aborted) break;
-      for (const analysis of group) fail(analysis, `case calculation failed: ${reasonOf(error)}`);
+      for (const analysis of group) fail(analysis, `case calculation failed: ${wordsOf(error)}`);
       progress.done += group.length;
       tell({ calculating: false });
       continue;
@@ -90,7 +93,7 @@ export async function recomputeAnalyses(
         else fail(analysis, NOT_TAKEN);
       } catch (error) {
         if (signal.aborted || isCancelled()) break;
-        fail(analysis, reasonOf(error));
+        fail(analysis, wordsOf(error), !!particleTrouble(error));
       }
       progress.done++;
       tell({ calculating: false });
@@ -122,7 +125,7 @@ function casesToCalculate(model: Model, group: readonly Analysis[]): string[] | 
   return missing.length ? missing : undefined;
 }
 
-function reasonOf(error: unknown) {
+function wordsOf(error: unknown) {
   return stripErrorPrefix(error instanceof Error ? error.message : String(error));
 }
 

@@ -1,9 +1,9 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import type { AnalysisEngine } from '../../../common/routes/analysisRouteTypes';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { FallbackReport } from '../blocks/ddFallback';
-import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { analysisDefinition } from '../catalogue/analysisKinds';
 
 /** The engine of the next result. Where discretisation only stood in, the particle engine is asked again. */

@@ -15,7 +15,6 @@ import { useModelStore } from '../../model/store/modelStore';
 import { openOrCreateAnalysis } from '../../model/views/analysisOpeners';
 import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
 import { analysisDefinition } from '../catalogue/analysisKinds';
-import { particleTrouble } from '../particles/particleReadiness';
 import { closingNotice, recomputeAnalyses } from './recomputeBatch';
 import { storeRecomputed } from './storeRecomputed';
 
@@ -116,7 +115,7 @@ async function refresh(networkId: string, run: AnalysisRun, isCancelled: () => b
   };
   let end = await compute(ids);
   // The engine has no draws for results that a file or Undo brought back.
-  const waiting = end.failed.filter(({ reason }) => particleTrouble(reason));
+  const waiting = end.failed.filter(({ needsParticles }) => needsParticles);
   if (waiting.length && !isCancelled()) {
     const networkIds = [...upstreamNetworks(store().model, networkId), networkId];
     await calculateForAnalysis([caseId], { ...run, source: 'Recompute analyses', networkIds });

@@ -6,11 +6,12 @@ import {
   ZoomOutRegular,
 } from '@fluentui/react-icons';
 import { type KeyboardEvent, type PointerEvent, useEffect, useMemo, useRef, useState } from 'react';
+import type { ResponseSurfaceReport } from '../../../common/routes/surfaceReportTypes';
 import { downloadBlob } from '../../kit/charts/chartExport';
 import { IconButton } from '../../kit/controls/IconButton';
 import { MutedText } from '../../kit/text/MutedText';
 import { drawSurface, type SurfaceDrawing, type SurfacePoint, surfaceDrawing } from './drawSurface';
-import { isSurface, type ResponseSurfaceReport, type Surface } from './surfaceReport';
+import { isSurface, type Surface } from './surfaceReport';
 import { type Camera, START_CAMERA, sceneOf, turned } from './surfaceScene';
 import { categoryLabel, meanNumber, SURFACE_COLOR } from './surfaceTexts';
 

@@ -1,20 +1,13 @@
 import { useId } from 'react';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import type { ResponseSurfaceReport } from '../../../common/routes/surfaceReportTypes';
 import { type NumberText, numbersInSteps } from '../../kit/charts/axisNumber';
 import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
 import { widestText } from '../../kit/charts/textMeasure';
 import { MutedText } from '../../kit/text/MutedText';
 import { CELL_BORDER_COLOR, textColorOnRgb } from '../../widgets/charts/chartColors';
-import {
-  allMeans,
-  cellMean,
-  isSurface,
-  meanLevel,
-  meanRange,
-  type ResponseSurfaceReport,
-  type Surface,
-} from './surfaceReport';
+import { allMeans, cellMean, isSurface, meanLevel, meanRange, type Surface } from './surfaceReport';
 import {
   categoryLabel,
   gridLeft,

@@ -2,6 +2,7 @@ import { Button, Dropdown, makeStyles, Option, Tab, TabList } from '@fluentui/re
 import { lazy, Suspense, useEffect, useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import type { ResponseSurfaceReport } from '../../../common/routes/surfaceReportTypes';
 import { runResponseSurface } from '../../engine/routes/analysisRoutes';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { MutedText } from '../../kit/text/MutedText';
@@ -28,7 +29,7 @@ import {
 import { NodeCombobox } from '../pickers/NodeCombobox';
 import { ResponseSurfaceHeatMap } from './ResponseSurfaceHeatMap';
 import type { SurfaceViewName } from './responseSurfaceKind';
-import { isSurface, type ResponseSurfaceReport, type Surface } from './surfaceReport';
+import { isSurface, type Surface } from './surfaceReport';
 import { heatMapWidth, SURFACE_BIN_CHOICES, SURFACE_COLOR } from './surfaceTexts';
 
 const ResponseSurface3D = lazy(async () => ({
@@ -90,7 +91,7 @@ export function ResponseSurfacePage({
     settings.nodes,
     eligible.filter((entry) => entry !== target),
   );
-  const data = analysis.data as ResponseSurfaceReport | undefined;
+  const { data } = analysis;
   const report = data?.cells || data?.noExactJoint ? data : undefined;
   const state = particlePageState(page, {
     hasReport: !!report,

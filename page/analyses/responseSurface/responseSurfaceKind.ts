@@ -1,10 +1,10 @@
 import { GridRegular } from '@fluentui/react-icons';
+import type { ResponseSurfaceReport } from '../../../common/routes/surfaceReportTypes';
 import { runResponseSurface } from '../../engine/routes/analysisRoutes';
 import { type NodeRef, nodeRefList, nodeRefName } from '../blocks/nodeRefs';
 import { SurfaceIcon } from '../catalogue/AnalysisIcons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { readAnew } from '../recompute/readAnew';
-import type { ResponseSurfaceReport } from './surfaceReport';
 
 export type SurfaceViewName = 'chart' | 'surface';
 
@@ -22,6 +22,9 @@ declare module '../../../common/document/analysisTypes' {
       sample?: boolean;
       defaultView?: SurfaceViewName;
     };
+  }
+  interface AnalysisData {
+    responseSurface: ResponseSurfaceReport;
   }
 }
 
@@ -47,8 +50,7 @@ export const responseSurfaceKind = defineAnalysis({
   },
   subtitle(model, { settings, data }) {
     const [ref] = nodeRefList([settings.target].filter(Boolean));
-    const target =
-      (data as ResponseSurfaceReport | undefined)?.target?.name ?? (ref && nodeRefName(model, ref));
+    const target = data?.target?.name ?? (ref && nodeRefName(model, ref));
     const inputs = nodeRefList(settings.nodes).map((each) => nodeRefName(model, each));
     return target && (inputs.length > 1 ? `${target} ← ${inputs[0]} × ${inputs[1]}` : target);
   },

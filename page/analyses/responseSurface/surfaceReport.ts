@@ -1,41 +1,4 @@
-/** The mean of a target over the joint grid of two drivers. */
-export interface ResponseSurfaceReport {
-  x?: ResponseSurfaceAxis;
-  y?: ResponseSurfaceAxis;
-  /** By the category of x, then of y. */
-  cells?: (ResponseSurfaceCell | undefined)[][];
-  target?: { name?: string };
-  /** Target and drivers are jointly normal, and every mean is closed form. */
-  exact?: boolean;
-  /** Read from recorded draws of the exact laws; `label` says so in the engine's words. */
-  sampledFromExactLaw?: boolean;
-  label?: string;
-  /** There is no surface; `offer` "sampled" says that draws can be made of the exact laws. */
-  noExactJoint?: boolean;
-  message?: string;
-  offer?: string;
-}
-
-export interface ResponseSurfaceAxis {
-  name: string;
-  categories: SurfaceCategory[];
-}
-
-/** A state, or a range with its ends or its middle. */
-interface SurfaceCategory {
-  label?: string;
-  lo?: number;
-  hi?: number;
-  mid?: number;
-}
-
-interface ResponseSurfaceCell {
-  /** Particles in it. */
-  count?: number;
-  mean?: number | null;
-  exact?: boolean;
-  probability?: number;
-}
+import type { ResponseSurfaceCell, ResponseSurfaceReport } from '../../../common/routes/surfaceReportTypes';
 
 export type Surface = ResponseSurfaceReport & Required<Pick<ResponseSurfaceReport, 'x' | 'y' | 'cells'>>;
 

@@ -1,8 +1,9 @@
+import type { ResponseSurfaceAxis } from '../../../common/routes/surfaceReportTypes';
 import { axisNumber, type NumberText, numbersApart, numbersInSteps } from '../../kit/charts/axisNumber';
 import { truncateText } from '../../kit/charts/chartText';
 import { hexToRgb } from '../../kit/charts/displayColours';
 import { widestText } from '../../kit/charts/textMeasure';
-import { allMeans, type ResponseSurfaceAxis, type Surface } from './surfaceReport';
+import { allMeans, type Surface } from './surfaceReport';
 
 /** Into how many parts a numeric driver can be cut. */
 export const SURFACE_BIN_CHOICES = [5, 8, 10, 12, 16] as const;

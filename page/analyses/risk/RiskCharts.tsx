@@ -2,6 +2,7 @@ import { makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/r
 import { useState } from 'react';
 import type { PercentileGrid } from '../../../common/results/percentileGrid';
 import { displayCurve } from '../../../common/results/resultCurves';
+import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { paletteColor } from '../../kit/charts/seriesPalette';
@@ -17,7 +18,7 @@ import { caseMarginal, storedMarginal } from './ddRiskFigures';
 import { ExceedanceChart, type ExceedanceSeries } from './ExceedanceChart';
 import { RiskCaseHead, RiskNodeName } from './RiskTables';
 import { nodeColorIn, nodeColorKey, type RiskNode, riskNodeKey, riskNodeLabel } from './riskNodes';
-import type { RiskCaseResult, RiskNodeFigures } from './riskReport';
+import type { RiskCaseResult } from './riskReport';
 import { formatPercentNumber } from './riskTexts';
 import { type RiskView, useRiskView } from './riskView';
 import { TailChart } from './TailChart';

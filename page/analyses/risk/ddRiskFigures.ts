@@ -2,10 +2,10 @@ import type { Model, Node } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { type Distribution, storedDistribution } from '../../../common/results/distribution';
 import { buildMarginalBins, type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
+import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { NodeRef } from '../blocks/nodeRefs';
 import { DD_PERCENTILE_GRID, RISK_LEVELS } from './riskLevels';
-import type { RiskNodeFigures } from './riskReport';
 
 const CURVE_POINTS = 48;
 

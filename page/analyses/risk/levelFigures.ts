@@ -1,7 +1,8 @@
+import type { FiguresByLevel, RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import { type AccuracyDisplay, ownErrorForDisplay } from '../../engine/figures/figureAccuracy';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { exactLawOf, percentilesLaw, RISK_LEVELS, riskValueAt } from './riskLevels';
-import type { FiguresByLevel, RiskCaseResult, RiskNodeFigures } from './riskReport';
+import type { RiskCaseResult } from './riskReport';
 import type { LevelFill } from './useRiskLevelFill';
 
 /** One figure at the chosen level. */

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
 import { binsQuantile, marginalBins } from '../../../common/results/marginalBins';
+import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import { forgetModelToken, rememberModelToken } from '../../engine/client/modelToken';
 import { answeringEngine } from '../../engine/client/testing/realEngine';
 import { resolveParticleScope, WHOLE_MODEL } from '../particles/particleScope';
@@ -10,7 +11,7 @@ import { riskEligibleNodes } from './riskEligibleNodes';
 import { riskValueAt } from './riskLevels';
 import { riskNodeLabel, riskNodesOf } from './riskNodes';
 import { readRiskFigures } from './riskRead';
-import { type RiskNodeFigures, storedRiskCases } from './riskReport';
+import { storedRiskCases } from './riskReport';
 import { formatCursorValue, formatRiskFigure } from './riskTexts';
 import { isHeldValue, tailCursor } from './TailChart';
 

@@ -1,6 +1,6 @@
 import type { ExactForm } from '../../../common/document/resultTypes';
 import { storedDistribution } from '../../../common/results/distribution';
-import type { RiskNodeFigures } from './riskReport';
+import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 
 /** The levels in per cent at which figures are stored. */
 export const RISK_LEVELS = [90, 95, 99, 99.5, 99.9] as const;

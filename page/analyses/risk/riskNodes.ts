@@ -1,5 +1,6 @@
+import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import { paletteColor } from '../../kit/charts/seriesPalette';
-import type { RiskCaseResult, RiskNodeFigures } from './riskReport';
+import type { RiskCaseResult } from './riskReport';
 
 /** A node of the result, whatever the case. */
 export interface RiskNode {

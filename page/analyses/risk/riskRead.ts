@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import type { AnalysisEngine } from '../../../common/routes/analysisRouteTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
@@ -8,11 +9,10 @@ import { isOnParticles } from '../../model/cases/isOnParticles';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { noTailFiguresNote } from '../blocks/ddFallback';
 import type { NodeRef } from '../blocks/nodeRefs';
-import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { describeLeftOutNodes } from '../pickers/leftOutNodes';
 import { ddRiskFigures } from './ddRiskFigures';
 import { RISK_LEVELS } from './riskLevels';
-import { caseResultOf, type RiskAnswer, type RiskCaseResult, type RiskReport } from './riskReport';
+import { caseResultOf, type RiskCaseResult, type RiskReport } from './riskReport';
 
 interface RiskRequest {
   nodes: readonly NodeRef[];
@@ -51,7 +51,7 @@ export async function readRiskFigures(
       continue;
     }
     const config = { nodes: drawn, dataSet: caseId, alphas: RISK_LEVELS, calcId };
-    const answer = await runRisk<RiskAnswer>(model, config, { signal });
+    const answer = await runRisk(model, config, { signal });
     isNetworkMissing ||= !!answer.reportSummary?.networksNotCalculated?.length;
     const read = caseResultOf(caseId, { ...answer, engine: 'tpx' });
     cases.push({ ...read, nodes: [...read.nodes, ...figures] });

@@ -1,6 +1,5 @@
-import type { ExactForm } from '../../../common/document/resultTypes';
-import type { AnalysisEngine } from '../catalogue/analysisDefinition';
-import type { LeftOutNode } from '../pickers/leftOutNodes';
+import type { AnalysisEngine, LeftOutNode } from '../../../common/routes/analysisRouteTypes';
+import type { RiskAnswer, RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 
 /** The tails of some nodes in one or more cases. */
 export interface RiskReport {
@@ -20,45 +19,6 @@ export interface RiskCaseResult {
   notCoveredDetail?: LeftOutNode[];
   /** Names of nodes without numbers. */
   skippedDiscrete?: string[];
-}
-
-/** Figures by level: the key is the level's text, as "99.5". */
-export type FiguresByLevel = Record<string, number | null | undefined>;
-
-export interface RiskNodeFigures {
-  node: string;
-  network?: string;
-  name?: string;
-  /** Particles behind the figures; 0 for discretisation. */
-  n?: number;
-  mean?: number | null;
-  min?: number;
-  max?: number;
-  median?: number;
-  /** The value at risk. */
-  var?: FiguresByLevel;
-  /** The mean beyond it. */
-  cvar?: FiguresByLevel;
-  varSe?: FiguresByLevel;
-  cvarSe?: FiguresByLevel;
-  percentiles?: [percent: number, value: number][];
-  /** Values, and the probabilities of greater ones. */
-  exceedance?: [value: number, share: number][];
-  /** Without sampling error. */
-  exact?: boolean;
-  exactForm?: ExactForm;
-}
-
-/** The answer of the engine for one case. */
-export interface RiskAnswer {
-  engine?: AnalysisEngine;
-  nodes?: RiskNodeFigures[];
-  reportSummary?: {
-    networksNotCalculated?: string[];
-    nodesNotCovered?: string[];
-    nodesNotCoveredDetail?: LeftOutNode[];
-    nodesSkippedDiscrete?: string[];
-  };
 }
 
 export function caseResultOf(caseId: string, { nodes = [], reportSummary = {}, engine }: RiskAnswer) {

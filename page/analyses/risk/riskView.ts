@@ -1,9 +1,10 @@
 import { createContext, useContext } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import type { AccuracyDisplay } from '../../engine/figures/figureAccuracy';
 import type { LevelFigures } from './levelFigures';
 import type { NodeColors, RiskNode } from './riskNodes';
-import type { RiskCaseResult, RiskNodeFigures } from './riskReport';
+import type { RiskCaseResult } from './riskReport';
 
 export type ShownFigures = 'both' | 'var' | 'cvar';
 

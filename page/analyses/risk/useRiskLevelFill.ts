@@ -1,7 +1,8 @@
 import { useEffect, useMemo, useState } from 'react';
+import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import { evaluateLaw } from '../../engine/routes/evaluateRoute';
 import { exactLawOf, riskValueAt } from './riskLevels';
-import type { RiskCaseResult, RiskNodeFigures } from './riskReport';
+import type { RiskCaseResult } from './riskReport';
 
 /** Figures at a level that the stored result lacks. */
 export interface LevelFill {

@@ -1,10 +1,10 @@
+import type { MutualInformationRow } from '../../../common/routes/sensitivityReportTypes';
 import { CHART_FONT, truncateText } from '../../kit/charts/chartText';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import { MutedText } from '../../kit/text/MutedText';
 import { useInk } from '../../widgets/charts/useInk';
 import { originLines } from './inputTip';
-import type { MutualInformationRow } from './sensitivityTypes';
 
 const WIDTH = 820;
 const MARGIN = 6;

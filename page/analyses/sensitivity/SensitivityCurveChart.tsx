@@ -1,4 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
+import type { SensitivityCurve } from '../../../common/routes/sensitivityReportTypes';
 import { axisNumber } from '../../kit/charts/axisNumber';
 import { evenTicks } from '../../kit/charts/axisTicks';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
@@ -10,7 +11,6 @@ import { CURVE_COLOR } from '../../widgets/charts/chartColors';
 import { percentileKey } from '../../widgets/charts/chartNumbers';
 import { useInk } from '../../widgets/charts/useInk';
 import { inputKey } from './keepTopInputs';
-import type { SensitivityCurve } from './sensitivityTypes';
 import { type Point, smoothCurvePath } from './smoothCurvePath';
 
 const SIZE = { width: 300, height: 204 };

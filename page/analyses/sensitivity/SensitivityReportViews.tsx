@@ -17,7 +17,7 @@ import { isNumericTarget } from './SensitivityOptions';
 import { SensitivityTables } from './SensitivityTables';
 import { reportOfCase } from './sensitivityRuns';
 import { graphTitle, parsePercentiles, SENSITIVITY_VIEW_HINTS } from './sensitivityTexts';
-import type { SensitivityReport, SensitivityView } from './sensitivityTypes';
+import type { CaseReport, SensitivityView } from './sensitivityTypes';
 import { TornadoChart } from './TornadoChart';
 import type { SensitivityState } from './useSensitivityState';
 
@@ -34,7 +34,7 @@ interface StateProps {
 
 interface ReportProps extends StateProps {
   /** As the views show it. */
-  report: SensitivityReport;
+  report: CaseReport;
 }
 
 /** The names under which the report is shown. */

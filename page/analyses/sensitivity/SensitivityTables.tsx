@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
+import type { SensitivityTable } from '../../../common/routes/sensitivityReportTypes';
 import { alignFigures } from '../../kit/blocks/alignFigures';
 import { ExactMark } from '../../kit/blocks/ExactnessTags';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
@@ -9,7 +10,7 @@ import { tsvFromRows } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
 import { summaryStatLabel } from '../blocks/statisticLabels';
 import { capitalProbability, isMissingFigure, sensitivityCellText } from './sensitivityTexts';
-import type { SensitivitySettings, SensitivityTable } from './sensitivityTypes';
+import type { SensitivitySettings } from './sensitivityTypes';
 
 const useStyles = makeStyles({
   list: { display: 'flex', flexDirection: 'column', gap: '8px' },

@@ -1,3 +1,4 @@
+import type { TornadoBar, TornadoGraph } from '../../../common/routes/sensitivityReportTypes';
 import { type AccuracyDisplay, ownErrorForDisplay } from '../../engine/figures/figureAccuracy';
 import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { numbersApart } from '../../kit/charts/axisNumber';
@@ -12,7 +13,6 @@ import { tornadoNumber } from '../../widgets/charts/chartNumbers';
 import { useInk } from '../../widgets/charts/useInk';
 import { originLines } from './inputTip';
 import { widestFirst } from './keepTopInputs';
-import type { TornadoBar, TornadoGraph } from './sensitivityTypes';
 
 const WIDTH = 920;
 const PLOT = { left: 430, right: 894 };

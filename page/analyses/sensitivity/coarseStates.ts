@@ -1,8 +1,8 @@
 import type { Model } from '../../../common/document/documentTypes';
+import type { SensitivityReport } from '../../../common/routes/sensitivityReportTypes';
 import { reachesWithinStep } from '../../model/dynamic/lagRules';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { checkOpenStates } from '../../rules/problems/calculationWarnings';
-import type { SensitivityReport } from './sensitivityTypes';
 
 /** Inputs of which a calculation can't tell what they say of the values above them, in sentences. */
 export function coarseStatesNotes(model: Model, networkId: string, report: SensitivityReport): string[] {

@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
+import type { ReportedInput, SensitivityReport } from '../../../common/routes/sensitivityReportTypes';
 import { userNetworks } from '../../model/networks/ownedNetworks';
-import type { ReportedInput, SensitivityReport } from './sensitivityTypes';
 
 /** The report with the network behind the name of each input that shares it with a node of another network. */
 export function withDistinctInputs(report: SensitivityReport, model: Model): SensitivityReport {

@@ -1,24 +1,14 @@
+import { reasonOf } from '../../engine/client/failureReason';
+import { plainEngineError } from '../../engine/client/plainEngineError';
+
 const NOT_CONVERTED =
   'The engine could not run this sensitivity analysis on this case (a known limit of Dynamic Discretisation for some models). Try the TRAVEX engine in Model settings → Engine, then recalculate.';
 
-/** What the engine calls things, and what the user knows them as. */
-const WORDS: [RegExp, string][] = [
-  [/\s*\((?:it )?may be rao[- ]?blackwellised\s*\/?\s*marginal[- ]?only\)/gi, ''],
-  [/rao[- ]?blackwellised\s*\/?\s*marginal[- ]?only/gi, 'computed exactly'],
-  [/(?:warm (?:tpx|particle) |particle )population/gi, 'particle-engine results'],
-  [/per-particle samples/gi, 'particle-engine results'],
-];
-
 /** Says a failure of the engine in words that lead on. */
-export function explainSensitivityError(message: string): string {
-  if (/static conversion|precalculate/i.test(message)) return NOT_CONVERTED;
-  if (
-    /expression errors discovered|contains negative values or is all zero|contains no probability/i.test(
-      message,
-    )
-  )
-    return unfinishedModel(message);
-  return WORDS.reduce((text, [engineWord, word]) => text.replace(engineWord, word), message);
+export function explainSensitivityError(error: Error): string {
+  const reason = reasonOf(error);
+  if (reason === 'not_convertible') return NOT_CONVERTED;
+  return reason === 'empty_table' ? unfinishedModel(error.message) : plainEngineError(error.message);
 }
 
 function unfinishedModel(message: string) {

@@ -1,4 +1,4 @@
-import type { ReportedInput } from './sensitivityTypes';
+import type { ReportedInput } from '../../../common/routes/sensitivityReportTypes';
 
 /** Where the figures of an input come from, one line each. */
 export function originLines({

@@ -1,5 +1,9 @@
+import type {
+  ReportedInput,
+  SensitivityReport,
+  TornadoBar,
+} from '../../../common/routes/sensitivityReportTypes';
 import { KEY_SEP } from '../particles/particleScope';
-import type { ReportedInput, SensitivityReport, TornadoBar } from './sensitivityTypes';
 
 /** The report with its strongest inputs only: those with the widest bars, else the first ones of the ranking. */
 export function keepTopInputs(report: SensitivityReport, count: number): SensitivityReport {

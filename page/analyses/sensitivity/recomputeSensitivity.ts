@@ -1,4 +1,5 @@
 import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
+import type { SensitivityReport } from '../../../common/routes/sensitivityReportTypes';
 import { wasCancelled } from '../../calculation/run/useAnalysisCancel';
 import { runSensitivity } from '../../engine/routes/analysisRoutes';
 import { runWithDdFallback } from '../blocks/ddFallback';
@@ -9,7 +10,7 @@ import { placeOf } from '../recompute/readAnew';
 import { explainSensitivityError } from './explainSensitivityError';
 import { movedChoices, refusalOf, sensitivityCandidates, startChoices } from './sensitivityCandidates';
 import { refsOf } from './sensitivityRequests';
-import type { SensitivityAnalysis, SensitivityData, SensitivityReport } from './sensitivityTypes';
+import type { SensitivityAnalysis } from './sensitivityTypes';
 
 /** Asks in each case of the analysis what its page asked last. */
 export async function recomputeSensitivity(
@@ -18,7 +19,7 @@ export async function recomputeSensitivity(
 ): Promise<Recomputed> {
   const [own = '', ...others] = run.caseIds;
   const { report, engine } = await sensitivityIn(run, analysis, own);
-  const before = (analysis.data as SensitivityData | undefined)?.byCase ?? {};
+  const before = analysis.data?.byCase ?? {};
   const byCase: Record<string, SensitivityReport> = { [own]: report };
   for (const caseId of others)
     try {
@@ -35,13 +36,13 @@ async function sensitivityIn(run: RecomputeRun, analysis: SensitivityAnalysis, c
   const { model, signal, calcId, engine } = run;
   const wholeModel = analysis.scope.networkId === WHOLE_MODEL;
   const request = { ...questionOf(run, analysis, caseId), ...placeOf(analysis.settings, caseId), calcId };
-  const ask = (config: AnalysisConfig) => runSensitivity<SensitivityReport>(model, config, { signal });
+  const ask = (config: AnalysisConfig) => runSensitivity(model, config, { signal });
   if (engine === 'dd' && !wholeModel) return { report: await ask(request), engine };
   return runWithDdFallback({
     particle: () => ask({ ...request, engine: 'tpx' }),
     dd: () => ask(request),
     // Only particles span several networks.
-    isFatal: (error) => wholeModel || wasCancelled(signal, error) || !!particleTrouble(error.message),
+    isFatal: (error) => wholeModel || wasCancelled(signal, error) || !!particleTrouble(error),
     explain: explainSensitivityError,
   });
 }

@@ -1,6 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
+import type { SensitivityReport } from '../../../common/routes/sensitivityReportTypes';
 import { runSensitivity } from '../../engine/routes/analysisRoutes';
+import { markedError } from '../../engine/routes/routeClient';
 import { coarseStatesNotes } from './coarseStates';
 import { withDistinctInputs } from './distinctInputs';
 import { explainSensitivityError } from './explainSensitivityError';
@@ -15,7 +17,7 @@ import {
 import { readSensitivity } from './sensitivityRequests';
 import { isChanged, reportOfCase } from './sensitivityRuns';
 import { parsePercentiles, sensitivityCellText } from './sensitivityTexts';
-import type { SensitivityReport, SensitivitySettings } from './sensitivityTypes';
+import type { SensitivitySettings } from './sensitivityTypes';
 import { smoothCurvePath } from './smoothCurvePath';
 
 vi.mock('../../engine/routes/analysisRoutes', () => ({ runSensitivity: vi.fn() }));
@@ -189,7 +191,7 @@ test('discretisation stands in where the particle engine refuses, but not for lo
   const { report, engine } = await readSensitivity(manual, run());
   expect({ engine, refused: report.fallback?.refused }).toEqual({ engine: 'dd', refused: 'Too wide.' });
 
-  asked.mockRejectedValueOnce(new Error('The particle-engine results for this case are no longer loaded.'));
+  asked.mockRejectedValueOnce(markedError('They are no longer loaded.', { reason: 'model_not_cached' }));
   await expect(readSensitivity(manual, run())).rejects.toThrow('no longer loaded');
   asked.mockRejectedValueOnce(new Error('Too wide.'));
   await expect(readSensitivity(manual, { signal: AbortSignal.abort(), calcId: '' })).rejects.toThrow(
@@ -280,7 +282,10 @@ test('texts of the user and of the engine', () => {
   ]);
   expect(
     explainSensitivityError(
-      'Expression errors discovered in network: Dam The NPT of node "Level" contains no probability',
+      markedError(
+        'Expression errors discovered in network: Dam The NPT of node "Level" contains no probability',
+        { reason: 'empty_table' },
+      ),
     ),
   ).toMatch(/^The model didn't finish calculating — network “Dam”, node “Level” produced/);
 });

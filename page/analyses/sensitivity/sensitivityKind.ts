@@ -3,11 +3,14 @@ import { nodeRefList, nodeRefName, shortNameList } from '../blocks/nodeRefs';
 import { TornadoIcon } from '../catalogue/AnalysisIcons';
 import { defineAnalysis } from '../catalogue/analysisDefinition';
 import { recomputeSensitivity } from './recomputeSensitivity';
-import type { SensitivitySettings } from './sensitivityTypes';
+import type { SensitivityData, SensitivitySettings } from './sensitivityTypes';
 
 declare module '../../../common/document/analysisTypes' {
   interface AnalysisSettings {
     sensitivity: SensitivitySettings;
+  }
+  interface AnalysisData {
+    sensitivity: SensitivityData;
   }
 }
 

@@ -1,16 +1,20 @@
 import type { Model } from '../../../common/document/documentTypes';
-import type { AnalysisConfig, SensitivityFigures } from '../../../common/routes/analysisRouteTypes';
+import type {
+  AnalysisConfig,
+  AnalysisEngine,
+  SensitivityFigures,
+} from '../../../common/routes/analysisRouteTypes';
+import type { SensitivityReport } from '../../../common/routes/sensitivityReportTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { runSensitivity } from '../../engine/routes/analysisRoutes';
 import { runWithDdFallback } from '../blocks/ddFallback';
 import type { NodeRef } from '../blocks/nodeRefs';
-import type { AnalysisEngine } from '../catalogue/analysisDefinition';
 import { particleTrouble } from '../particles/particleReadiness';
 import type { ScopeEntry } from '../particles/particleScope';
 import { explainSensitivityError } from './explainSensitivityError';
 import type { SensitivityCandidates, SensitivityChoices } from './sensitivityCandidates';
 import { parsePercentiles, SENSITIVITY_SUMMARY_STATS } from './sensitivityTexts';
-import type { SensitivityReport } from './sensitivityTypes';
+import type { CaseReport } from './sensitivityTypes';
 
 const USUAL_PERCENTILES = [5, 25, 50, 75, 95];
 
@@ -34,7 +38,7 @@ export interface SensitivityQuestion {
 }
 
 interface SensitivityAnswer {
-  report: SensitivityReport;
+  report: CaseReport;
   engine: AnalysisEngine;
   /** The inputs in the order of the report. */
   inputs: readonly ScopeEntry[];
@@ -52,11 +56,11 @@ export async function readSensitivity(
     particle: () => askParticles(question, run),
     dd: () => askDiscretised(question, run),
     // What a calculation repairs is repaired, and only particles span several networks.
-    isFatal: ({ name, message }) =>
+    isFatal: (error) =>
       candidates.scope.wholeModel ||
       run.signal.aborted ||
-      name === 'AbortError' ||
-      !!particleTrouble(message),
+      error.name === 'AbortError' ||
+      !!particleTrouble(error),
     explain: explainSensitivityError,
   });
   return { ...answer, inputs };
@@ -106,11 +110,11 @@ function askParticles(
 ): Promise<SensitivityReport> {
   const sample = question.choices.sample && { sample: true };
   const config = { ...configOf(question), engine: 'tpx', calcId, ...sample, ...more };
-  return runSensitivity<SensitivityReport>(question.model, config, { signal });
+  return runSensitivity(question.model, config, { signal });
 }
 
 function askDiscretised(question: SensitivityQuestion, { signal, calcId }: AnalysisRun) {
-  return runSensitivity<SensitivityReport>(question.model, { ...configOf(question), calcId }, { signal });
+  return runSensitivity(question.model, { ...configOf(question), calcId }, { signal });
 }
 
 function configOf({ choices, candidates, inputs }: SensitivityQuestion): AnalysisConfig {

@@ -20,9 +20,9 @@ import {
 } from './sensitivityCandidates';
 import { readSensitivity, refsOf, reportSettingsOf, type SensitivityQuestion } from './sensitivityRequests';
 import type {
+  CaseReport,
   SensitivityAnalysis,
   SensitivityData,
-  SensitivityReport,
   SensitivitySettings,
 } from './sensitivityTypes';
 
@@ -150,10 +150,9 @@ export function readOtherCases(
     throwIfCancelled(run.signal);
     const analysis = presentAnalysis(analysisId);
     if (!analysis) return true;
-    const data = analysis.data as SensitivityData;
-    const byCase = { ...data.byCase, [caseId]: report };
+    const byCase = { ...analysis.data?.byCase, [caseId]: report };
     const origin = { from: model, caseIds: Object.keys(byCase) };
-    await storeAnalysisResult(analysisId, { ...data, byCase }, analysis.engine ?? 'tpx', origin);
+    await storeAnalysisResult(analysisId, { ...analysis.data, byCase }, analysis.engine ?? 'tpx', origin);
     return true;
   });
 }
@@ -162,10 +161,9 @@ export function readOtherCases(
 export function reportOfCase(
   { data, settings, scope }: SensitivityAnalysis,
   caseId: string,
-): SensitivityReport | undefined {
-  const stored = data as SensitivityData | undefined;
-  if (stored?.byCase) return stored.byCase[caseId];
-  return caseId === (settings?.dataSetId ?? scope.dataSetId) ? stored : undefined;
+): CaseReport | undefined {
+  if (data?.byCase) return data.byCase[caseId];
+  return caseId === (settings?.dataSetId ?? scope.dataSetId) ? data : undefined;
 }
 
 /** The reports of other cases that may stand beside a new one: of the same target, and not out of date. */
@@ -173,12 +171,11 @@ function keptReports(
   model: Model,
   analysis: SensitivityAnalysis,
   { target, targetNetwork }: SensitivityChoices,
-): Record<string, SensitivityReport> {
+): Record<string, CaseReport> {
   const { settings } = analysis;
   const isSame = settings.targetNode === target && settings.targetNetwork === targetNetwork;
   if (!isSame || isAnalysisStale(model, analysis)) return {};
-  const { byCase } = (analysis.data ?? {}) as SensitivityData;
   const ownCase = analysisCaseId(analysis);
   const own = ownCase && reportOfCase(analysis, ownCase);
-  return byCase ?? (own ? { [ownCase]: own } : {});
+  return analysis.data?.byCase ?? (own ? { [ownCase]: own } : {});
 }

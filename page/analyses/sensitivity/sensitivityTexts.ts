@@ -1,8 +1,9 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { SWEPT_STATISTICS } from '../../../common/results/statistics';
+import type { TornadoGraph } from '../../../common/routes/sensitivityReportTypes';
 import { withMinusSign } from '../../../common/text/minusSign';
 import { summaryStatLabel } from '../blocks/statisticLabels';
-import type { SensitivityView, TornadoGraph } from './sensitivityTypes';
+import type { SensitivityView } from './sensitivityTypes';
 
 export const SENSITIVITY_SUMMARY_STATS: string[] = [...SWEPT_STATISTICS];
 export const PERCENTILE_PRESETS = [

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef, useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import type { SensitivityReport } from '../../../common/routes/sensitivityReportTypes';
 import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
@@ -31,7 +32,7 @@ import {
   readOtherCases,
   reportOfCase,
 } from './sensitivityRuns';
-import type { SensitivityAnalysis, SensitivityReport, SensitivityView } from './sensitivityTypes';
+import type { CaseReport, SensitivityAnalysis, SensitivityView } from './sensitivityTypes';
 
 export interface SensitivityState {
   analysis: SensitivityAnalysis;
@@ -54,8 +55,8 @@ export interface SensitivityState {
   dirty: boolean;
   status: AnalysisRunStatus;
   /** The stored report of the case shown, and what the views show of it. */
-  report?: SensitivityReport;
-  shown?: SensitivityReport;
+  report?: CaseReport;
+  shown?: CaseReport;
   view: SensitivityView;
   setView(view: SensitivityView): void;
   /** Which of the tornado graphs is shown. */
@@ -103,8 +104,8 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
     caseId,
     source: 'Sensitivity analysis',
     needsParticles: usesParticles,
-    explain: (message) => {
-      failure.current = explainSensitivityError(message);
+    explain: (error) => {
+      failure.current = explainSensitivityError(error);
       return failure.current;
     },
   });

@@ -147,12 +147,19 @@ function StepsAheadTable({ report: { forecast, threshold } }: { report: TimeSeri
       </div>
       {threshold && (
         <MutedText>
-          “By this step” is the chance of going {crossing} at any step up to it, counted over{' '}
-          {threshold.particles.toLocaleString('en-GB')} simulated courses.
+          {`“By this step” is the chance of going ${crossing} at any step up to it: ${reckonedText(threshold)}`}
         </MutedText>
       )}
     </>
   );
+}
+
+function reckonedText({ particles, integrationError, countingError }: SeriesThreshold) {
+  const count = particles.toLocaleString('en-GB');
+  const error = (size = 0) => `error under ${Math.max(1, Math.ceil(1e4 * size)) / 1e4}`;
+  return integrationError === undefined
+    ? `counted over ${count} simulated courses (${error(countingError)}).`
+    : `each particle's forecasts are jointly Normal, and the region is integrated numerically (${error(integrationError)}), then averaged over ${count} particles.`;
 }
 
 /** "above 20" */

@@ -45,7 +45,7 @@ function SeriesOfNetwork({ analysis, networkId }: { analysis: TimeSeriesAnalysis
   const caseId = analysisCaseId(analysis) ?? model.dataSets[0]?.id ?? '';
   const read = useParticleRead({ caseId, source: 'Time series' });
   useSavedSetPickup(model, [caseId], read.caseReady && !read.calcedDD);
-  const report = resultOf(analysis.data);
+  const report = analysis.data?.oneStep?.length ? analysis.data : undefined;
   const threshold = useThreshold(report);
   const hasReport = !!report;
   const locked = !!analysis.locked;
@@ -106,12 +106,6 @@ function SeriesOfNetwork({ analysis, networkId }: { analysis: TimeSeriesAnalysis
       )}
     </PageColumn>
   );
-}
-
-/** Nothing while the analysis holds no course of a series. */
-function resultOf(data: unknown): TimeSeriesReport | undefined {
-  const report = data as TimeSeriesReport | undefined;
-  return report?.oneStep?.length ? report : undefined;
 }
 
 type ThresholdChoice = Pick<ThresholdFields, 'text' | 'onText' | 'below' | 'onBelow'> & {

@@ -14,6 +14,9 @@ declare module '../../../common/document/analysisTypes' {
   interface AnalysisSettings {
     timeSeries: TimeSeriesSettings;
   }
+  interface AnalysisData {
+    timeSeries: TimeSeriesReport;
+  }
 }
 
 export const timeSeriesKind = defineAnalysis({
@@ -39,7 +42,7 @@ export const timeSeriesKind = defineAnalysis({
     const data = await readTimeSeries(run, {
       networkId: analysis.settings.networkId ?? analysis.scope.networkId,
       caseId: analysisCaseId(analysis) ?? '',
-      threshold: (analysis.data as TimeSeriesReport | undefined)?.threshold,
+      threshold: analysis.data?.threshold,
     });
     return { data, engine: 'tpx' };
   },

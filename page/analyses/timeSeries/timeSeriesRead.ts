@@ -4,7 +4,7 @@ import type { TimeSeriesReport } from '../../../common/routes/seriesReportTypes'
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { timeSeriesConditioning } from '../../data/timeTable/seriesConditioning';
 import { missingParticleValuesText } from '../../engine/figures/figureTexts';
-import { runHypothesis } from '../../engine/routes/analysisRoutes';
+import { runTimeSeries } from '../../engine/routes/analysisRoutes';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { networkById } from '../../model/store/storeModelHelpers';
 
@@ -49,7 +49,7 @@ export async function readTimeSeries(
   const request = timeSeriesAnalysisRequest(model, networkId, caseId);
   if (!request) throw new Error('Its network is no longer a time series');
   const asked = threshold && { threshold: { value: threshold.value, below: threshold.below } };
-  const report = await runHypothesis<TimeSeriesReport>(model, { ...request, ...asked, calcId }, { signal });
+  const report = await runTimeSeries(model, { ...request, ...asked, calcId }, { signal });
   if (!report.error) return report;
   const { nodes = [] } = networkById(model, networkId) ?? {};
   const missing = missingParticleValuesText(report, (id) => nodes.find((node) => node.id === id)?.name || id);

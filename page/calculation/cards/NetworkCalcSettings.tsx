@@ -54,7 +54,7 @@ export function NetworkCalcSettings({ network, hint }: { network: Network; hint:
         {isParticle ? (
           <AppTooltip
             relationship="description"
-            content="Open Model settings — TRAVEX run mode, particle count, target and seed are set model-wide"
+            content="Open Model settings — TRAVEX run mode, particle count and seed are set model-wide"
           >
             <Button size="small" onClick={() => store().setSettingsOpen('model')}>
               Model settings

@@ -49,7 +49,7 @@ export function PrecisionRunButtons({ offer, allExact, exactTip, tip, preset }: 
     <>
       <AppTooltip
         relationship="description"
-        content="Sign-off precision and maximum particles (Model settings)"
+        content="Sign-off precision and maximum particles, both set in Run to precision"
       >
         <span>
           <MutedText>{precisionRequestWords(offer)}</MutedText>

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Node, NodeConfiguration } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
-import { useApplyProblemFixes } from './problemFixes';
+import { applyProblemFixes } from './problemFixes';
 import { modelProblemsNow } from './useModelProblems';
 
 const formula = (id: string, expression: string, more: Partial<NodeConfiguration> = {}): Node => ({
@@ -62,7 +62,7 @@ test('"Fix all" takes nothing away that was typed or drawn, and is one undo step
   const { setModel, undo } = useModelStore.getState();
   setModel(given, {});
   const { networks } = useModelStore.getState().model;
-  useApplyProblemFixes()();
+  applyProblemFixes();
 
   const { model, past } = useModelStore.getState();
   const [{ nodes, links }] = model.networks;

@@ -6,17 +6,8 @@ import type { ModelProblem, ProblemFix } from '../../rules/problems/modelProblem
 import { functionWithInput } from '../../tables/forms/booleanFunctionEdits';
 import { modelProblemsNow } from './useModelProblems';
 
-/** Applies the change that a problem offers; for a view, always the same function. */
-export function useApplyFix(): typeof applyFix {
-  return applyFix;
-}
-
-/** The same for all changes after which nothing is gone that somebody typed or drew. */
-export function useApplyProblemFixes(): typeof applyProblemFixes {
-  return applyProblemFixes;
-}
-
-function applyFix(fix: ProblemFix): void {
+/** Applies the change that a problem offers. */
+export function applyFix(fix: ProblemFix): void {
   const store = useModelStore.getState();
   // Links within a network and tables are edited in the active one.
   const isElsewhere = 'networkId' in fix && fix.networkId !== store.activeNetworkId;
@@ -92,8 +83,11 @@ export function keepsAll({ code, nodeId, fix }: ModelProblem): boolean {
   }
 }
 
-/** One undo step. After a fix of a node its others are asked for anew: they build on what it says now. */
-function applyProblemFixes(): void {
+/**
+ * Applies all changes after which nothing is gone that somebody typed or drew, in one undo step. After a fix of a node its
+ * others are asked for anew: they build on what it says now.
+ */
+export function applyProblemFixes(): void {
   const { model, past, clearObservations, squashUndoSince } = useModelStore.getState();
   const tried = new Set<string>();
   for (let isDone = false; !isDone; ) {

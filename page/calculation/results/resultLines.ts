@@ -56,10 +56,5 @@ export function meanAndIntervalLines(
   };
 }
 
-/** The engine's refusal of an analysis whose networks were not all calculated together. */
-export function isMissingNetworkParticles(message: string | null | undefined): boolean {
-  return /last calculation of this case did not include/i.test(message ?? '');
-}
-
 export const MISSING_NETWORK_PARTICLES_TEXT =
-  'The last calculation of this case didn’t include every network these nodes are in, so some have no particles in the engine. Calculate now recalculates the networks this analysis reads, for this case, then refreshes it.';
+  'The last calculation of this case didn’t include every network these nodes are in, so some have no particles in the engine. Calculate or Recalculate first calculates the networks this analysis reads, for this case, then refreshes it.';

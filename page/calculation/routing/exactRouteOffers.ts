@@ -10,35 +10,10 @@ import { runToPrecisionOffer } from '../run/calcButtonState';
 import { useCalculate } from '../run/calculateCommand';
 import { isSampledEntry } from './computationKinds';
 import { offerCovers, offerParticles, offerPrice, purchasableOffers, takenAtMaximumOf } from './offerReading';
-import { type MergedRouting, mergedRouting, offerKey, roundedSeconds } from './routingRecords';
+import { mergedRouting, offerKey, roundedSeconds } from './routingRecords';
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 const sumOf = (numbers: readonly number[]) => numbers.reduce((sum, each) => sum + each, 0);
-
-/** What the open exact routes of one network would make exact, and at what price. */
-export function untakenExactRoutes({
-  nodes,
-  couldBuy,
-  couldBuyTotal,
-}: Partial<Pick<MergedRouting, 'nodes' | 'couldBuy' | 'couldBuyTotal'>>): {
-  nodes: number;
-  seconds?: number;
-  text?: string;
-  maximum: number;
-} | null {
-  const isSampled = (id: string) => isSampledEntry(nodes?.[id]);
-  const open = purchasableOffers({ couldBuy }).filter(
-    (offer) => !offer.taken && offerCovers(offer).some(isSampled),
-  );
-  if (!open.length) return null;
-  const seconds = couldBuyTotal ? couldBuyTotal.exactSeconds : summedPrice(open);
-  return {
-    nodes: new Set(open.flatMap(offerCovers).filter(isSampled)).size,
-    ...(isNumber(seconds) && { seconds }),
-    ...(couldBuyTotal?.text && { text: couldBuyTotal.text }),
-    maximum: Math.max(...open.map(offerParticles)),
-  };
-}
 
 function summedPrice(offers: readonly ExactRouteOffer[]) {
   return roundedSeconds(sumOf(offers.map((offer) => offerPrice(offer) ?? 0)));

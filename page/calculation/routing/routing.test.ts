@@ -8,7 +8,6 @@ import {
   modelOfferTotal,
   nodeOfferText,
   runToPrecisionRequest,
-  untakenExactRoutes,
 } from './exactRouteOffers';
 import { exactRouteSpeeds, speedText } from './exactRouteSpeeds';
 import { cheapestNodeOffer } from './offerReading';
@@ -65,7 +64,6 @@ test('over all cases a node counts as sampled when one sampled it, and an offer 
   expect(couldBuy).toHaveLength(1);
   expect(couldBuy[0]).toMatchObject({ seconds: 2, taken: false, takenAtMaximum: 64_000 });
   expect(couldBuyTotal).toEqual({ exactSeconds: 3, text: '1: a · 2: b' });
-  expect(untakenExactRoutes({ nodes, couldBuy, couldBuyTotal })).toMatchObject({ nodes: 2, maximum: 64_000 });
 });
 
 test('an exact claim that the result does not confirm is taken back', () => {

@@ -8,7 +8,7 @@ import type {
 import { computationClass, effectiveKind, isExactEntry, isSampledEntry, kindTexts } from './computationKinds';
 import { offerCovers, offerPrice, purchasableOffers, takenAtMaximumOf } from './offerReading';
 
-export interface MergedRouting {
+interface MergedRouting {
   nodes: Record<string, RoutingNode>;
   couldBuy: ExactRouteOffer[];
   couldBuyTotal?: RoutingRecord['couldBuyTotal'];

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
+import type { NodeResult } from '../../../common/document/resultTypes';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
@@ -316,6 +317,27 @@ test('a network is not calculated from a linked data file that is missing; the o
   expectUnlocked();
   await calculateWithAncestors('weather');
   expect(chance('Case 1', 'rain')).toBeCloseTo(0.2);
+});
+
+test('more particles than the memory holds are refused, with a way out', async () => {
+  open(slowModel(4e9));
+  await calculateCommand();
+  expect(store().calcError).toMatch(/exceeds available heap.*\n\nUse fewer particles/);
+});
+
+test('a card that is moved while curves come takes none of them away', async () => {
+  const model = slowModel(2000);
+  const [first] = model.dataSets;
+  open({ ...model, dataSets: [first, { ...first, id: 'Case 2' }] });
+  await calculateCommand();
+  const sampled = () => engine.requests.filter(({ route }) => route === 'tools/samples').length;
+  const ofFirst = store().model.dataSets[0].results.length;
+  await vi.waitFor(() => expect(sampled()).toBeGreaterThan(ofFirst), { interval: 1 });
+  store().setNodePositions({ a: { x: 1, y: 7 } });
+  const isSmooth = ({ smoothCurve, curveShape }: NodeResult) => !!smoothCurve || curveShape !== undefined;
+  await vi.waitFor(() =>
+    expect(store().model.dataSets.map(({ results }) => results.filter(isSmooth).length)).toEqual([4, 4]),
+  );
 });
 
 test('an engine that ends in the middle is told, and leaves the model free', async () => {

@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
+import { reasonOf } from '../../engine/client/failureReason';
 import { plainEngineError } from '../../engine/client/plainEngineError';
 import { useModelStore } from '../../model/store/modelStore';
 import { blockedEntryMessages } from '../../rules/entries/entryChecks';
@@ -7,13 +8,18 @@ import { blockedEntryMessages } from '../../rules/entries/entryChecks';
 export const NO_STREAM_MESSAGE =
   'The engine has no streaming calculate endpoint (a stale or half-built engine), so this calculation would run without progress and could not be cancelled. Nothing was calculated. Restart the engine (Settings > Engine) and calculate again.';
 
-const TOO_LARGE_ADVICE =
-  "Dynamic Discretisation can't fit this model's junction tree in memory. Run it on the TRAVEX engine (Model settings → Engine), or use a coarser DD convergence — a larger tolerance, e.g. 0.01 — to discretise less finely (you can also raise the engine memory in Settings).";
+const ADVICE: Partial<Record<string, string>> = {
+  out_of_memory:
+    "Dynamic Discretisation can't fit this model's junction tree in memory. Run it on the TRAVEX engine (Model settings → Engine), or use a coarser DD convergence — a larger tolerance, e.g. 0.01 — to discretise less finely (you can also raise the engine memory in Settings).",
+  too_many_particles:
+    'Use fewer particles (Model settings → Engine), or raise the engine memory in Settings.',
+};
 
 /** The engine's message in plain words, and with advice where there is some. */
-export function cleanEngineError(message: string): string {
-  const plain = plainEngineError(message);
-  return /junction-tree size|exceeds available heap/i.test(plain) ? `${plain}\n\n${TOO_LARGE_ADVICE}` : plain;
+export function cleanEngineError(error: Error): string {
+  const plain = plainEngineError(error.message);
+  const advice = ADVICE[reasonOf(error) ?? ''];
+  return advice ? `${plain}\n\n${advice}` : plain;
 }
 
 /** A few words on why a run did not end well. */

@@ -8,6 +8,7 @@ import {
   EngineObservationRefusedError,
   throwIfCancelled,
 } from '../../engine/client/calculateStream';
+import { reasonOf } from '../../engine/client/failureReason';
 import { heldToken } from '../../engine/client/modelToken';
 import { beginRunResources, takeRunResources } from '../../engine/client/runResources';
 import { adoptUnrolledAnswers } from '../../engine/dynamicRun/adoptUnrolledAnswers';
@@ -16,9 +17,9 @@ import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
 import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { pageTurn } from '../../model/document/pageTurns';
+import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import { attachPrecisionReports } from '../precision/precisionReport';
 import { missingValueLines } from '../results/missingValues';
@@ -184,31 +185,41 @@ export function networksIn(results: readonly CaseCalcResult[]): string[] {
   return [...new Set(results.flatMap((each) => each.results.flatMap(({ network }) => network ?? [])))];
 }
 
+/** Counts who smooths: each goes over all results, so the last one is enough. */
+let smoothings = 0;
+
 /** Their samples come later than the results, which need not wait for them: first for what is shown. */
 export async function smoothCurves(): Promise<void> {
+  const own = ++smoothings;
+  const { id } = useModelStore.getState().model;
+  const isWanted = () => own === smoothings && useModelStore.getState().model.id === id;
   await pageTurn();
   const { activeNetworkId, activeCaseId, shownCaseIds } = useModelStore.getState();
   const shown = [activeCaseId, ...shownCaseIds];
-  await smoothResults((caseId, { network }) => network === activeNetworkId && shown.includes(caseId));
-  if (await smoothResults()) adoptUnrolledAnswers();
+  await smoothResults(
+    (caseId, { network }) => isWanted() && network === activeNetworkId && shown.includes(caseId),
+  );
+  await smoothResults(isWanted);
+  if (isWanted()) adoptUnrolledAnswers();
 }
 
-/** Answers false when the model is another one by then. */
-async function smoothResults(isWanted?: (caseId: string, result: NodeResult) => boolean): Promise<boolean> {
+async function smoothResults(isWanted: (caseId: string, result: NodeResult) => boolean): Promise<void> {
   const { model } = useModelStore.getState();
   const smooth = await addSmoothCurves(model, { isWanted });
+  if (smooth === model) return;
+  const curves = new Map(
+    model.dataSets.flatMap(({ results }, i) =>
+      results.map((result, k) => [result, smooth.dataSets[i].results[k]] as const),
+    ),
+  );
+  await calculationEnded();
+  // The model may have been edited meanwhile. Results that are still there get their curves.
   const { model: open, setModel } = useModelStore.getState();
-  if (open.id !== model.id || open.networks !== model.networks) return false;
-  // Something else may have been noted in a case meanwhile.
   const dataSets = open.dataSets.map((each) => {
-    const results = caseById(smooth, each.id)?.results;
-    const isSmoothed =
-      results && results !== each.results && each.results === caseById(model, each.id)?.results;
-    return isSmoothed ? { ...each, results } : each;
+    const results = each.results.map((result) => curves.get(result) ?? result);
+    return results.some((result, i) => result !== each.results[i]) ? { ...each, results } : each;
   });
-  const isChanged = dataSets.some((each, i) => each !== open.dataSets[i]);
-  if (isChanged) setModel({ ...open, dataSets });
-  return true;
+  if (dataSets.some((each, i) => each !== open.dataSets[i])) setModel({ ...open, dataSets });
 }
 
 async function failureOf(error: Error, run: EngineRun, signal: AbortSignal): Promise<'failed' | 'cancelled'> {
@@ -219,27 +230,26 @@ async function failureOf(error: Error, run: EngineRun, signal: AbortSignal): Pro
     console.warn(`${log} a finding was refused:`, observation);
     setCalcError(message);
     setRefusedFinding(refusedFindingRecord(model, observation, message));
-    recordCaseFailures(
-      message,
-      observation.dataSet ? { [observation.dataSet]: message } : undefined,
-      caseIds,
-    );
+    const failing = observation.dataSet ? { [observation.dataSet]: message } : {};
+    recordCaseFailures(message, caseIds, { failing });
     return 'failed';
   }
   if ((error as { unavailable?: boolean }).unavailable) {
     console.warn(`${log} stream unavailable — refusing to run without progress/cancel`);
     setCalcError(NO_STREAM_MESSAGE);
-    recordCaseFailures(NO_STREAM_MESSAGE, undefined, caseIds);
+    recordCaseFailures(NO_STREAM_MESSAGE, caseIds);
     return 'failed';
   }
   console.error(`${log} failed`, error);
-  const message = cleanEngineError(error.message);
-  const diagnosis = /inconsisten/i.test(message)
-    ? await diagnoseInconsistentCases(sent, { caseIds, networkIds, message, signal }).catch(() => null)
-    : null;
+  const message = cleanEngineError(error);
+  const reason = reasonOf(error);
+  const diagnosis =
+    reason === 'inconsistent_findings'
+      ? await diagnoseInconsistentCases(sent, { caseIds, networkIds, message, signal }).catch(() => null)
+      : null;
   if (signal.aborted) return 'cancelled';
   const told = diagnosis?.message ?? message;
   setCalcError(told);
-  recordCaseFailures(told, diagnosis?.failing, caseIds);
+  recordCaseFailures(told, caseIds, { failing: diagnosis?.failing, reason });
   return 'failed';
 }

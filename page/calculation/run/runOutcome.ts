@@ -1,6 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { RunRecord } from '../../../common/document/resultTypes';
 import type { CaseCalcResult, RefusedObservation } from '../../../common/routes/calculationTypes';
+import type { FailureReason } from '../../../common/routes/failureReasons';
 import { takeRunResources } from '../../engine/client/runResources';
 import { engineThatRan, foldRunResources, runActionField } from '../../engine/records/runRecords';
 import { findFindingEntry } from '../../model/cases/observationIndex';
@@ -85,13 +86,13 @@ export function recordCalcTiming(engineMs: number, applyMs: number): void {
 /** Marks the cases that failed: those known to have, else all that were to be calculated. */
 export function recordCaseFailures(
   message: string,
-  failing: Record<string, string> | undefined,
   caseIds: string[],
+  { failing = {}, reason }: { failing?: Record<string, string>; reason?: FailureReason } = {},
 ): void {
   const { applyCaseCalcOutcome } = useModelStore.getState();
   // Then it is the networks that do not fit together, whatever the case.
-  if (/TPX network-join validation failed/i.test(message)) applyCaseCalcOutcome(caseIds, {});
-  else if (failing && Object.keys(failing).length) applyCaseCalcOutcome(caseIds, failing);
+  if (reason === 'networks_do_not_join') applyCaseCalcOutcome(caseIds, {});
+  else if (Object.keys(failing).length) applyCaseCalcOutcome(caseIds, failing);
   else applyCaseCalcOutcome(caseIds, Object.fromEntries(caseIds.map((id) => [id, message])));
 }
 

@@ -13,7 +13,7 @@ test.each([
   ['engine.core.TableException: Bad table', 'Bad table'],
   ['RuntimeException: x', 'RuntimeException: x'],
   ['The value 3.5: Error: none', 'The value 3.5: Error: none'],
-])('the engine says "%s"', (message, shown) => expect(cleanEngineError(message)).toBe(shown));
+])('the engine says "%s"', (message, shown) => expect(cleanEngineError(new Error(message))).toBe(shown));
 
 test.each([
   ['cancelled', 'whatever', 'was cancelled'],

@@ -1,6 +1,9 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
-import { storeDataTable } from '../../engine/constructs/rebuildFromTables';
+import { countOf } from '../../../common/text/countTexts';
+import { networkNameOf, storeDataTable } from '../../engine/constructs/rebuildFromTables';
 import { leaveField } from '../../kit/controls/leaveField';
+import { constructsReadingTable } from '../../model/dataTables/constructTables';
+import { listRowValueErrors } from '../../model/dataTables/dataChecks';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { timeTableColumns, timeTableOf, withoutBlankSteps } from '../../model/document/timeTable';
 import { inputNodesOf } from '../../model/dynamic/forecastSteps';
@@ -79,7 +82,9 @@ export function storeDraft(place: DraftPlace, tell: (text: string) => void = () 
     // A calculation that began just then refuses it, and says so.
     if (place.table ? !stored : draftAt(store().drafts, place) === edited) return;
     tell('Saved.');
-    void stored?.built.then((names) => names.length && tell(updatedText(names)));
+    void stored?.built.then((names) => {
+      if (names.length) tell(`${updatedText(names)}${leftOutText(tableAt(model, place)!, names)}`);
+    });
   });
   last = turn.catch(() => {});
   return turn;
@@ -103,6 +108,25 @@ export function keepAnalysisData(): void {
 function updatedText(names: string[]) {
   const [which, them] = names.length > 1 ? [`${names.length} analyses`, 'them'] : ['the analysis', 'it'];
   return `Saved. Updated ${which}: ${names.join(', ')} - calculate ${them} to see the new results.`;
+}
+
+/** Rows that were read until a cell was typed that no number can be read from. */
+function leftOutText({ id, rows: before }: DataTable, names: string[]): string {
+  const { model } = store();
+  const table = model.dataTables?.find((each) => each.id === id);
+  if (!table) return '';
+  const known = new Set(before);
+  const updated = constructsReadingTable(model, id).filter(({ network }) =>
+    names.includes(networkNameOf(network)),
+  );
+  const problems = updated
+    .flatMap((construct) => listRowValueErrors(construct, table, construct.dataTable?.map ?? {}))
+    .filter(({ row }) => !known.has(table.rows[row]));
+  const rows = new Set(problems.map(({ row }) => row));
+  if (!rows.size) return '';
+  const [{ row, reason }] = problems;
+  const others = rows.size > 1 ? ` and ${countOf(rows.size - 1, 'more row')}` : '';
+  return ` Left out: row ${row + 1} (${reason})${others}.`;
 }
 
 function isAheadOf(model: Model, { place }: Draft, tableId: string | undefined) {

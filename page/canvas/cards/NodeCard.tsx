@@ -3,7 +3,7 @@ import { ErrorCircleFilled, WarningFilled } from '@fluentui/react-icons';
 import { Handle, Position } from '@xyflow/react';
 import { type CSSProperties, memo, useCallback, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useApplyFix } from '../../calculation/problems/problemFixes';
+import { applyFix } from '../../calculation/problems/problemFixes';
 import { inputNodeSource } from '../../inspector/table/inputNodeSource';
 import { isHexColor, textColorOn, tintColor } from '../../kit/charts/displayColours';
 import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
@@ -362,7 +362,6 @@ function DefinitionStrip({ id, data }: { id: string; data: CanvasNodeData }) {
 
 function ProblemBadge({ problems }: { problems: NodeProblemSummary }) {
   const { severity, messages, fixes = [] } = problems;
-  const applyFix = useApplyFix();
   const styles = useStyles();
   const Icon = severity === 'error' ? ErrorCircleFilled : WarningFilled;
   return (

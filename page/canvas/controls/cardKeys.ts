@@ -4,6 +4,9 @@ import { takeLostFocus, useFocusOnwards } from '../../kit/blocks/useFocusReturn'
 import { UNDO_MERGE_WINDOW_MS } from '../../model/store/guardedUpdate';
 import { useModelStore } from '../../model/store/modelStore';
 
+/** With one of them held, a click adds a card to those chosen or takes it away. */
+export const ADDING_KEYS = ['Control', 'Meta', 'Shift'];
+
 /** Enter on a card or link does what a click does. After Escape it is selected no longer, but keeps the focus. */
 export function onFocusedKey({ key, target }: KeyboardEvent) {
   const element = target as HTMLElement;

@@ -7,6 +7,7 @@ export function clickThroughBox({ target, nativeEvent }: MouseEvent) {
   const below = document
     .elementsFromPoint(nativeEvent.clientX, nativeEvent.clientY)
     .find((element) => element !== box && element.closest('.react-flow__node, .react-flow__pane'));
-  const { clientX, clientY, ctrlKey, metaKey } = nativeEvent;
-  below?.dispatchEvent(new window.MouseEvent('click', { bubbles: true, clientX, clientY, ctrlKey, metaKey }));
+  const { clientX, clientY, ctrlKey, metaKey, shiftKey } = nativeEvent;
+  const click = { bubbles: true, clientX, clientY, ctrlKey, metaKey, shiftKey };
+  below?.dispatchEvent(new window.MouseEvent('click', click));
 }

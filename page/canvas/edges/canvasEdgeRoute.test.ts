@@ -80,13 +80,13 @@ test('links from different nodes share no line, so that none seems to lead elsew
   expect(down.filter((x) => back.includes(x))).toEqual([]);
 });
 
-test('ends that lie almost level are joined without a step', () => {
+test.each([97, 150])('ends that lie almost level are joined without a step, to a card %i high', (height) => {
   const boxes = new Map([
     ['a', boxAt(0, 0, 100, 90)],
-    ['b', boxAt(300, 0, 100, 97)],
+    ['b', boxAt(300, 0, 100, height)],
   ]);
   const { path } = routeCanvasEdge('a', 'b', boxes, [{ source: 'a', target: 'b' }], 'orthogonal', 0)!;
-  expect(new Set([...path.matchAll(/[ML] \S+ (\S+)/g)].map(([, y]) => y))).toEqual(new Set(['46.75']));
+  expect(new Set([...path.matchAll(/[ML] \S+ (\S+)/g)].map(([, y]) => y)).size).toBe(1);
 });
 
 test('two opposite links run side by side', () => {

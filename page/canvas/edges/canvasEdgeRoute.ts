@@ -40,6 +40,8 @@ const ROUTE_CLEARANCES = [24, 20, 12, 4];
 const MOST_DETOUR = 150;
 /** A smaller step between two ends that face each other would look like a mistake. */
 const LEAST_STEP = 12;
+/** So far from the middle an end may lie that has its side for itself. */
+const MOST_ASIDE = 16;
 /** Around more boxes than this no way is sought; it then may cross cards. */
 const MOST_OBSTACLES = 60;
 
@@ -241,15 +243,23 @@ interface Anchor {
   point: Point;
 }
 
-/** Ends that lie almost straight ahead of one another meet half-way, so that the line has no step. */
-function levelled(from: Anchor, to: Anchor): [Anchor, Anchor] {
+interface MovableAnchor extends Anchor {
+  /** How far it may move along its side. */
+  room: number;
+}
+
+/** Ends that lie almost straight ahead of one another are moved there, so that the line has no step. */
+function levelled(from: MovableAnchor, to: MovableAnchor): [Anchor, Anchor] {
   const across = SIDE_VECTORS[from.side][0] ? 1 : 0;
   const [start, end] = [from.point[across], to.point[across]];
-  if (SIDE_VECTORS[to.side][across] || Math.abs(end - start) >= LEAST_STEP) return [from, to];
-  const moved = ({ side, point: [x, y] }: Anchor): Anchor => {
-    const level = (start + end) / 2;
-    return { side, point: across ? [x, level] : [level, y] };
-  };
+  const step = Math.abs(end - start);
+  const room = from.room + to.room;
+  if (SIDE_VECTORS[to.side][across] || step >= Math.max(LEAST_STEP, room)) return [from, to];
+  const level = start + (end - start) * (room ? from.room / room : 0.5);
+  const moved = ({ side, point: [x, y] }: Anchor): Anchor => ({
+    side,
+    point: across ? [x, level] : [level, y],
+  });
   return [moved(from), moved(to)];
 }
 
@@ -277,7 +287,7 @@ function edgeAnchor(
   boxes: ReadonlyMap<string, Box>,
   edges: readonly EdgeEnds[],
   key: number,
-): Anchor {
+): MovableAnchor {
   const box = boxes.get(id)!;
   const centre = boxCentre(box);
   const side = facingSide(box, ...boxCentre(boxes.get(otherId)!));
@@ -295,7 +305,8 @@ function edgeAnchor(
     0,
     slots.findIndex((slot) => slot.id === otherId && slot.key === key),
   );
-  return { side, point: sidePoint(box, side, (position + 1) / (slots.length + 1)) };
+  const room = slots.length > 1 ? 0 : MOST_ASIDE;
+  return { side, point: sidePoint(box, side, (position + 1) / (slots.length + 1)), room };
 }
 
 /** Grows from left to right, or from top to bottom. */

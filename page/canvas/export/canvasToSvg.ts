@@ -6,6 +6,7 @@ import {
 } from '../../kit/charts/chartExport';
 import { svgToPngBlob } from '../../kit/charts/chartSvg';
 import { escapeXml } from '../../kit/charts/svgText';
+import { textWidth } from '../../kit/charts/textMeasure';
 import { useModelStore } from '../../model/store/modelStore';
 import { cardToSvg, type PicturedNode } from './cardToSvg';
 
@@ -15,6 +16,13 @@ interface PictureOptions {
   background?: string | null;
   /** The canvas, where several may be on screen. */
   canvas?: ParentNode;
+  /** Whose results the colours are, in a line below the drawing. */
+  legend?: readonly LegendEntry[];
+}
+
+export interface LegendEntry {
+  id: string;
+  color: string;
 }
 
 const MARGIN = 40;
@@ -24,7 +32,7 @@ const ARROW = `<defs><marker id="zm-arrow" markerUnits="userSpaceOnUse" markerWi
 
 /** The drawn canvas as a picture of its own, whatever the zoom; null when nothing is drawn. */
 export function canvasToSvg(nodes: readonly PicturedNode[], options: PictureOptions = {}): string | null {
-  const { includeEdge = () => true, background, canvas = document } = options;
+  const { includeEdge = () => true, background, canvas = document, legend = [] } = options;
   const viewport = canvas.querySelector<HTMLElement>('.react-flow__viewport');
   const box = viewport && pictureBox(nodes);
   if (!box) return null;
@@ -36,15 +44,32 @@ export function canvasToSvg(nodes: readonly PicturedNode[], options: PictureOpti
     return node ? cardToSvg(element, node, scale) : [];
   });
   const colour = background === undefined ? backgroundBehind(viewport) : background;
-  const { x, y, width, height } = box;
+  const words = legendToSvg(legend, box);
+  const { x, y, height } = box;
+  const width = Math.max(box.width, words.width);
   return [
     `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${x} ${y} ${width} ${height}" width="${Math.round(width)}" height="${Math.round(height)}" font-family="${FONT}">`,
     ARROW,
     colour ? `<rect x="${x}" y="${y}" width="${width}" height="${height}" fill="${escapeXml(colour)}"/>` : '',
     ...edges.map(({ element }) => edgeToSvg(element)),
     ...cards,
+    words.svg,
     '</svg>',
   ].join('');
+}
+
+function legendToSvg(
+  legend: readonly LegendEntry[],
+  { x, y, height }: { x: number; y: number; height: number },
+) {
+  const line = y + height - 14;
+  let end = x + MARGIN;
+  const svg = legend.map(({ id, color }) => {
+    const start = end;
+    end += 33 + textWidth(id, `12px ${FONT}`);
+    return `<rect x="${start}" y="${line - 9}" width="10" height="10" rx="2" fill="${escapeXml(color)}"/><text x="${start + 15}" y="${line}" font-size="12" fill="#797775">${escapeXml(id)}</text>`;
+  });
+  return { svg: svg.join(''), width: legend.length ? end - x : 0 };
 }
 
 /** The chosen nodes and the links among them, on no background; null when none is on the canvas. */
@@ -69,10 +94,11 @@ export async function exportCanvasPicture(
   base: string,
   format: PictureFormat,
   canvas?: ParentNode,
+  legend?: readonly LegendEntry[],
 ): Promise<void> {
   // A picture in a document lies on white; dark cards keep the ground that they were made for.
   const background = useModelStore.getState().theme === 'light' ? '#ffffff' : undefined;
-  const svg = canvasToSvg(nodes, { canvas, background });
+  const svg = canvasToSvg(nodes, { canvas, background, legend });
   if (!svg) return;
   const name = `${base}.${format}`;
   if (format === 'svg') downloadSvgText(svg, name);

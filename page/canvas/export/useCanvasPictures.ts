@@ -3,7 +3,7 @@ import type { PictureFormat } from '../../kit/charts/chartExport';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { type FlowStore, flowNodes, useFlowStore, wholeCards } from '../network/flowElements';
-import { exportCanvasPicture, selectionToSvg } from './canvasToSvg';
+import { exportCanvasPicture, type LegendEntry, selectionToSvg } from './canvasToSvg';
 import { copyPictureToClipboard, copyPngToClipboard } from './pictureClipboard';
 
 export interface CanvasPictures {
@@ -15,7 +15,10 @@ export interface CanvasPictures {
 }
 
 /** Pictures of the canvas. `isWhole`: all that a picture needs has to be drawn now. */
-export function useCanvasPictures(): { pictures: CanvasPictures; isWhole: boolean } {
+export function useCanvasPictures(cases: readonly LegendEntry[]): {
+  pictures: CanvasPictures;
+  isWhole: boolean;
+} {
   const store = useFlowStore();
   const [making, setMaking] = useState(0);
   const pictures = useMemo(() => {
@@ -41,7 +44,10 @@ export function useCanvasPictures(): { pictures: CanvasPictures; isWhole: boolea
         if (!ids.length) return;
         try {
           const base = pictureFileBase(network?.name);
-          await drawn(ids, () => exportCanvasPicture(flowNodes(store), base, format, canvasOf(store)));
+          const legend = cases.length > 1 ? cases : undefined;
+          await drawn(ids, () =>
+            exportCanvasPicture(flowNodes(store), base, format, canvasOf(store), legend),
+          );
         } catch (error) {
           showNotice('The picture could not be made', error instanceof Error ? error.message : String(error));
         }
@@ -52,7 +58,7 @@ export function useCanvasPictures(): { pictures: CanvasPictures; isWhole: boolea
       },
       copyPicture: (ids: string[]) => void copyPngToClipboard(pictureOf(ids)),
     };
-  }, [store]);
+  }, [store, cases]);
   return { pictures, isWhole: making > 0 };
 }
 

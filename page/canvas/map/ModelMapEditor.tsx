@@ -10,7 +10,7 @@ import { useInk } from '../../widgets/charts/useInk';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { StickyNote } from '../cards/StickyNote';
 import { CANVAS_AREA } from '../controls/CanvasPanel';
-import { onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
+import { ADDING_KEYS, onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
@@ -162,6 +162,7 @@ export function ModelMapEditor() {
           connectOnClick={false}
           connectionLineStyle={CONNECTION_LINE}
           selectionMode={SelectionMode.Partial}
+          multiSelectionKeyCode={ADDING_KEYS}
           deleteKeyCode={null}
           zoomOnDoubleClick={false}
           nodeDragThreshold={4}

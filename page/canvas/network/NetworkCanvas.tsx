@@ -25,7 +25,7 @@ import { NodeNameWithId, nameWithId } from '../../widgets/pickers/NodeNameWithId
 import { NodeCard } from '../cards/NodeCard';
 import { StickyNote } from '../cards/StickyNote';
 import { CANVAS_AREA, CanvasPanel } from '../controls/CanvasPanel';
-import { isMoveKey, onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
+import { ADDING_KEYS, isMoveKey, onFocusedKey, useCanvasFocus } from '../controls/cardKeys';
 import { clickThroughBox } from '../controls/clickThroughBox';
 import { keepTextUnselected } from '../controls/keepTextUnselected';
 import { OverviewMap } from '../controls/OverviewMap';
@@ -184,7 +184,7 @@ export function NetworkCanvas({ id }: { id?: string }) {
 function NetworkGraphEditor({ id }: { id?: string }) {
   const styles = useStyles();
   const drawn = useCanvasProjection();
-  const { pictures, isWhole } = useCanvasPictures();
+  const { pictures, isWhole } = useCanvasPictures(drawn.cases);
   const detail = useDrawingDetail(isWhole);
   const influence = useArcInfluence(drawn.edges.length > 0);
   const { first, edges } = useFlowElements(drawn, detail === 'far', influence.edges);
@@ -233,6 +233,7 @@ function NetworkGraphEditor({ id }: { id?: string }) {
         connectionLineStyle={CONNECTION_LINE}
         connectionLineType={ConnectionLineType.Straight}
         selectionMode={SelectionMode.Partial}
+        multiSelectionKeyCode={ADDING_KEYS}
         deleteKeyCode={null}
         zoomOnDoubleClick={false}
         // They are raised already, to just below a selected card and what hangs on it.

@@ -54,6 +54,15 @@ export const useHeaderStyles = makeStyles({
   selected: { background: 'var(--colorBrandBackground2)' },
   plain: { cursor: 'default' },
   cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
+  /** Two lines have room in the lowest row. */
+  broken: {
+    display: '-webkit-box',
+    WebkitBoxOrient: 'vertical',
+    WebkitLineClamp: 2,
+    whiteSpace: 'normal',
+    overflowWrap: 'anywhere',
+    lineHeight: '14px',
+  },
   name: { fontWeight: 550 },
   active: { color: 'var(--colorNeutralForeground1)', fontWeight: 600 },
   code: { fontFamily: 'var(--fontFamilyMonospace)' },
@@ -179,7 +188,11 @@ export function CaseHeader({
     >
       <ColorSwatch index={index} />
       <CaseStatusBadge status={status} reason={errors[each.id]} />
-      <span className={mergeClasses(styles.cut, active && styles.active)}>{each.id}</span>
+      <span
+        className={mergeClasses(styles.cut, role === 'rowheader' && styles.broken, active && styles.active)}
+      >
+        {each.id}
+      </span>
     </Header>
   );
 }

@@ -23,6 +23,8 @@ const MEASURED_CASES = 10;
 /** The mark, the state and the menu of a case, beside its name. */
 const BESIDE_CASE = 84;
 const LEAST_CASE_COLUMN = 120;
+/** Longer names stand in two lines. */
+const MOST_CASE_NAME = 180;
 
 export function lineHeight(line: GridLine, cases: readonly ShownCase[], isResults: boolean): number {
   if (line.kind === 'row') return rowHeight(line.placed, cases, isResults);
@@ -65,5 +67,6 @@ export function resultWidth(rows: readonly PlacedRow[], cases: readonly ShownCas
 /** Of the column with the names of the cases. */
 export function caseNamesWidth(cases: readonly ShownCase[]): number {
   const names = cases.map(({ each }) => each.id);
-  return Math.max(LEAST_CASE_COLUMN, Math.ceil(widestText(names, 12.5)) + BESIDE_CASE);
+  const widest = Math.min(MOST_CASE_NAME, Math.ceil(widestText(names, 12.5)));
+  return Math.max(LEAST_CASE_COLUMN, widest + BESIDE_CASE);
 }

@@ -127,12 +127,9 @@ test('a sensitivity that is calculated anew, and a causal question, have the con
   const policies = [{ interventions: [] }];
   const asked = async (dataSet: string) => {
     const sensitivity = { network: 'dam', targetNode: 'wet', sensitivityNodes: ['leak'], dataSet };
-    const { mutualInformation } = await runSensitivity<{ mutualInformation: { mi: number }[] }>(
-      model,
-      sensitivity,
-    );
+    const { mutualInformation } = await runSensitivity(model, sensitivity);
     const { outcomeLaws } = await causalEffects(model, { outcome, policies, outcomeLaws: true, dataSet });
-    return [mutualInformation[0].mi, outcomeLaws![0].result.resultValues[1].value];
+    return [mutualInformation![0].mi, outcomeLaws![0].result.resultValues[1].value];
   };
   // What one state tells of an equal one is its entropy.
   expect(await asked('a')).toEqual([expect.closeTo(1), expect.closeTo(0.5)]);

@@ -1,6 +1,6 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { isCombineAll } from '../../../common/document/engineChoice';
-import type { DbnResult, RetainedParticles } from '../../../common/document/resultTypes';
+import type { RetainedParticles } from '../../../common/document/resultTypes';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type {
   CalcAnswer,
@@ -17,6 +17,7 @@ import { registerDistinctDraws } from '../dynamic/distinctDraws';
 import { fetchRoute, markedError, requireNetworks } from '../routes/routeClient';
 import { engineModel } from './engineDocument';
 import { SseEventSplitter } from './eventSplitter';
+import { failureReason } from './failureReason';
 import { rememberHeldBases, withBases } from './heldBases';
 import {
   documentText,
@@ -42,10 +43,6 @@ export interface CalculateOptions extends CalcRequestExtras {
   networkIds?: string[];
   /** The cases are sent with their results. */
   keepResults?: boolean;
-  /** The dynamic networks are calculated in this same calculation. */
-  coreDbn?: boolean;
-  dbnPrecision?: CalcRequest['dbnPrecision'];
-  onDbnResults?(caseId: string, results: Record<string, DbnResult>): void;
   /** The model whose figures are calculated, where another one is sent for this run. */
   calculated?: Model;
   /** Networks whose stored results are read as they are. */
@@ -84,7 +81,7 @@ export async function calculateStream(
   const model = options.forAnalysis ? applyLastParticleCount(given) : given;
   const origin = { ...options, calculated: options.calculated ?? given };
   const caseIds = options.dataSetIds ?? model.dataSets.map(({ id }) => id);
-  const groups = options.coreDbn ? [] : groupCasesByDbnResults(model, caseIds);
+  const groups = groupCasesByDbnResults(model, caseIds);
   const calculateGroup = (shown: Model, own: CalculateOptions) =>
     withRunRecord(shown, own, () => calculateOnce(shown, own));
   if (groups.length <= 1)
@@ -152,12 +149,12 @@ interface Sending {
 }
 
 async function calculateOnce(model: Model, options: CalculateOptions): Promise<CaseCalcResult[]> {
-  const { server = apiRoot(), networkIds, coreDbn, dataSetIds, keepResults, dbnPrecision } = options;
+  const { server = apiRoot(), networkIds, dataSetIds, keepResults } = options;
   const { calculated = model, particle, storedOnly } = options;
   const cases = model.dataSets
     .filter(({ id }) => !dataSetIds || dataSetIds.includes(id))
     .map((each) => withBases(each, calculated, particle ? 'particle' : 'dd'));
-  const { json, standIns } = await engineModel(model, { networkIds, server: options.server, coreDbn });
+  const { json, standIns } = await engineModel(model, { networkIds, server: options.server });
   const caseIds = cases.map(({ id }) => id);
   registerDistinctDraws(caseIds, standIns);
   const fields: CalcRequest = {
@@ -166,7 +163,6 @@ async function calculateOnce(model: Model, options: CalculateOptions): Promise<C
     ...(storedOnly?.length && { storedOnly }),
     ...calcRequestExtras(options),
     ...(standIns.particlePriors.length && { particlePrior: standIns.particlePriors }),
-    ...(coreDbn && dbnPrecision && { dbnPrecision }),
   };
   const sending = { server, document: json, modelJson: documentText(json), modelId: model.id };
 
@@ -282,7 +278,6 @@ function readAnswer(answer: CalcAnswer, sending: Sending, options: CalculateOpti
   if (!options.ownModel) rememberModelToken(server, modelJson, modelToken, modelId);
   addRunResources(run);
   if (warnings?.length) options.onWarnings?.(warnings);
-  for (const { id, dbnResults } of dataSets) if (dbnResults) options.onDbnResults?.(id, dbnResults);
   return { dataSets: dataSets.map((each) => caseResult(each, { engine, ess })), token: modelToken };
 }
 
@@ -326,5 +321,8 @@ function observationRefusedFrom({
 function failureOf(event: CalcFailure, earlier: Error | undefined): Error {
   if (earlier instanceof EngineObservationRefusedError) return earlier;
   if (event.reason === 'cancelled') return cancelledError();
-  return observationRefusedFrom(event) ?? new Error(event.message || 'calculation error');
+  return (
+    observationRefusedFrom(event) ??
+    Object.assign(new Error(event.message || 'calculation error'), { reason: failureReason(event) })
+  );
 }

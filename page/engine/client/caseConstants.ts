@@ -25,7 +25,7 @@ export function modelInCase(model: Model, dataSet: Case | undefined): Model {
 }
 
 /** A node whose table reads constants of the node. */
-export interface ConstantBoundNode {
+interface ConstantBoundNode {
   network: Network;
   node: Node;
 }

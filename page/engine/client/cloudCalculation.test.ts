@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Case } from '../../../common/document/documentTypes';
 import { calculateBatch, calculateCloudCase, configureCloudClient } from './cloudCalculation';
-import { readCsv } from './cloudCases';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -61,25 +60,4 @@ test.each([
   );
   expect(await calculateBatch({ server, dataSets })).toHaveLength(10);
   expect(batches).toEqual(sizes);
-});
-
-test('a table of cases, with values and with shares of states', () => {
-  const data = 'id,rain, wet = yes,wet=no\nc1, "3" ,0.8,0.2\nc2,,1,\n';
-  expect(readCsv({ data, network: 'n' })).toEqual([
-    {
-      id: 'c1',
-      observations: [
-        { network: 'n', node: 'rain', entries: [{ value: '3', weight: 1 }] },
-        {
-          network: 'n',
-          node: 'wet',
-          entries: [
-            { value: 'yes', weight: 0.8 },
-            { value: 'no', weight: 0.2 },
-          ],
-        },
-      ],
-    },
-    { id: 'c2', observations: [{ network: 'n', node: 'wet', entries: [{ value: 'yes', weight: 1 }] }] },
-  ]);
 });

@@ -2,16 +2,9 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { tableConstantRefs } from '../../model/tables/tableConstants';
 import { calculateStream } from './calculateStream';
-
 import { modelForEngine } from './engineDocument';
 import { SseEventSplitter } from './eventSplitter';
-import {
-  forgetModelToken,
-  rememberModelToken,
-  tokenForModel,
-  tokenForModelId,
-  warmTokenFor,
-} from './modelToken';
+import { forgetModelToken, rememberModelToken, tokenForModel, tokenForModelId } from './modelToken';
 import { answeringEngine } from './testing/realEngine';
 
 afterEach(() => {
@@ -72,8 +65,6 @@ test('a token fits its own model alone', () => {
     null,
     null,
   ]);
-  expect(warmTokenFor(model)).toBe('token');
-  expect(warmTokenFor({ ...model, settings: { particle: { crossNetwork: 'combineAll' } } })).toBeNull();
   rememberModelToken('', '{}', 'nameless');
   expect([tokenForModel('', model), tokenForModelId('', 'm')]).toEqual([null, null]);
 });

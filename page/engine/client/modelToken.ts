@@ -1,9 +1,8 @@
 import { listNames } from '../../../common/bridge/repeatedLists';
 import type { Model } from '../../../common/document/documentTypes';
-import { isCombineAll } from '../../../common/document/engineChoice';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
-import { modelForEngine } from './engineDocument';
+import { failureReason } from './failureReason';
 
 /** The engine's name for a document that it still holds. */
 interface ModelTokenSlot {
@@ -64,23 +63,14 @@ export function hasWarmModel(server = apiRoot(), modelId?: string): boolean {
   return tokenForModel(server, { id: modelId }) !== null;
 }
 
-/** The token of a model that has not changed since it was sent. */
-export function warmTokenFor(model: Model, server = apiRoot()): string | null {
-  if (!slot || isCombineAll(model)) return null;
-  return tokenForDocument(server, documentText(modelForEngine(model)));
-}
-
 /** What a request says: the document, or its token where the engine holds it. */
 export function modelOrTokenBody(document: object | null, token: string | null, fields: object = {}): object {
   return { ...(token ? { modelToken: token } : { model: document }), ...fields };
 }
 
 /** The engine has dropped the document that the token named. */
-export function isModelNotCached(answer: unknown): boolean {
-  if (typeof answer !== 'object' || !answer) return false;
-  const { reason, messages = [], message } = answer as EngineReply;
-  const words = [messages, message].flat().join(' ').toLowerCase();
-  return reason === 'model_not_cached' || words.includes('no longer held by the engine');
+export function isModelNotCached(answer: EngineReply | null | undefined): boolean {
+  return !!answer && failureReason(answer) === 'model_not_cached';
 }
 
 /** Notes the build of the engine that answers now. */

@@ -17,7 +17,7 @@ import {
   PREDICTION_INPUT_KEYS,
   PREDICTION_INPUT_NODES,
 } from '../figures/hypothesisNetworks';
-import { withCaseTypedSince } from './typedFuture';
+import { futureStems, withCaseTypedSince } from './typedFuture';
 
 /*
  * A learned network holds input nodes in which the user types the case to predict for. They are read back into
@@ -58,7 +58,7 @@ function seriesFuture(spec: LearningSpec, inputs: Inputs, { kind }: LearningCons
   const covariates = textsOf(spec.covariates);
   if (kind !== 'timeSeries' || !covariates.length) return spec;
   const future = (spec.future ?? []).map((row) => (Array.isArray(row) ? [...row] : row));
-  const stems = futureStems(spec, covariates);
+  const stems = futureStems({ ...spec, covariates });
   const texts: Record<string, string> = {};
   let isRead = false;
   for (const [id, node] of inputs) {
@@ -75,14 +75,6 @@ function seriesFuture(spec: LearningSpec, inputs: Inputs, { kind }: LearningCons
   if (!isRead) return spec;
   const { futureInputs: _old, ...rest } = spec;
   return { ...rest, future, ...(Object.keys(texts).length && { futureInputs: texts }) };
-}
-
-/** What stands for each regressor in the ids of the forecast's inputs. */
-function futureStems({ model, labelIds }: LearningSpec, covariates: string[]): string[] {
-  const isAutoregression = String(model).toLowerCase() === 'ar';
-  return isAutoregression
-    ? safeIdentifiers(covariates, labelIds?.covariate)
-    : covariates.map((_, k) => `x${k + 1}`);
 }
 
 function regressionPrediction(spec: LearningSpec, inputs: Inputs, { kind }: LearningConstruct): LearningSpec {

@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { safeIdentifiers } from '../../../common/document/identifiers';
 import type {
   ConstructDataBinding,
   LearningConstruct,
@@ -17,7 +18,10 @@ export interface TypedFuture {
 }
 
 /** What a `spec` says of the rows of a series and of its steps ahead. */
-type Steps = Pick<LearningSpec, 'series' | 'times' | 'future' | 'futureInputs'>;
+type Steps = Pick<
+  LearningSpec,
+  'series' | 'times' | 'future' | 'futureInputs' | 'covariates' | 'model' | 'labelIds'
+>;
 
 /** `spec`: as the network stands; `table`: the data that it was built from. */
 export function typedFutureOf(
@@ -33,7 +37,8 @@ export function typedFutureOf(
 export function withTypedFuture(spec: SeriesSpec, typed: TypedFuture | undefined): SeriesSpec {
   if (!typed || String(spec.covariates) !== String(typed.now.covariates)) return spec;
   const [said, says] = [regressorsByTime(typed.before, spec), regressorsByTime(spec)];
-  const isKept = (time: string) => String(said.get(time)) === String(says.get(time));
+  const isKept = (time: string, regressor: number) =>
+    said.get(time)?.[regressor] === says.get(time)?.[regressor];
   return withSteps({ ...spec, futureInputs: undefined }, typed.now, isKept);
 }
 
@@ -51,36 +56,36 @@ export function withCaseTypedSince(
   // Its choices may have other names in the changed data.
   if (now.predict) return withLabelIds(kind, { ...next, predict: now.predict }, built);
   const times = timesOf(now);
-  const saidAt = (spec: Steps, time: string) => {
+  const saidAt = (spec: Steps, time: string, regressor: number) => {
     const step = times.indexOf(time) - (now.series?.length ?? 0);
-    return JSON.stringify([spec.future?.[step], textsAt(spec, (at) => at === step)]);
+    return textAt(spec, step, regressor) ?? spec.future?.[step]?.[regressor];
   };
-  return withSteps(next, now, (time) => saidAt(built, time) !== saidAt(now, time));
+  return withSteps(
+    next,
+    now,
+    (time, regressor) => saidAt(built, time, regressor) !== saidAt(now, time, regressor),
+  );
 }
 
-/** The `spec` with some forecast steps of another one. Each belongs to its time, however far ahead that is now. */
-function withSteps<Spec extends Steps>(spec: Spec, other: Steps, isTaken: (time: string) => boolean): Spec {
+/** The `spec` with some regressors ahead from another one. Each belongs to its time, however far ahead that is now. */
+function withSteps<Spec extends Steps>(
+  spec: Spec,
+  other: Steps,
+  isTaken: (time: string, regressor: number) => boolean,
+): Spec {
   const theirs = timesOf(other, spec).slice(other.series?.length);
-  const own = timesOf(spec).slice(
-    spec.series?.length,
-    (spec.series?.length ?? 0) + (spec.future?.length ?? 0),
+  const own = timesOf(spec).slice(spec.series?.length);
+  const texts: Record<string, string> = {};
+  const future = spec.future?.map((values, step) =>
+    values.map((value, regressor) => {
+      const place = isTaken(own[step], regressor) ? theirs.indexOf(own[step]) : -1;
+      const text = place < 0 ? textAt(spec, step, regressor) : textAt(other, place, regressor);
+      if (text !== undefined) texts[futureNode(spec, step, regressor)] = text;
+      return other.future?.[place]?.[regressor] ?? value;
+    }),
   );
-  const from = own.map((time) => (isTaken(time) ? theirs.indexOf(time) : -1));
-  const texts = [
-    ...textsAt(spec, (step) => !(from[step] >= 0)),
-    ...from.flatMap((place, step) =>
-      textsAt(other, (at) => at === place).map(([node, text]) => [
-        node.replace(/\d+$/, String(step + 1)),
-        text,
-      ]),
-    ),
-  ];
   const { futureInputs: _, ...rest } = spec;
-  return {
-    ...(rest as Spec),
-    future: spec.future?.map((values, step) => other.future?.[from[step]] ?? values),
-    ...(texts.length && { futureInputs: Object.fromEntries(texts) }),
-  };
+  return { ...(rest as Spec), future, ...(Object.keys(texts).length && { futureInputs: texts }) };
 }
 
 function regressorsByTime(spec: Steps, as?: Steps): Map<string, readonly number[] | undefined> {
@@ -111,7 +116,20 @@ function beginAlike(a: SeriesSpec['series'], b: SeriesSpec['series'] = []): bool
   return length > 1;
 }
 
-/** Expressions are known by their node, whose id ends with the number of its step. */
-function textsAt({ futureInputs = {} }: Steps, isAsked: (step: number) => boolean) {
-  return Object.entries(futureInputs).filter(([node]) => isAsked(Number(/\d+$/.exec(node)?.[0]) - 1));
+/** The expression in place of a number, which is known by its node. */
+function textAt(spec: Steps, step: number, regressor: number): string | undefined {
+  const text = spec.futureInputs?.[futureNode(spec, step, regressor)];
+  return typeof text === 'string' ? text : undefined;
+}
+
+function futureNode(spec: Steps, step: number, regressor: number): string {
+  return `${futureStems(spec)[regressor]}_at_${step + 1}`;
+}
+
+/** What stands for each regressor in the ids of the forecast's inputs. */
+export function futureStems({ model, covariates = [], labelIds }: Steps): string[] {
+  const isAutoregression = String(model).toLowerCase() === 'ar';
+  return isAutoregression
+    ? safeIdentifiers(covariates, labelIds?.covariate)
+    : covariates.map((_, k) => `x${k + 1}`);
 }

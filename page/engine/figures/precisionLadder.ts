@@ -106,7 +106,7 @@ export interface PrecisionOffer {
 }
 
 const SAME_LADDER =
-  'Run again climbs the same ladder; the same seed reproduces this result exactly, so change the seed (Model settings) for a fresh draw.';
+  'Run to precision climbs the same ladder; the same seed reproduces this result exactly, so change the seed (Model settings) for a fresh draw.';
 
 /** Whether a run to precision can start, and the words that say what it would do. */
 export function precisionLadderOffer(

@@ -13,7 +13,7 @@ import { fetchNodeValueSamples, type ValueSampleOptions } from '../routes/analys
 const SAMPLE_FETCH_LIMITS = { values: 4000, requests: 4 } as const;
 
 interface SmoothOptions extends Pick<ValueSampleOptions, 'server' | 'token'> {
-  /** Which results get theirs; all without it. */
+  /** Which results get theirs; all without it. Asked when it is their turn. */
   isWanted?(caseId: string, result: NodeResult): boolean;
 }
 
@@ -24,7 +24,7 @@ export async function addSmoothCurves(
 ): Promise<Model> {
   const found = new Map<NodeResult, NodeResult>();
   const smooth = async (dataSet: Case, result: NodeResult) => {
-    const place = placeOf(model, result);
+    const place = isWanted(dataSet.id, result) && placeOf(model, result);
     if (!place) return;
     const smoothCurve = knownCurve(model, dataSet, result, place);
     const curves = smoothCurve
@@ -38,7 +38,6 @@ export async function addSmoothCurves(
     .flatMap((dataSet) =>
       dataSet.results
         .filter((result) => !result.smoothCurve && result.curveShape === undefined)
-        .filter((result) => isWanted(dataSet.id, result))
         .map((result) => () => smooth(dataSet, result)),
     );
   await runLimited(tasks, SAMPLE_FETCH_LIMITS.requests);

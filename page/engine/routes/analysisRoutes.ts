@@ -4,7 +4,6 @@ import type { ResultValue } from '../../../common/document/resultTypes';
 import type {
   AcrossConfig,
   AnalysisConfig,
-  AnalysisResults,
   FitCheckConfig,
   HypothesisConfig,
   NodeSamples,
@@ -12,6 +11,15 @@ import type {
 import type { AcrossReport, HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { JointLaw, JointLawsConfig } from '../../../common/routes/jointLawTypes';
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
+import type {
+  BivariateReport,
+  DependencyEstimate,
+  DependencyReport,
+} from '../../../common/routes/pairReportTypes';
+import type { RiskAnswer } from '../../../common/routes/riskReportTypes';
+import type { SensitivityReport } from '../../../common/routes/sensitivityReportTypes';
+import type { TimeSeriesReport } from '../../../common/routes/seriesReportTypes';
+import type { ResponseSurfaceReport } from '../../../common/routes/surfaceReportTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { oneStepNetwork } from '../../model/dynamic/oneStepNetwork';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -34,37 +42,47 @@ import {
 } from './routeClient';
 
 /** Reads what the engine holds of the model's last calculation. */
-type ModelAnalysis<Config, Report extends object> = <T extends object = Report>(
+type ModelAnalysis<Config, Report> = (
   model: Model,
   config: Config,
   options?: RouteOptions,
-) => Promise<T>;
+) => Promise<Report>;
 
-export const runBivariate = modelAnalysis('tools/bivariate', 'Bivariate failed');
-export const runRisk = modelAnalysis('tools/risk', 'Tail & risk failed');
-/** The tests; with `analysis` "timeSeries" the answer is a `TimeSeriesReport`. */
-export const runHypothesis = modelAnalysis<HypothesisConfig, HypothesisReport>(
+export const runBivariate = modelAnalysis<AnalysisConfig, BivariateReport>(
+  'tools/bivariate',
+  'Bivariate failed',
+);
+export const runRisk = modelAnalysis<AnalysisConfig, RiskAnswer>('tools/risk', 'Tail & risk failed');
+const runHypothesis = modelAnalysis<HypothesisConfig, HypothesisReport>(
   'tools/hypothesis',
   'Hypothesis tests failed',
 );
-export const runResponseSurface = modelAnalysis('tools/response-surface', 'Response surface failed');
-export const runDependency = modelAnalysis(
+/** The same route with `analysis` "timeSeries". */
+export const runTimeSeries = modelAnalysis<HypothesisConfig, TimeSeriesReport>(
+  'tools/hypothesis',
+  'Hypothesis tests failed',
+);
+export const runResponseSurface = modelAnalysis<AnalysisConfig, ResponseSurfaceReport>(
+  'tools/response-surface',
+  'Response surface failed',
+);
+export const runDependency = modelAnalysis<AnalysisConfig, DependencyReport | DependencyEstimate>(
   'tools/dependency',
   'Dependency matrix failed',
   'Dependency matrix cancelled',
 );
 
-function modelAnalysis<Config extends object = AnalysisConfig, Report extends object = AnalysisResults>(
+function modelAnalysis<Config extends object, Report extends object>(
   route: string,
   failure: string,
   cancelled?: string,
 ): ModelAnalysis<Config, Report> {
-  return async <T extends object>(model: Model, config: Config, options?: RouteOptions) => {
+  return async (model, config, options) => {
     requireNetworks(model);
     const { dataSet } = config as AnalysisConfig;
     const asked = { config: { ...config, ...basesToRead(model, { dataSet }, 'particle') } };
     const reply = await askHeld(route, { model }, asked, options);
-    return resultsOf<T>(reply, failure, cancelled);
+    return resultsOf(reply, failure, cancelled);
   };
 }
 
@@ -74,11 +92,11 @@ function resultsOf<T extends object>(reply: RouteReply, failure: string, cancell
 }
 
 /** With `engine` "tpx" it reads the last calculation, else the engine calculates anew by discretisation. */
-export async function runSensitivity<T extends object = AnalysisResults>(
+export async function runSensitivity(
   model: Model,
   config: AnalysisConfig,
   options: RouteOptions = {},
-): Promise<T> {
+): Promise<SensitivityReport> {
   requireNetworks(model);
   const failure = 'Sensitivity analysis failed';
   if (config.engine === 'tpx') {
@@ -137,27 +155,6 @@ export async function runFitCheck(
   const asked = { ...request, ...basesToRead(model, { dataSet: request.dataSet }, 'particle') };
   const reply = await askHeld('tools/fitcheck', { model }, asked, options);
   return answerMember(reply, 'fit', 'The fit check failed') as FitCheckReport;
-}
-
-export interface GraphQuery {
-  network: string;
-  node: string;
-  query: string;
-  /** Nodes with a finding that fixes them, and nodes with any finding. */
-  hard?: string[];
-  evidence?: string[];
-}
-
-/** The nodes that the query finds in the network's graph. */
-export async function graphQuery(
-  model: Model,
-  { network, node, query, hard, evidence }: GraphQuery,
-  options?: RouteOptions,
-): Promise<string[]> {
-  requireNetworks(model);
-  const config = { network, node, query, hard, evidence };
-  const reply = await askRoute('tools/graph', { model: await modelForAnalysis(model), config }, options);
-  return resultsOf<{ nodes?: string[] }>(reply, 'Graph query failed').nodes ?? [];
 }
 
 /** The probability grid that a node's expression means; null when the engine gave none. */

@@ -18,6 +18,7 @@ import { stripGeneratedNetworks } from '../../model/networks/generatedNetworks';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
 import { engineModel } from '../client/engineDocument';
+import { failureReason } from '../client/failureReason';
 import {
   documentText,
   forgetModelToken,
@@ -121,9 +122,9 @@ export async function causalCounterfactual<Report = CounterfactualReport | Neces
   }
   throwIfMissingOrStopped(reply);
   // Older engines know only the other form of the question.
-  const asksForMore = reply.answer?.messages?.join(' ').includes("'treatment' needs 'treated' and 'control'");
-  if (request.interventions && reply.answer?.status !== 'success' && asksForMore)
-    throw new EngineUnavailableError();
+  const { answer } = reply;
+  const asksForMore = answer && answer.status !== 'success' && failureReason(answer) === 'needs_treatment';
+  if (request.interventions && asksForMore) throw new EngineUnavailableError();
   return answerMember(reply, 'results', 'The counterfactual could not be calculated') as Report;
 }
 

@@ -112,8 +112,13 @@ export async function calculateDbnCases(
 }
 
 /** The answers for a view that the user wrote out from the network. */
-export function calculateDbnView(step: DbnStepPlan, view: unknown, signal?: Signal): Promise<DbnResult> {
-  return resultsOf('calculate', { step, view, ...modeOption() }, signal);
+export function calculateDbnView(
+  step: DbnStepPlan,
+  view: unknown,
+  options: Pick<DbnCalcOptions, 'particles' | 'seed'>,
+  signal?: Signal,
+): Promise<DbnResult> {
+  return resultsOf('calculate', { step, view, options, ...modeOption() }, signal);
 }
 
 /** Calculates dynamic networks together with their common sources. */

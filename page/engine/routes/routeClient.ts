@@ -1,7 +1,9 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
+import type { FailureReason } from '../../../common/routes/failureReasons';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { engineFetch } from '../../model/bridge/engineFetch';
+import { failureReason } from '../client/failureReason';
 import {
   documentText,
   forgetModelToken,
@@ -25,6 +27,7 @@ interface FailureMarks {
   unavailable?: true;
   cancelled?: true;
   classicalRouteMissing?: true;
+  reason?: FailureReason;
 }
 
 export function markedError(message: string, marks: FailureMarks): Error & FailureMarks {
@@ -90,7 +93,8 @@ export function answerMember<Member extends keyof EngineReply>(
 }
 
 function failure({ status, answer }: Omit<RouteReply, 'ok'>, fallback: string, joint = '\n') {
-  return new Error(answer?.messages?.join(joint) || `${fallback} (${status})`);
+  const message = answer?.messages?.join(joint) || `${fallback} (${status})`;
+  return markedError(message, { reason: answer ? failureReason(answer) : undefined });
 }
 
 /**
@@ -139,11 +143,11 @@ export async function askHeld(
   { notCalculated = NOT_CALCULATED, noLongerLoaded = NO_LONGER_LOADED }: HeldTexts = {},
 ): Promise<RouteReply> {
   const token = 'model' in held ? tokenForModel(server, held.model) : tokenForModelId(server, held.modelId);
-  if (!token) throw new Error(notCalculated);
+  if (!token) throw markedError(notCalculated, { reason: 'not_calculated' });
   const reply = await askRoute(route, modelOrTokenBody(null, token, fields), { server, signal });
   if (!isModelNotCached(reply.answer)) return reply;
   forgetModelToken(token);
-  throw new Error(noLongerLoaded);
+  throw markedError(noLongerLoaded, { reason: 'model_not_cached' });
 }
 
 export function requireNetworks(model: Model | null | undefined, message = 'No model'): asserts model {

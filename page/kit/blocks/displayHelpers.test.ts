@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { handEditedTablesAffected } from '../../inspector/states/handEditedTables';
-import { ink, normaliseHexColor, rankedColors, textColorOn } from '../charts/displayColours';
+import { ink, normaliseHexColor, textColorOn } from '../charts/displayColours';
 import { tsvCell, tsvFromRows } from '../text/clipboardText';
 import { formatParameterNumber } from '../text/displayNumbers';
 import { missingDecimals } from '../text/missingDecimals';
@@ -14,7 +14,6 @@ test('colours', () => {
     undefined,
   ]);
   expect(['#FFF', '#3A60C4', 'red'].map(textColorOn)).toEqual(['#111111', '#ffffff', '#111111']);
-  expect(rankedColors(7)).toHaveLength(7);
 });
 
 test('a data colour has a lighter partner in the dark theme', () => {

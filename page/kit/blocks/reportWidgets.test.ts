@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { boundedNiceTicks, evenTicks, niceTicks } from '../charts/axisTicks';
-import { densityOnRange, intervalAxisRange } from '../charts/intervalCharts';
+import { intervalAxisRange } from '../charts/intervalCharts';
 import { paletteColor } from '../charts/seriesPalette';
 import { isRangeText, parseRangeText, sameRange } from '../text/rangeText';
 
@@ -27,16 +27,6 @@ test('ranges', () => {
   ]);
   expect([isRangeText('5'), isRangeText('2 - 5')]).toEqual([false, true]);
   expect(sameRange({ lo: -Infinity, hi: 1 }, { lo: -Infinity, hi: 1 + 1e-12 })).toBe(true);
-});
-
-test('a density is cut to its interval', () => {
-  const density = { x: [0, 10, 20], y: [0, 1, 0] };
-  expect(densityOnRange(density, 5, 12, '#000')?.smoothCurve).toEqual([
-    [5, 0.5],
-    [10, 1],
-    [12, 0.8],
-  ]);
-  expect(densityOnRange(density, 30, 40, '#000')).toBeNull();
 });
 
 test('an axis has room around its intervals, but not below 0 in vain', () => {

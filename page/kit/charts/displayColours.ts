@@ -45,24 +45,6 @@ export const CASE_SERIES_COLORS = [
   '#888780',
 ];
 
-/** Series that have no colours of their own. More than six become charts side by side. */
-export const SERIES_COLORS = [BRAND_BLUE, '#B06A00', '#1D9E75', '#9A3412', '#9B3D8C', '#3B4256'];
-
-/** Ranked states from low to high, by their number. */
-const RANKED_COLORS: Record<number, string[]> = {
-  1: [BRAND_BLUE],
-  2: ['#A7BCF6', BRAND_BLUE],
-  3: ['#C0CFF9', '#6286E6', '#1F4293'],
-  4: ['#C0CFF9', '#7898ED', BRAND_BLUE, '#1A3675'],
-  5: ['#C0CFF9', '#8FAAF2', '#6286E6', BRAND_BLUE, '#1F4293'],
-};
-
-/** One colour for each ranked state, light for low; many states share the steps between the five. */
-export function rankedColors(count: number): string[] {
-  const steps = RANKED_COLORS[Math.min(count, 5)] ?? [];
-  return Array.from({ length: count }, (_, i) => steps[count > 5 ? Math.round((i / (count - 1)) * 4) : i]);
-}
-
 export function isHexColor(text: string): boolean {
   return /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.test(text.trim());
 }

@@ -275,7 +275,10 @@ const REGRESSIONS = learned('Regression', [
     textbook: 'GLM',
     description: 'A numeric outcome that rises or falls with covariates.',
     uses: 'Prices, costs, yields, energy use, blood pressure; which of many covariates matter.',
-    keywords: ['regression', 'linear', 'gaussian', 'covariate', 'predictor', 'least squares', 'glm'],
+    keywords: [
+      ...['regression', 'linear', 'gaussian', 'covariate', 'predictor', 'least squares', 'glm'],
+      ...['random effects', 'variance components', 'gauge', 'repeatability', 'reproducibility'],
+    ],
     construct: 'glm',
     preset: 'linear',
   },

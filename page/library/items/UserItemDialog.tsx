@@ -19,6 +19,7 @@ import { pickTextFile } from '../../model/files/pickTextFile';
 import { withoutGeneratedNetworks } from '../../model/networks/ownedNetworks';
 import { LIBRARY_ITEM } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
+import { markdownShortcutKey } from '../../widgets/notes/markdownEditing';
 import { pickPictureFile, referencedImages } from '../../widgets/notes/modelPictures';
 import { modelTitle } from '../../widgets/notes/modelTitle';
 import { type ModelDiagram, modelDiagram, referencedStructures } from '../../widgets/notes/structurePictures';
@@ -174,6 +175,7 @@ export function UserItemDialog({ item, origin, fromOpenModel = false, onClose }:
           resize="vertical"
           value={description}
           onChange={(_, { value }) => type('description')(value)}
+          onKeyDown={(event) => markdownShortcutKey(event, description, type('description'))}
         />
       </Field>
       <div className={styles.pair}>

@@ -67,6 +67,11 @@ export function digestOfData(data: unknown): Digest {
   return mixed(state[0], state[1]);
 }
 
+/** Whether both say the same in a file. */
+export function isSameData(a: unknown, b: unknown): boolean {
+  return digestText(digestOfData(a)) === digestText(digestOfData(b));
+}
+
 /** The same for every order, so that one changed item exchanges one summand. */
 export function sumOf(digests: Iterable<Digest>): Digest {
   let high = 0;

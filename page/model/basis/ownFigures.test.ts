@@ -32,8 +32,8 @@ test('results go with what they rest on, are shown pale, and come back with it',
   expect(calculated(store)).toBe('weather');
   expect(calculated(store, 1)).toBe('weather road');
   store.setState({ activeNetworkId: 'road' });
-  expect(store.getState().marginalsFor('slip')).toBeNull();
-  expect(store.getState().staleMarginalsFor('slip')).toHaveLength(2);
+  expect(store.getState().nodeResultFor('road', 'slip')).toBeNull();
+  expect(store.getState().staleResultFor('slip')?.resultValues).toHaveLength(2);
 
   setIntervention('rain', { state: 'No' }, 'Case 1', 'weather');
   clearObservation('slip', 'Case 1', 'road');
@@ -196,4 +196,17 @@ test('of old figures only as many stay as have room, and Undo brings the rest of
   for (let i = 0; i < 4; i++) undo();
   expect(shareOf(store, 'slip')).toBeUndefined();
   expect(store.getState().model.networks[1].nodes[1].name).toBe('Slip 0');
+});
+
+test('figures of the engine not shown stay, however much room they take', () => {
+  const store = linkedStore();
+  const { switchEngine, forgetOldFigures } = store.getState();
+  switchEngine(false);
+  calculate(store, 0.1);
+  switchEngine(true);
+  calculate(store, 0.2);
+  forgetOldFigures(0);
+  expect(store.getState().buildSaveModel().dataSets[0].engineResults).toHaveProperty('dd');
+  switchEngine(false);
+  expect(shareOf(store, 'slip')).toBe(0.1);
 });

@@ -118,10 +118,21 @@ export function listMappingProblems(construct: LearningConstruct, table: DataTab
       ? empty.map(({ key, label }) => `The column “${map[key]}” (for ${label}) has no values.`)
       : []),
     ...splitProblems(construct, map),
+    ...groupProblems(construct, map),
     ...orderProblems(construct, table, map),
     ...regressorProblems(construct, table, map),
     ...[outcomeProblem(construct, table, map) ?? []].flat(),
   ];
+}
+
+/**
+ * An answer for each group needs their names, where rows without one are not groups of their own. Whoever learns a population
+ * over groups is told that it needs several.
+ */
+function groupProblems({ kind, spec }: LearningConstruct, map: RoleMap): string[] {
+  const isOneGroup = kind === 'eventRate' || kind === 'lifetime' || (kind === 'normal' && !!map.value);
+  if (!isOneGroup || map.group || spec.pooling !== 'perGroup' || spec.priorTreatment === 'learned') return [];
+  return ['No column says which group each row belongs to: choose it, or Shared pooling.'];
 }
 
 /** A series learned from rows out of order would be another one. */

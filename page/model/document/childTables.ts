@@ -2,6 +2,7 @@ import type { Model, Network, Node, ParentLink } from '../../../common/document/
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { linkedParents } from '../../../common/document/parentCombinations';
 import type { NodeTable } from '../../../common/document/tableTypes';
+import { elicitedOverParents } from '../elicitation/followedTables';
 import { carriedTable } from '../tables/carriedGrids';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
 import { withoutNotes } from '../tables/gridFrames';
@@ -68,7 +69,12 @@ function conformTable(network: Network, node: Node, before?: Network): Node {
   const isRecorded = form && node.configuration.table?.[form];
   if (isRecorded) return fitTable(network, withTableFromRecord(network, node, form));
   const written = withoutGeneratedGrid(node);
-  return fitTable(network, before ? withRankedMean(network, written, before) : written, before);
+  if (!before) return fitTable(network, written);
+  return fitTable(
+    network,
+    withRankedMean(network, elicitedOverParents(before, network, written), before),
+    before,
+  );
 }
 
 /** A ranked node's mean without the parents that went. */

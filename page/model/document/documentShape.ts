@@ -133,6 +133,13 @@ const tableMembers: Record<string, Shape | Member> = {
       interactions: filled(listOf(anyList)),
       constraints: filled(listOf(anyRecord)),
       answers: filled(listOf(record({ id: needed(text), config: filled(anyRecord, () => ({})) }))),
+      outdated: listOf(record({ id: needed(text), config: filled(anyRecord, () => ({})) })),
+      newStates: listOf(text),
+      former: record({
+        states: needed(listOf(text)),
+        parents: needed(frameParents),
+        table: needed(record({ partitions: texts, expressions: texts, probabilities: listOf(anyList) })),
+      }),
     }),
   ),
 };
@@ -184,7 +191,6 @@ const network = record({
   derivedFrom: record({ homeOf: mapOf(anyRecord) }),
   seriesViewOf: record({ network: needed(text) }),
   unrolledFrom: record({ network: needed(text), aliases: anyRecord }),
-  fromSeries: anyRecord,
   fittedFrom: anyRecord,
   dbnResult: dbnAnswer,
   dbnCaseResults: mapOf(dbnAnswer),
@@ -259,7 +265,7 @@ const analysis = record({
   provenance: record({
     fp: needed(anyRecord),
     obs: needed(anyRecord),
-    read: kept(record({ bases: mapOf(mapOf(text)) })),
+    read: kept(record({ bases: mapOf(mapOf(text)), before: listOf(mapOf(mapOf(text))) })),
   }),
 });
 

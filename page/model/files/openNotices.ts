@@ -67,7 +67,7 @@ export function strippedSettingsNotice(networks: string[]): Notice {
 
 export const adaptiveModeNotice: Notice = [
   'Adaptive mode is now Run to precision',
-  'This model was saved in adaptive mode. It now calculates as a single shot of 1,000 particles; its target and maximum have moved to the sign-off precision settings (Model settings), and Run to precision on the Calculate menu climbs to them from the current result.',
+  'This model was saved in adaptive mode. It now calculates as a single shot of 1,000 particles; its target and maximum have moved to the sign-off precision settings in Run to precision, on the Calculate menu, which climbs to them from the current result.',
 ];
 
 export function keptNetworksNotice({ kept, casesRemoved }: Omit<ReleasedNetworks, 'model'>): Notice {

@@ -110,7 +110,7 @@ test('forgotten results do not come back', () => {
   store.getState().setObservation('wet', 'Yes', 'Case 1', 'road');
   store.getState().clearObservation('wet', 'Case 1', 'road');
   expect(calculated(store)).toEqual([]);
-  expect(store.getState().staleMarginalsFor('rain')).toHaveLength(2);
+  expect(store.getState().staleResultFor('rain')?.resultValues).toHaveLength(2);
 });
 
 test('notes written letter by letter, and the way of a slider, are one step to undo', () => {

@@ -26,7 +26,6 @@ export interface CaseActions {
   clearCase(caseId: string): void;
   /** Shows the case beside the others shown, or no longer. */
   toggleShownCase(caseId: string): void;
-  setShownCases(caseIds: string[]): void;
 }
 
 export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
@@ -122,9 +121,6 @@ export function caseActions({ get, guardedUpdate }: StoreTools): CaseActions {
       // The active case alone is what shows without a choice, and then follows the user to another case.
       const isActiveAlone = ids.length === 1 && ids[0] === activeCaseId;
       guardedUpdate({ shownCaseIds: isActiveAlone ? [] : ids });
-    },
-    setShownCases(shownCaseIds) {
-      guardedUpdate({ shownCaseIds });
     },
   };
 }

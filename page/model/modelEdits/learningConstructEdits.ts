@@ -2,7 +2,6 @@ import type { Network } from '../../../common/document/documentTypes';
 import type {
   ConstructDataBinding,
   ConstructSubgraph,
-  LearningConstruct,
   LearningKind,
   LearningSpec,
 } from '../../../common/document/learningTypes';
@@ -47,8 +46,6 @@ export interface LearningConstructActions {
     spec: LearningSpec,
     dataTable?: ConstructDataBinding,
   ): string;
-  /** As `updateConstruct`, but the construct no longer reads a data table. */
-  updateConstructInner(constructId: string, subgraph: ConstructSubgraph, spec: LearningSpec): string;
   /** The nodes stay as ordinary ones, to be edited by hand. */
   convertConstructToStandard(constructId: string): void;
   /** Shows the nodes that only serve the calculation (the first ones, with a limit), or hides them all. */
@@ -56,19 +53,6 @@ export interface LearningConstructActions {
 }
 
 export function learningConstructActions({ get, guardedUpdate }: StoreTools): LearningConstructActions {
-  const rebuild = (
-    constructId: string,
-    subgraph: ConstructSubgraph,
-    spec: LearningSpec,
-    dataTable?: LearningConstruct['dataTable'],
-  ) => {
-    const state = get();
-    const model = rebuiltModel(state, constructId, subgraph, spec, dataTable);
-    if (!model || !guardedUpdate(keepSelectionOnNewModel(state, model))) return '';
-    tellOfGone(state.model, model);
-    return constructId;
-  };
-
   return {
     applyConstruct(subgraph, kind, spec, name, { owned = true } = {}) {
       const { constructDialog, dataSeed } = get();
@@ -104,10 +88,13 @@ export function learningConstructActions({ get, guardedUpdate }: StoreTools): Le
       return inserted.id;
     },
     updateConstruct(constructId, subgraph, spec, dataTable) {
-      const construct = get().model.constructs?.find(({ id }) => id === constructId);
-      return rebuild(constructId, subgraph, spec, dataTable ?? construct?.dataTable);
+      const state = get();
+      const construct = state.model.constructs?.find(({ id }) => id === constructId);
+      const model = rebuiltModel(state, constructId, subgraph, spec, dataTable ?? construct?.dataTable);
+      if (!model || !guardedUpdate(keepSelectionOnNewModel(state, model))) return '';
+      tellOfGone(state.model, model);
+      return constructId;
     },
-    updateConstructInner: (constructId, subgraph, spec) => rebuild(constructId, subgraph, spec),
     convertConstructToStandard(constructId) {
       const { model } = get();
       const construct = model.constructs?.find(({ id }) => id === constructId);

@@ -20,7 +20,6 @@ export interface GroupActions {
   moveGroupMember(groupId: string, networkId: string, step: number): void;
   /** An expanded group finds room for its networks on the model map. */
   setGroupCollapsed(groupId: string, collapsed: boolean): void;
-  setGroupMapPosition(groupId: string, position: Position): void;
   /** Groups networks by their names: anew, or only those that stand in no group. */
   applyAutoGroups(mode: 'replace' | 'add', options?: { minMembers?: number }): void;
 
@@ -31,7 +30,6 @@ export interface GroupActions {
   deleteNodeGroup(groupId: string): void;
   addToNodeGroup(groupId: string, members: string[]): void;
   removeFromNodeGroup(groupId: string, members: string[]): void;
-  moveNodeGroupMember(groupId: string, member: string, step: number): void;
   /** Moves the group among those of its network. */
   moveNodeGroup(groupId: string, step: number): void;
 }
@@ -116,9 +114,6 @@ export function groupActions({ get, guardedUpdate }: StoreTools): GroupActions {
         }),
       });
     },
-    setGroupMapPosition(groupId, mapPosition) {
-      editGroup(groupId, (group) => ({ ...group, mapPosition }));
-    },
     applyAutoGroups(mode, options) {
       const suggested = suggestNetworkGroups(get().model, options);
       write({ groups: mode === 'replace' ? suggested : withSuggestedGroups(networkGroups(), suggested) });
@@ -157,9 +152,6 @@ export function groupActions({ get, guardedUpdate }: StoreTools): GroupActions {
       if (!group) return;
       const [without] = withoutMembers([group], members);
       write({ nodeGroups: withoutEmpty(withGroup(nodeGroups(), groupId, () => without)) });
-    },
-    moveNodeGroupMember(groupId, member, step) {
-      editNodeGroup(groupId, (group) => withMovedMember(group, member, step));
     },
     moveNodeGroup(groupId, step) {
       const group = nodeGroups().find(({ id }) => id === groupId);

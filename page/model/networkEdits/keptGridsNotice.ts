@@ -152,6 +152,27 @@ export function otherGrades(before: Node, after: Network): News[] {
   ];
 }
 
+/** What an expert gave to a state that went. */
+export function sharedAnswers({ id, configuration: { states = [], table } }: Node, after: Network): News[] {
+  const node = after.nodes.find((each) => each.id === id);
+  const answers = table?.elicitation?.answers ?? [];
+  const gone = states.flatMap((state, i) => (node?.configuration.states?.includes(state) ? [] : [i]));
+  if (!node || !answers.some(({ probabilities }) => gone.some((i) => probabilities?.[i]))) return [];
+  if (!node.configuration.table?.elicitation?.answers.length)
+    return [
+      {
+        title: `The answers about ${namesOf([node])} no longer count`,
+        body: 'An expert gave them for other states. They are kept under Elicitation.',
+      },
+    ];
+  return [
+    {
+      title: `The answers about ${namesOf([node])} have changed`,
+      body: 'What an expert gave to a state that is gone went to the others in proportion.',
+    },
+  ];
+}
+
 function tablesOf(nodes: Node[]) {
   return `The typed table${nodes.length > 1 ? 's' : ''} of ${namesOf(nodes)}`;
 }

@@ -2,7 +2,7 @@ import type { Network, Position } from '../../../common/document/documentTypes';
 import type { NetworkClipboard } from '../clipboard/clipboardTypes';
 import { type MapPositions, networkClipboardPayload } from '../clipboard/networkCopies';
 import { withPastedNetworks } from '../clipboard/pastedNetworks';
-import { readStoredNetworkClipboard, storeNetworkClipboard } from '../storage/keyValueStore';
+import { storeNetworkClipboard } from '../storage/keyValueStore';
 import type { StoreTools } from '../store/storeActions';
 import { movedBy } from './movedItems';
 
@@ -21,10 +21,8 @@ export interface NetworkClipboardActions {
   copyGroups(groupIds: string[], networkIds?: string[], positions?: MapPositions): string | null;
   cutGroup(groupId: string, positions?: MapPositions): void;
   cutGroups(groupIds: string[], networkIds?: string[], positions?: MapPositions): void;
-  /** Answers the new networks' ids, as do the next two; none when the text holds no copied networks. */
+  /** Answers the new networks' ids, as does the next; none when the text holds no copied networks. */
   pasteNetworkText(text: string, at?: Position): string[];
-  /** Pastes what was copied last, also in another model or before a restart. */
-  pasteNetworkStored(at?: Position): Promise<string[]>;
   /** `at` is where the top left corner goes on the model map. */
   pasteNetwork(at?: Position): string[];
   /** Moves the network in the model's order. */
@@ -93,12 +91,6 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
     });
     return added ? newIds : [];
   };
-  const pasteNetworkText: NetworkClipboardActions['pasteNetworkText'] = (text, at) => {
-    const networkClipboard = clipboardOfText(text);
-    if (!networkClipboard) return [];
-    guardedUpdate({ networkClipboard });
-    return pasteNetwork(at);
-  };
 
   return {
     copyNetwork: (networkId) => take([networkId], [], undefined, false),
@@ -109,10 +101,11 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
     copyGroups,
     cutGroup: (groupId, positions) => cutGroups([groupId], [], positions),
     cutGroups,
-    pasteNetworkText,
-    async pasteNetworkStored(at) {
-      const text = await readStoredNetworkClipboard();
-      return text ? pasteNetworkText(text, at) : [];
+    pasteNetworkText(text, at) {
+      const networkClipboard = clipboardOfText(text);
+      if (!networkClipboard) return [];
+      guardedUpdate({ networkClipboard });
+      return pasteNetwork(at);
     },
     pasteNetwork,
     moveNetwork(networkId, step) {

@@ -36,7 +36,6 @@ export interface NetworkActions {
   /** An unmeasured common cause of two nodes of a causal network; a pair is the same in either order. */
   addConfounder(networkId: string, a: string, b: string, note?: string): void;
   removeConfounder(networkId: string, a: string, b: string): void;
-  setConfounderNote(networkId: string, a: string, b: string, note?: string): void;
   /** Answers how many references were repaired or dropped; none when another model is open meanwhile. */
   fixDanglingRefs(modelId?: string): number;
 }
@@ -170,20 +169,11 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
       const nodes = networkById(get().model, networkId)?.nodes.map(({ id }) => id) ?? [];
       if (a === b || !nodes.includes(a) || !nodes.includes(b)) return;
       editConfounders(networkId, a, b, (marks, own) =>
-        own ? undefined : [...marks, { a, b, ...noted(note) }],
+        own ? undefined : [...marks, { a, b, ...(note?.trim() && { note }) }],
       );
     },
     removeConfounder(networkId, a, b) {
       editConfounders(networkId, a, b, (marks, own) => own && marks.filter((mark) => mark !== own));
-    },
-    setConfounderNote(networkId, a, b, note) {
-      editConfounders(
-        networkId,
-        a,
-        b,
-        (marks, own) =>
-          own && marks.map((mark) => (mark === own ? { a: own.a, b: own.b, ...noted(note) } : mark)),
-      );
     },
     fixDanglingRefs(modelId) {
       const { model } = get();
@@ -196,10 +186,6 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
 }
 
 type Marks = NonNullable<Network['confounders']>;
-
-function noted(note?: string) {
-  return note?.trim() ? { note } : {};
-}
 
 /** What still names a deleted network, such as a note or an analysis, is not about the new one. */
 function newNetworkId(model: Model, name: string): string {

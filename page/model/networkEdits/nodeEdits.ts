@@ -28,7 +28,7 @@ import { withNodeStates } from '../tables/nodeStates';
 import { withNodeOfType } from '../tables/nodeTypeChange';
 import { renamedStates, renameStatesInObservations } from '../tables/stateRenames';
 import { networkOrActive, nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
-import { otherGrades, otherRanges, tellOfKeptGrids } from './keptGridsNotice';
+import { otherGrades, otherRanges, sharedAnswers, tellOfKeptGrids } from './keptGridsNotice';
 import { renamedNodeState } from './renamedNodeState';
 
 /** Without a network id, or with one that names no network, they work on the active network. */
@@ -150,11 +150,17 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       const inTables = withNetwork(model, network.id, (each) =>
         withNodeStates(each, nodeId, states, typedOver),
       );
-      const changed = renameStatesInObservations(inTables, network.id, nodeId, renames);
+      const renamed = renameStatesInObservations(inTables, network.id, nodeId, renames);
+      const isLeft = nodeOf(networkById(renamed, network.id), nodeId)?.configuration.table?.elicitation
+        ?.answers.length;
+      // Of other states altogether no expert has said anything.
+      const changed = isLeft ? renamed : archiveElicitations(renamed, network, [nodeId], 'removed');
       if (!guardedUpdate({ model: changed, why: [[network.id, `States changed: ${node.name || nodeId}`]] }))
         return;
       const now = networkById(changed, network.id)!;
-      const others = renames.size ? [] : [...otherRanges(node, now), ...otherGrades(node, now)];
+      const others = renames.size
+        ? []
+        : [...otherRanges(node, now), ...otherGrades(node, now), ...sharedAnswers(node, now)];
       tellOfKeptGrids(network, now, ...others);
     },
     setNodeTimeRole(nodeId, role, networkId) {

@@ -1,10 +1,4 @@
-import type {
-  Annotation,
-  EntryValidation,
-  Model,
-  Network,
-  Position,
-} from '../../../common/document/documentTypes';
+import type { Annotation, EntryValidation, Model, Network } from '../../../common/document/documentTypes';
 import type { StoreTools } from '../store/storeActions';
 import { withNetwork } from '../store/storeModelHelpers';
 import { withMembers } from './editedNodes';
@@ -28,12 +22,10 @@ export interface NoteActions {
   putDerivedBounds(networks: Network[]): boolean;
   addAnnotation(networkId: string, note: Annotation): void;
   updateAnnotation(networkId: string, noteId: string, changes: Partial<Annotation>): void;
-  moveAnnotation(networkId: string, noteId: string, position: Position): void;
   deleteAnnotation(networkId: string, noteId: string): void;
-  /** On the model map, as the next three. */
+  /** On the model map, as the next two. */
   addModelAnnotation(note: Annotation): void;
   updateModelAnnotation(noteId: string, changes: Partial<Annotation>): void;
-  moveModelAnnotation(noteId: string, position: Position): void;
   deleteModelAnnotation(noteId: string): void;
 }
 
@@ -109,7 +101,6 @@ export function noteActions({ get, guardedUpdate, textUpdate, generatedUpdate }:
       if (changed !== model) guardedUpdate({ model: changed, focusRequest: { id: note.id, nonce } });
     },
     updateAnnotation,
-    moveAnnotation: (networkId, noteId, position) => updateAnnotation(networkId, noteId, { position }),
     deleteAnnotation(networkId, noteId) {
       editNetwork(networkId, (network) => withoutNote(network, noteId));
     },
@@ -119,7 +110,6 @@ export function noteActions({ get, guardedUpdate, textUpdate, generatedUpdate }:
       guardedUpdate({ model: withNewNote(model, note), focusNetworkRequest: { id: note.id, nonce } });
     },
     updateModelAnnotation,
-    moveModelAnnotation: (noteId, position) => updateModelAnnotation(noteId, { position }),
     deleteModelAnnotation(noteId) {
       editModel((model) => withoutNote(model, noteId));
     },

@@ -27,7 +27,6 @@ export interface ParentLinkActions {
   setLinkLabel(parentId: string, childId: string, text: string, networkId?: string): void;
   /** In a dynamic network: the child reads the parent at these steps back. */
   setLinkLags(parentId: string, childId: string, lags: number[], networkId?: string): void;
-  setLinkLag(parentId: string, childId: string, lag: number, networkId?: string): void;
   /** The parent at the position changes places with its neighbour. */
   reorderParent(childId: string, position: number, step: -1 | 1, networkId?: string): void;
   /** The listed parents come first, in that order. */
@@ -112,7 +111,6 @@ export function parentLinkActions({ get, guardedUpdate }: StoreTools): ParentLin
       if (changed !== model) guardedUpdate({ model: changed });
     },
     setLinkLags,
-    setLinkLag: (parentId, childId, lag, networkId) => setLinkLags(parentId, childId, [lag], networkId),
     reorderParent(childId, position, step, networkId) {
       reorder(childId, networkId, (links) => {
         const places = links.map((_, i) => i);

@@ -67,6 +67,7 @@ const NETWORK_ID_MAPS = [
   'analyses.*.provenance.fp',
   'analyses.*.provenance.obs',
   'analyses.*.provenance.read.bases.*',
+  'analyses.*.provenance.read.before.*.*',
 ];
 
 const ANALYSIS_RECORDS = ['analyses.*.scope', 'analyses.*.settings', 'analyses.*.data'];
@@ -129,6 +130,7 @@ const CASE_ID_PLACES = [
 const CASE_ID_MAPS = [
   'networks.*.dbnCaseResults',
   'analyses.*.provenance.read.bases',
+  'analyses.*.provenance.read.before.*',
   'analyses.*.data.**.byCase',
   'analyses.*.data.generated.networkIds',
   'analyses.*.data.**.overriddenByCase',

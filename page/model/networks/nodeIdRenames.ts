@@ -30,7 +30,7 @@ const NODE_ID_PLACES = [
   ...inDynamicResults('nodes.*.results.*.node', 'parameters.*.result.node'),
   ...inDynamicResults('forecasts.*.forecastOf', 'forecasts.*.result.node', 'withoutDraws.*'),
   ...inDynamicResults('paths.nodes.*', 'endLaws.nodes.*', 'endLaws.particles.nodes.*'),
-  ...inDynamicResults('stepLaws.*.nodes.*', 'stepLaws.*.particles.nodes.*'),
+  ...inDynamicResults('stepLaws.*.nodes.*', 'stepLaws.*.particles.nodes.*', 'jointLaw.values.*.node'),
 ];
 
 const NODE_ID_MAPS = [

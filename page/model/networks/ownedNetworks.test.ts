@@ -12,7 +12,6 @@ import {
   modelOpensOn,
   userNetworks,
   visibleNetworkFor,
-  withoutAnalysisNetworks,
 } from './ownedNetworks';
 
 const network = (id: string, changed: Partial<Network> = {}): Network => ({
@@ -53,8 +52,6 @@ function model(changed: Partial<Model> = {}): Model {
 test('networks of analyses stay out of the network lists', () => {
   const whole = model();
   expect(ids(userNetworks(whole))).toEqual(['own']);
-  expect(withoutAnalysisNetworks(whole)).toMatchObject({ networks: [{ id: 'own' }], links: [] });
-  expect(withoutAnalysisNetworks(whole)).toBe(withoutAnalysisNetworks(whole));
   expect(['own', 'pair', 'learned'].map((id) => visibleNetworkFor(whole, id))).toEqual(['own', 'own', 'own']);
   expect(modelOpensOn(whole)).toBe('model');
   expect(modelOpensOn({ ...whole, networks: whole.networks.slice(1) })).toBe('analyses');

@@ -40,11 +40,6 @@ export const networksByColor = keptPerModel((model): Network[] => {
   return [...own, ...model.networks.filter((network) => !isOwn.has(network))];
 });
 
-/** The model of the user's own networks. */
-export const withoutAnalysisNetworks = keptPerModel((model) =>
-  modelOfNetworks(model, (network) => !isAnalysisOwnedNetwork(model, network)),
-);
-
 /** The user's own networks and those that learning analyses own. */
 export const withoutGeneratedNetworks = keptPerModel((model) =>
   modelOfNetworks(model, (network) => isLearningOwned(network) || !isAnalysisOwnedNetwork(model, network)),

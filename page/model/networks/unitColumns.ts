@@ -8,7 +8,7 @@ import { upstreamNetworks } from './networkOrder';
 // Where a formula counts the units of a data table, the other columns tell for each row what a node is, such as its
 // zone. The engine finds the node by its id or name.
 
-export interface ColumnNode {
+interface ColumnNode {
   networkId: string;
   id: string;
   /** In its network; renaming leaves it. */

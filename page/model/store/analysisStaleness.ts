@@ -1,4 +1,9 @@
-import type { Analysis, AnalysisProvenance, AnalysisScope } from '../../../common/document/analysisTypes';
+import type {
+  Analysis,
+  AnalysisBases,
+  AnalysisProvenance,
+  AnalysisScope,
+} from '../../../common/document/analysisTypes';
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { isCombineAll, resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { asCalculatedBy, type Bases, basesIn, exactPartOf, fitsBasis } from '../basis/basis';
@@ -88,17 +93,25 @@ export function isAnalysisStale(
   { computedAt, provenance, engine }: Analysis,
   caseId?: string,
 ): boolean {
-  const read = Object.entries(provenance?.read?.bases ?? {}).filter(
-    ([key]) => caseId === undefined || caseOfKey(model, key)?.id === caseId,
+  const { bases = {}, before = [] } = provenance?.read ?? {};
+  const read = Object.keys(bases).filter(
+    (key) => caseId === undefined || caseOfKey(model, key)?.id === caseId,
   );
   if (!computedAt || !read.length) return false;
   const own = asAnalysed(model, engine);
-  return read.some(([key, kept]) => {
-    const each = key === NO_CASE.id ? NO_CASE : caseOfKey(model, key);
-    const now = each && basesIn(own, each);
-    return !now || Object.entries(kept).some(([id, basis]) => !fitsBasis(basis, now[id]));
-  });
+  const fits = (known: AnalysisBases) =>
+    read.every((key) => {
+      const each = key === NO_CASE.id ? NO_CASE : caseOfKey(model, key);
+      const now = each && basesIn(own, each);
+      return (
+        now && known[key] && Object.entries(known[key]).every(([id, basis]) => fitsBasis(basis, now[id]))
+      );
+    });
+  return ![bases, ...before].some(fits);
 }
+
+/** So many changes that leave the figures the same can be taken back. */
+const MOST_BEFORE = 8;
 
 /** The case by its uid, or by its id where it had none. */
 export function caseOfKey(model: Model, key: string): Case | undefined {
@@ -120,7 +133,10 @@ export function withAnalysesAsBefore(model: Model, before: Model): Model {
       (key) => caseOfKey(model, key) ?? [],
     );
     const caseIds = cases.map(({ id }) => id);
-    return { ...analysis, provenance: analysisProvenance(model, analysis, caseIds) };
+    const { bases, before: earlier = [] } = analysis.provenance!.read!;
+    const provenance = analysisProvenance(model, analysis, caseIds);
+    const read = { ...provenance.read, before: [bases!, ...earlier].slice(0, MOST_BEFORE) };
+    return { ...analysis, provenance: { ...provenance, read } };
   });
   return analyses?.some((each, i) => each !== model.analyses![i]) ? { ...model, analyses } : model;
 }

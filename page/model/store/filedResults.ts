@@ -15,7 +15,7 @@ import {
 } from './fingerprints';
 
 /** The results of a case in an engine mode that it does not show, as files keep them. */
-interface FiledResults {
+export interface FiledResults {
   results: NodeResult[];
   ess?: number;
   diagnostics?: Record<string, NetworkDiagnostics>;

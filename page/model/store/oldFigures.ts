@@ -1,5 +1,6 @@
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { withoutResults } from '../modelEdits/caseEdits';
+import { type FiledResults, withEngineResults } from './filedResults';
 import type { StoreTools } from './storeActions';
 
 export interface OldFigureActions {
@@ -16,16 +17,23 @@ const MOST_NUMBERS = 15_000_000;
 export function oldFigureActions({ get, guardedUpdate }: StoreTools): OldFigureActions {
   return {
     forgetOldFigures(most = MOST_NUMBERS) {
-      const { model, remembered, past, future } = get();
-      const seen = new Set(model.dataSets.flatMap(({ results }) => results));
+      const { model, particle, remembered, past, future } = get();
+      // What was calculated with the other engines is as current, and files hold it too.
+      const filed = withEngineResults(model, particle, remembered).dataSets.flatMap(
+        ({ results, engineResults = {} }) => [
+          { results },
+          ...(Object.values(engineResults) as FiledResults[]),
+        ],
+      );
+      const seen = new Set(filed.flatMap(({ results }) => results));
       let left = most;
       const hasRoom = (results: readonly NodeResult[]) => {
-        for (const result of results) {
-          if (seen.has(result)) continue;
-          seen.add(result);
-          left -= numbersIn(result);
-        }
-        return left >= 0;
+        const others = results.filter((result) => !seen.has(result));
+        if (!others.length) return true;
+        for (const result of others) left -= numbersIn(result);
+        if (left < 0) return false;
+        for (const result of others) seen.add(result);
+        return true;
       };
 
       const sets = Object.values(remembered.results).flatMap((ofCase) => Object.values(ofCase));

@@ -30,8 +30,19 @@ export function withBasesOfOlderFiles(model: Model): Model {
 /** Kinds of analyses that read figures from a few percentiles once, or named rows of data by other places. */
 const READ_ANEW: readonly string[] = ['risk', 'hypothesis', 'acrossNetworks', 'counterfactual', 'dataFit'];
 
-function isReadOtherwise({ kind, provenance }: Analysis) {
-  return READ_ANEW.includes(kind) && provenance?.read?.reading !== READING;
+function isReadOtherwise({ kind, provenance, data }: Analysis) {
+  if (!READ_ANEW.includes(kind) || provenance?.read?.reading === READING) return false;
+  return kind !== 'counterfactual' || holdsFigures(data as TwinRecord);
+}
+
+interface TwinRecord {
+  read?: unknown;
+  byCase?: Record<string, TwinRecord | undefined>;
+}
+
+/** Without its own, a counterfactual takes them from the results of its generated network, as they are read today. */
+function holdsFigures(data: TwinRecord | null | undefined): boolean {
+  return !!data?.read || Object.values(data?.byCase ?? {}).some((each) => holdsFigures(each));
 }
 
 function outdated(analysis: Analysis): Analysis {

@@ -1,4 +1,4 @@
-import type { NodeResult, ResultValue } from '../../../common/document/resultTypes';
+import type { NodeResult } from '../../../common/document/resultTypes';
 import { memoryKey } from '../basis/currentResults';
 import { contentDigest } from '../basis/networkDigest';
 import { findObservationEntry } from '../cases/observationIndex';
@@ -8,9 +8,6 @@ import { caseById, networkById } from './storeModelHelpers';
 export interface ResultActions {
   /** The result that a node of the active network had last, shown while it has no current one. */
   staleResultFor(nodeId: string, caseId?: string): NodeResult | null;
-  staleMarginalsFor(nodeId: string, caseId?: string): ResultValue[] | null;
-  /** The current values of a node of the active network. */
-  marginalsFor(nodeId: string, caseId?: string): ResultValue[] | null;
   nodeResultFor(networkId: string, nodeId: string, caseId?: string): NodeResult | null;
 }
 
@@ -29,9 +26,6 @@ export function resultActions({ get }: StoreTools): ResultActions {
 
   return {
     staleResultFor,
-    staleMarginalsFor: (nodeId, caseId) => staleResultFor(nodeId, caseId)?.resultValues ?? null,
-    marginalsFor: (nodeId, caseId) =>
-      nodeResultFor(get().activeNetworkId, nodeId, caseId)?.resultValues ?? null,
     nodeResultFor,
   };
 }

@@ -40,12 +40,12 @@ export function withEditsStored(steps: readonly Step[], last: Model, place: Draf
       model = step.model ?? model;
       // Before that the user discarded what he had typed.
       isPart &&= !!draftAt(step.edits, place);
-      // Who began at a step looks for the same one again.
       if (step.model && !isPart) return step;
       const edits = step.edits.map((draft) =>
         isPart && isSamePlace(draft.place, place) ? { ...draft, isStored: true } : draft,
       );
-      return { ...step, model, edits };
+      // It stays the same step: who began at one looks for it again.
+      return Object.assign(step, { model, edits });
     })
     .reverse();
 }

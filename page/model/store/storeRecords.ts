@@ -77,7 +77,8 @@ export interface RecomputeProgress {
   total: number;
   /** How many gave a result that was stored. */
   ok: number;
-  failed: { id: string; title: string; reason: string }[];
+  /** `needsParticles`: a calculation of what it reads would help. */
+  failed: { id: string; title: string; reason: string; needsParticles?: boolean }[];
   calculating?: boolean;
   current?: string;
 }

@@ -1,6 +1,7 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isTableTooLarge } from '../../../common/document/tableSize';
 import type { NodeTable } from '../../../common/document/tableTypes';
+import { withMarksKept } from '../elicitation/elicitedTableMark';
 import { isExpressionTable } from './compiledTables';
 import { elicitedGridAfter } from './elicitedGrids';
 import { fitsFrame, type Grid, gridFrame, gridInFrame, withoutNotes } from './gridFrames';
@@ -11,6 +12,15 @@ import { framedStash, isTypedGrid, manualStashOf } from './tableStash';
  * the grid is kept aside. It comes back by itself with its states and parents, unless others were typed since.
  */
 export function carriedTable(before: Network, after: Network, node: Node): NodeTable | undefined {
+  const { table } = node.configuration;
+  const carried = withCarriedGrid(before, after, node);
+  const [old, now] = [before, after].map(({ links }) => links.filter(({ child }) => child === node.id));
+  const hasMoreParents = now.some(({ parent }) => !old.some((link) => link.parent === parent));
+  // An expert's grid is still the one that was written from the answers, but not where a new parent changes nothing yet.
+  return table && carried?.probabilities?.length && !hasMoreParents ? withMarksKept(table, carried) : carried;
+}
+
+function withCarriedGrid(before: Network, after: Network, node: Node): NodeTable | undefined {
   const { table } = node.configuration;
   const old = before.nodes.find(({ id }) => id === node.id);
   if (!old || !table?.probabilities?.length || isExpressionTable(node)) return table;

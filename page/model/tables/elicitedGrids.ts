@@ -10,10 +10,7 @@ export function isElicitedGrid({ type, probabilities, elicitation }: NodeTable =
   return type === 'Manual' && elicitation?.compiled === `manual:${JSON.stringify(probabilities)}`;
 }
 
-/**
- * An expert's grid after parents went: what was said with them as usual. For cases that nobody was asked about all
- * states are alike.
- */
+/** An expert's grid after parents went: what was said with them as usual. Nothing where a parent has other states. */
 export function elicitedGridAfter(before: Network, after: Network, node: Node): number[][] | undefined {
   const old = before.nodes.find(({ id }) => id === node.id);
   const { table = {}, states: oldStates = [] } = old?.configuration ?? {};
@@ -28,12 +25,17 @@ export function elicitedGridAfter(before: Network, after: Network, node: Node): 
     const usual = factor ? nodeStateValues(parent).indexOf(factor.reference) : 0;
     return { id: parent.id, states: parent.configuration.states ?? [], usual: Math.max(0, usual) };
   });
-  return gridByColumns(states.length, parentStates(after, node), (parents) => {
+  const parentsNow = parentStates(after, node);
+  const isAsked = parentsNow.every(({ id, states: now }) => {
+    const asked = oldParents.find((parent) => parent.id === id);
+    return !asked || now.every((state) => asked.states.includes(state));
+  });
+  if (!isAsked) return undefined;
+  return gridByColumns(states.length, parentsNow, (parents) => {
     let column = 0;
     for (const parent of oldParents) {
       const state = parents.get(parent.id);
       const position = state === undefined ? parent.usual : parent.states.indexOf(state);
-      if (position < 0) return states.map(() => 1 / states.length);
       column = column * parent.states.length + position;
     }
     return probabilities.map((row) => row[column] ?? 0);

@@ -16,6 +16,7 @@ const PARENT_PLACES = [
   'rules.rules.*.condition.**.parentId',
   'rules.rules.*.conds.*.parentId',
   'elicitation.parents.*.id',
+  'elicitation.former.parents.*.id',
   'elicitation.interactions.*.*',
   'elicitation.constraints.*.parent',
   'elicitation.partitionBy.*',
@@ -34,6 +35,7 @@ const TEXT_PLACES = [
 const PARENT_MAPS = [
   'boolean.probs',
   'elicitation.answers.*.config',
+  'elicitation.outdated.*.config',
   'elicitation.signOff.fingerprint.parents',
 ];
 
@@ -50,7 +52,10 @@ export function renameNodeInTable(table: NodeTable, from: string, to: string): N
     [PARENT_MAPS, (map) => renameKey(map, from, to)],
     [ANSWER_FINGERPRINTS, (text) => renameInAnswers(text, from, to)],
     [['elicitation.compiled'], (mark) => renameInCompiledMark(mark, from, to, inExpression)],
-    [['formerTypes.*.table'], (former) => renameNodeInTable(former as NodeTable, from, to)],
+    [
+      ['formerTypes.*.table', 'elicitation.former.table'],
+      (former) => renameNodeInTable(former as NodeTable, from, to),
+    ],
   ]);
 }
 

@@ -3,6 +3,7 @@ import { isContinuousNode, isSimulationNode, stateCount } from '../../../common/
 import type { FormerType, NodeTable } from '../../../common/document/tableTypes';
 import { conformChildTables, conformTables } from '../document/childTables';
 import { NODE_TYPES } from '../document/nodeTypes';
+import { withAnswersInPlaces } from '../elicitation/followedTables';
 import { SIMULATION_NODE_EXPRESSION } from '../store/storeModelHelpers';
 import { carriedTable } from './carriedGrids';
 import { clearCompiledTable } from './compiledTables';
@@ -37,7 +38,7 @@ export function withNodeOfType(network: Network, node: Node, type: NodeType): Ne
   });
   const retyped = withNode(network, anew);
   const changed = isInPlaces
-    ? withWaitingGrids(network, retyped, node.id)
+    ? withAnswersInPlaces(network, withWaitingGrids(network, retyped, node.id), node.id)
     : moveNodeStates(network, retyped, node.id);
   const followed = conformChildTables(changed, node.id, network);
   if (!former) return followed;

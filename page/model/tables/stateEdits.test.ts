@@ -82,6 +82,8 @@ describe('renamed states', () => {
     expect(
       ['Poisson(2)', 'Arithmetic(max(x, 2))', chain].map((text) => renameQuotedStates(text, counts)),
     ).toEqual(['Poisson(2)', 'Arithmetic(max(x, 2))', 'Comparative(if(x > 2, "3", "2"))']);
+    // Nor is a node that is called like one.
+    expect(renameStateInComparisons('Infinity == "1"', 'Infinity', counts)).toBe('Infinity == "2"');
     expect(renameStateInComparisons('if(n == 2, 1, 0)', 'n', counts, 'IntegerInterval')).toBe(
       'if(n == 2, 1, 0)',
     );

@@ -117,8 +117,8 @@ function rewriteStates(expression: string, newLabel: (state: StateText) => strin
     last = piece;
     operand = compared = undefined;
     const call = calls.at(-1);
-    if (/^["']./s.test(piece) || !Number.isNaN(Number(piece)))
-      return literal(piece, at, before.compared, call);
+    // A node may be called "Infinity".
+    if (/^(["'].|[-+.]*\d)/s.test(piece)) return literal(piece, at, before.compared, call);
     if (/^\w/.test(piece)) {
       if (call && placeFromNode(call) === 0) call.node = piece;
       if (/^[(,&|]?$/.test(before.last)) operand = piece;

@@ -27,17 +27,6 @@ export function placesOf(before: readonly string[], after: readonly string[]): (
   });
 }
 
-/** Whether the same states only changed places. */
-export function isReorder({ before, from }: StateMoves): boolean {
-  return from.length === before && !from.includes(undefined);
-}
-
-/** The entries of a list with one for each state; `fresh` for new states. A list of another length stays. */
-export function movedEntries<T>(list: T[], { before, from }: StateMoves, fresh: (i: number) => T): T[] {
-  if (list.length !== before) return list;
-  return from.map((old, i) => (old === undefined ? fresh(i) : list[old]));
-}
-
 /**
  * For each combination of some parents' states the old combination, nothing where a state is new. `counts` are the old
  * numbers of states; the first parent changes slowest. One that is listed twice moves in both places.

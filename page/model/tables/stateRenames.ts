@@ -66,9 +66,18 @@ export function renameStatesInExpressions(network: Network, nodeId: string, rena
   });
 }
 
-function renameInOwnTable(table: NodeTable, renames: StateRenames) {
+function renameInOwnTable(table: NodeTable, renames: StateRenames): NodeTable {
   return changeInSteps(table, [
-    [['manualStash.states.*'], (label) => renames.get(label as string) ?? label],
+    [
+      [
+        'manualStash.states.*',
+        'elicitation.newStates.*',
+        'elicitation.former.states.*',
+        'elicitation.parts.*.fixed.state',
+      ],
+      (label) => renames.get(label as string) ?? label,
+    ],
+    [['elicitation.former.table'], (former) => renameInOwnTable(former as NodeTable, renames)],
     [EXPRESSION_PLACES, (text) => renameQuotedStates(text as string, renames)],
     [
       ['rules'],
@@ -93,14 +102,14 @@ function renameInReadingTable(
     ],
     [['asymmetric'], (rules) => renameStatesInAsymmetricRules(rules as AsymmetricSpec, parentId, renames)],
     [
-      ['manualStash.parents.*', 'formerTypes.*.frame.parents.*'],
+      ['manualStash.parents.*', 'formerTypes.*.frame.parents.*', 'elicitation.former.parents.*'],
       (framed) =>
         (framed as { id: string }).id === parentId
           ? changePlaces(framed, ['states.*'], (label) => renames.get(label as string) ?? label)
           : framed,
     ],
     [
-      ['formerTypes.*.table'],
+      ['formerTypes.*.table', 'elicitation.former.table'],
       (former) => renameInReadingTable(former as NodeTable, parentId, parent, renames),
     ],
     [

@@ -1,13 +1,15 @@
 import { isTrueFirstBoolean } from '../../../common/document/booleanStates';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { AsymmetricFragment, NodeTable } from '../../../common/document/tableTypes';
+import { quoteState } from '../../../common/expressions/quotedStates';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
 import { tableMatchesElicitation, withMarksKept } from '../elicitation/elicitedTableMark';
+import { answersInStates, elicitedOverStates } from '../elicitation/followedTables';
 import { carriedTable } from './carriedGrids';
 import { choiceModelAfter } from './choiceModels';
 import { EXPRESSION_PLACES } from './expressionPlaces';
 import { fitsFrame, gridFrame, gridInFrame, originsOf, sharesInStates } from './gridFrames';
-import { isReorder, movedCombinations, movedEntries, type StateMoves, stateMoves } from './stateMoves';
+import { movedCombinations, type StateMoves, stateMoves } from './stateMoves';
 
 interface StateChange {
   before: Network;
@@ -31,14 +33,26 @@ export function moveNodeStates(before: Network, after: Network, nodeId: string):
     return changePlaces(node, ['configuration.table'], (given) => {
       const table = given as NodeTable | undefined;
       if (!table) return table;
-      const lists = moves ? movedLists(node, table, { before, after, nodeId, moves }) : table;
-      const carried = (own: NodeTable) => carriedTable(before, after, withTable(node, own))!;
-      // What experts said holds in any order, but of other states they have not spoken yet.
-      return moves && isReorder(moves)
-        ? withMarksKept(table, carried(lists))
-        : carried(withMarksKept(table, lists));
+      const said = elicitedAfter(node, table, { before, after, nodeId });
+      const lists = moves ? movedLists(node, said, { before, after, nodeId, moves }) : said;
+      return carriedTable(before, after, withTable(node, withMarksKept(table, lists)))!;
     });
   });
+}
+
+/** The table with what an expert said of the states, or of a parent's. */
+function elicitedAfter(node: Node, table: NodeTable, { before, after, nodeId }: Omit<StateChange, 'moves'>) {
+  if (!table.elicitation) return table;
+  if (node.id !== nodeId) return elicitedOverStates(before, after, node, nodeId);
+  const [old, states] = [before, after].map((network) => statesIn(network, nodeId));
+  // A part of the table that always had a state which is gone is open again.
+  const gone = old
+    .filter((state) => !states.includes(state))
+    .map((state) => `Comparative(${quoteState(state)})`);
+  const left = tableMatchesElicitation(node)
+    ? changePlaces(table, ['expressions.*'], (text) => (gone.includes(text as string) ? '' : text))
+    : table;
+  return { ...left, elicitation: answersInStates(table.elicitation, old, states) };
 }
 
 /** What the table says by state beside its grid. */
@@ -82,10 +96,6 @@ function movedOwnLists(table: NodeTable, { before, after, nodeId, moves }: State
           ...(typed && { typed: inStates(typed, probRefs).shares }),
         };
       },
-    ],
-    [
-      ['elicitation.answers.*.probabilities'],
-      (said) => (isReorder(moves) && fits(said) ? movedEntries(said, moves, () => 0) : said),
     ],
   ]);
 }

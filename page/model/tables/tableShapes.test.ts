@@ -3,7 +3,7 @@ import type { Model, ParentLink } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { buildAsymmetricTable } from './asymmetricTables';
 import { clearCompiledTable, clearStaleCompiledTables } from './compiledTables';
-import { movedCombinations, movedEntries } from './stateMoves';
+import { movedCombinations } from './stateMoves';
 import { tableColumnsReordered, tableHeaders } from './tableShapes';
 import { childNetwork, nodeIn, nodeOf } from './tableTestNetwork';
 
@@ -50,8 +50,6 @@ test('what belongs to states that moved, came or went', () => {
     movedCombinations([2, 3], [undefined, { before: 3, from }]);
   expect(placesFrom(1, 2, 0)).toEqual([1, 2, 0, 4, 5, 3]);
   expect(placesFrom(2, undefined)).toEqual([2, undefined, 5, undefined]);
-  const fresh = () => 'new';
-  expect(movedEntries(['a', 'b', 'c'], { before: 3, from: [1, undefined] }, fresh)).toEqual(['b', 'new']);
 });
 
 test('a computed grid goes once it no longer fits, a typed one stays', () => {

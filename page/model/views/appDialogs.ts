@@ -14,8 +14,6 @@ export interface AppDialogRequest {
   /** A further button of a confirmation, between the others. It makes the answer "other". */
   otherLabel?: string;
   danger?: boolean;
-  /** A check box in a confirmation; ticked, it makes the answer "checked". */
-  check?: { label: string; checked: boolean };
   choices?: AppDialogChoice[];
   resolve?: (answer: unknown) => void;
 }
@@ -43,11 +41,6 @@ export interface AppDialogActions {
     title: string,
     options: Wording & { otherLabel: string },
   ): Promise<'confirmed' | 'other' | null>;
-  /** A confirmation with a check box, `checked` at the start or not. */
-  askConfirmCheck(
-    title: string,
-    options: Wording & { check: string; checked?: boolean },
-  ): Promise<{ ok: boolean; checked: boolean }>;
   /** The id of the choice, or null when cancelled. */
   askChoice(
     title: string,
@@ -76,10 +69,6 @@ export function appDialogActions({ get, guardedUpdate }: StoreTools): AppDialogA
     async askConfirmOther(title, options) {
       const answer = await ask({ ...options, kind: 'confirm', title });
       return answer === true ? 'confirmed' : answer === 'other' ? 'other' : null;
-    },
-    async askConfirmCheck(title, { check: label, checked = false, ...options }) {
-      const answer = await ask({ ...options, kind: 'confirm', title, check: { label, checked } });
-      return { ok: answer === true || answer === 'checked', checked: answer === 'checked' };
     },
     askChoice: async (title, choices, options) =>
       textOrNull(await ask({ ...options, kind: 'choice', title, choices })),

@@ -25,8 +25,6 @@ export interface CalculationOutcomeActions extends FieldSetters<typeof FIELDS> {
   switchEngine(particle: boolean): void;
   /** Every network then follows the engine of the model. */
   clearAllEngineOverrides(): void;
-  /** Unlike `switchEngine` this leaves the results alone. */
-  setParticle(particle: boolean): void;
 }
 
 export function calculationOutcomeActions(tools: StoreTools): CalculationOutcomeActions {
@@ -64,10 +62,6 @@ export function calculationOutcomeActions(tools: StoreTools): CalculationOutcome
       if (withoutOwnEngines(model) === model) return;
       const text = 'Engine overrides cleared (apply default to all networks)';
       lastingUpdate(withoutOwnEngines, { why: [[null, text]] });
-    },
-    setParticle(particle) {
-      const engine = particle ? 'particle' : 'dd';
-      lastingUpdate((model) => ({ ...model, settings: { ...model.settings, engine } }));
     },
   };
 }

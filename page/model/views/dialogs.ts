@@ -17,7 +17,6 @@ const FIELDS = {
 
 /** Opening and closing of dialogs and windows; all of it also works while a calculation runs. */
 export interface DialogActions extends FieldSetters<typeof FIELDS> {
-  togglePalette(): void;
   toggleFind(): void;
   setAboutOpen(open: boolean): void;
   setVersionsOpen(open: boolean): void;
@@ -48,7 +47,6 @@ export function dialogActions({ get, guardedUpdate }: StoreTools): DialogActions
 
   return {
     ...fieldSetters(FIELDS, guardedUpdate),
-    togglePalette: () => void guardedUpdate({ paletteOpen: !get().paletteOpen }),
     toggleFind: () => void guardedUpdate({ findOpen: !get().findOpen }),
     setAboutOpen: toggle('about'),
     setVersionsOpen: toggle('versions'),

@@ -36,3 +36,17 @@ test('while a model is used, undo and redo go through findings and layouts since
   for (let i = 0; i < 4; i++) undoLastStep();
   expect(store().model.networks[0].nodes).toHaveLength(model.networks[0].nodes.length);
 });
+
+test('edits of a table that are stored while the model is used open no way back into what was built', async () => {
+  const table = { id: 't', name: 'Days', columns: ['rain'], rows: [['1']] };
+  const model = { ...linkedModel(), dataTables: [table] };
+  useModelStore.setState({ model, past: [], future: [], usageMode: 'build', activeNetworkId: 'weather' });
+  store().addNode();
+  const built = store().model.networks[0].nodes.length;
+  store().setDraft({ table: 't' }, { ...table, rows: [['4']] });
+  store().setUsageMode('use');
+  const draft = { ...table, rows: [['4']] };
+  store().putDataTable(draft, { readers: [], draft });
+  for (let i = 0; i < 3; i++) undoLastStep();
+  expect(store().model.networks[0].nodes).toHaveLength(built);
+});

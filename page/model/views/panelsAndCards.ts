@@ -27,7 +27,6 @@ export interface PanelActions extends FieldSetters<typeof FIELDS>, FloatingToggl
   /** Makes the card a window again. */
   unpinCard(key: string): void;
   closeCard(key: string): void;
-  clearCards(): void;
   openModelPopup(card: string): void;
   closeModelPopup(card: string): void;
   pinModelCard(card: string, networkId?: string): void;
@@ -88,7 +87,6 @@ export function panelActions({ get, guardedUpdate }: StoreTools): PanelActions {
       });
     },
     closeCard: (key) => void guardedUpdate({ pinnedCards: withoutCard(get().pinnedCards, key) }),
-    clearCards: () => void guardedUpdate({ pinnedCards: [] }),
     openModelPopup: (card) => void guardedUpdate({ modelPopups: withName(get().modelPopups, card) }),
     closeModelPopup: (card) => void guardedUpdate({ modelPopups: withoutName(get().modelPopups, card) }),
     pinModelCard(card, networkId = get().activeNetworkId) {

@@ -18,7 +18,7 @@ test('the map is placed in one step, and its saved layout leaves newer networks 
   state.saveModelLayout({ ...at(5), zoom: 2 });
   state.saveModelLayout();
   expect(store.getState().model.mapSavedViewport).toEqual({ ...at(5), zoom: 2 });
-  state.setNetworkPositions({ weather: at(8), road: at(9) });
+  state.setMapPositions({ weather: at(8), road: at(9) });
   state.restoreModelLayout();
   expect(positions()).toEqual([1, 9]);
 });

@@ -9,7 +9,6 @@ export type Positions = Record<string, Position>;
 /** Where things stand on the model map and on the active network's canvas. */
 export interface LayoutActions {
   setNetworkMapPosition(networkId: string, position: Position): void;
-  setNetworkPositions(networks: Positions): void;
   /** One undo step for networks, network groups and notes. */
   setMapPositions(networks: Positions, groups?: Positions, notes?: Positions): void;
   /** Puts cards that have just come where there is room. Nobody did that, so it is no step and needs no save. */
@@ -48,7 +47,6 @@ export function layoutActions({ get, guardedUpdate, silentUpdate }: StoreTools):
 
   return {
     setNetworkMapPosition: (networkId, position) => setMapPositions({ [networkId]: position }),
-    setNetworkPositions: (networks) => setMapPositions(networks),
     setMapPositions,
     placeNewNetworks(networks, groups = {}) {
       const { model } = get();

@@ -71,6 +71,7 @@ test.each([
   ['Arithmetic(far + 2e5)', 'unlinked-parent: far'],
   ['CompoundSum(far, x)'],
   ['max(0, CompoundSum(far, x) - 20)', 'dist-nested: CompoundSum'],
+  ['CompoundSum(far, x) * 1.05', 'dist-nested: CompoundSum'],
   ['CompoundSum(far, x)', 'drawn-function: CompoundSum', { dd: true }],
   ['Arithmetic(lost + k + pi)', 'dangling-parent: lost'],
   ['Arithmetic(x + level)', 'partition-parent: x', { partitionParentIds: new Set(['x']) }],

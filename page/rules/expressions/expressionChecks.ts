@@ -1,4 +1,4 @@
-import { parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { matchingParenthesis, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { DISTRIBUTION_NAMES, RESERVED_NAMES } from '../../../common/expressions/reservedNames';
 import { BETA_COUNT_LAWS, lawOf } from '../../../common/laws/lawTable';
 import { EXPRESSION_TEXTS } from './expressionCheckTexts';
@@ -158,10 +158,13 @@ function checkNames(
   names: readonly ScannedName[],
 ): ExpressionDiagnostic[] {
   const leading = expression.search(/\S/);
+  const end = matchingParenthesis(expression, expression.indexOf('('));
+  // A parenthesis too many has a sentence of its own.
+  const isContinued = end >= 0 && /[^\s)]/.test(expression.slice(end + 1));
   const asNodes = nodeArgumentIdentifiers(expression);
   return names.flatMap((name) =>
     name.call
-      ? checkCall(name, context, name.from === leading)
+      ? checkCall(name, context, { isLeading: name.from === leading, isContinued })
       : checkValue(name, context, asNodes, expression),
   );
 }
@@ -169,11 +172,11 @@ function checkNames(
 function checkCall(
   { name, ...span }: ScannedName,
   context: ExpressionCheckContext,
-  isLeading: boolean,
+  { isLeading, isContinued }: { isLeading: boolean; isContinued: boolean },
 ): ExpressionDiagnostic[] {
   const { allTokens, allowedTokens, dynamic } = context;
   const isWhole = lawOf(name) || DISTRIBUTION_NAMES.includes(name) || DRAWN_FUNCTIONS.includes(name);
-  if (isWhole && !isLeading)
+  if (isWhole && (!isLeading || isContinued))
     return [expressionError('expr.dist-nested', EXPRESSION_TEXTS.nestedLaw(name), span)];
   const isKnown =
     BASE_FUNCTIONS.has(name) || allTokens.has(name) || (dynamic && ['Previous', 't', 'dt'].includes(name));

@@ -1,4 +1,4 @@
-import { Button, Checkbox, Field, Input, makeStyles, useFocusFinders } from '@fluentui/react-components';
+import { Button, Field, Input, makeStyles, useFocusFinders } from '@fluentui/react-components';
 import { useState } from 'react';
 import { Answers } from '../../kit/blocks/Answers';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
@@ -39,20 +39,16 @@ function requestKey(request: AppDialogRequest) {
 }
 
 function RequestDialog({ request }: { request: AppDialogRequest }) {
-  const { kind, title, message, label, check, choices = [], danger } = request;
+  const { kind, title, message, label, choices = [], danger } = request;
   const { confirmLabel, cancelLabel, otherLabel } = request;
   const styles = useStyles();
   const ink = useInk();
   const close = useModelStore((state) => state.closeAppDialog);
   const [text, setText] = useState(request.value ?? '');
-  const [checked, setChecked] = useState(check?.checked ?? false);
   const isPrompt = kind === 'prompt';
   const dismissable = isPrompt || kind === 'choice';
   const cancel = () => close(dismissable ? null : false);
-  const confirm = () => {
-    if (isPrompt) close(text.trim() || null);
-    else close(check && checked ? 'checked' : true);
-  };
+  const confirm = () => close(isPrompt ? text.trim() || null : true);
   return (
     <ModalFrame
       title={title}
@@ -87,13 +83,6 @@ function RequestDialog({ request }: { request: AppDialogRequest }) {
             </Button>
           ))}
         </Answers>
-      )}
-      {kind === 'confirm' && check && (
-        <Checkbox
-          label={check.label}
-          checked={checked}
-          onChange={(_, data) => setChecked(data.checked === true)}
-        />
       )}
     </ModalFrame>
   );

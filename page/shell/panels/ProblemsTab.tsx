@@ -2,7 +2,7 @@ import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ErrorCircleFilled, WarningRegular } from '@fluentui/react-icons';
 import type { TableForm } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
-import { keepsAll, useApplyFix, useApplyProblemFixes } from '../../calculation/problems/problemFixes';
+import { applyFix, applyProblemFixes, keepsAll } from '../../calculation/problems/problemFixes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
@@ -69,7 +69,6 @@ const useStyles = makeStyles({
 export function ProblemsTab() {
   const styles = useStyles();
   const { diagnostics, counts } = useModelProblems();
-  const applyFixes = useApplyProblemFixes();
   if (!diagnostics.length)
     return <p className={styles.none}>No problems — the model is ready to calculate.</p>;
   const fixable = diagnostics.filter(keepsAll).length;
@@ -82,7 +81,7 @@ export function ProblemsTab() {
             content={`Apply every quick-fix that takes nothing away (${fixable})`}
             relationship="description"
           >
-            <Button size="small" onClick={applyFixes}>
+            <Button size="small" onClick={applyProblemFixes}>
               Fix all ({fixable})
             </Button>
           </AppTooltip>
@@ -140,7 +139,6 @@ function byNetwork(problems: readonly ModelProblem[]): Map<string, ModelProblem[
 
 function ProblemRow({ problem }: { problem: ModelProblem }) {
   const styles = useStyles();
-  const applyFix = useApplyFix();
   const { severity, nodeName, message, fix, otherFix } = problem;
   const Icon = severity === 'error' ? ErrorCircleFilled : WarningRegular;
   return (

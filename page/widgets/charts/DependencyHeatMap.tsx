@@ -1,4 +1,5 @@
 import { memo, useMemo } from 'react';
+import type { DependencyNode } from '../../../common/routes/pairReportTypes';
 import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
 import { CHART_FONT, disambiguatedNames, truncateText } from '../../kit/charts/chartText';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
@@ -12,12 +13,7 @@ import {
   textColorOnRgb,
 } from './chartColors';
 import { type DependencyCoefficient, twoDecimals } from './chartNumbers';
-import {
-  type DependencyNode,
-  type DependencyReport,
-  dependencyMatrix,
-  type MatrixCell,
-} from './dependencyReport';
+import { dependencyMatrix, type MatrixCell, type PairsToDraw } from './dependencyReport';
 import { useInk } from './useInk';
 
 const MOST_CHARACTERS = 44;
@@ -29,7 +25,7 @@ const TEXT = 'var(--colorNeutralForeground1)';
 const HINT = 'var(--colorNeutralForeground3)';
 
 interface DependencyHeatMapProps {
-  report: DependencyReport;
+  report: PairsToDraw;
   coefficient: DependencyCoefficient;
   netName?(networkId: string): string;
   onCellClick?(row: DependencyNode, column: DependencyNode): void;

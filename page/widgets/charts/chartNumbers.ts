@@ -1,4 +1,5 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import type { PairFigures } from '../../../common/routes/pairReportTypes';
 import { withMinusSign } from '../../../common/text/minusSign';
 
 /** Above so many nodes a picker has a search box. */
@@ -31,17 +32,6 @@ export function twoDecimals(x: Maybe): string {
 /** The key of a percentile in a curve point's record. */
 export function percentileKey(percentile: number): string {
   return rounded(percentile, 3);
-}
-
-/** How two nodes go together; an absent figure is not defined for them. */
-export interface PairFigures {
-  pearson?: number | null;
-  pearsonSe?: number | null;
-  spearman?: number | null;
-  /** Mutual information in bits. */
-  mi?: number | null;
-  miSe?: number | null;
-  normalisedMi?: number | null;
 }
 
 export type DependencyCoefficient = 'mi' | 'pearson' | 'spearman';

@@ -1,44 +1,10 @@
-import { coefficientOf, type DependencyCoefficient, type PairFigures } from './chartNumbers';
+import type { DependencyCell, DependencyReport } from '../../../common/routes/pairReportTypes';
+import { coefficientOf, type DependencyCoefficient } from './chartNumbers';
 
-/** How strongly the nodes of a case, or the columns of a data set, depend on one another. */
-export interface DependencyReport {
-  nodes: DependencyNode[];
-  cells: DependencyCell[];
+/** Of a case, or of a data set. */
+export interface PairsToDraw extends DependencyReport {
   /** The figures are those of data: none was drawn. */
   isOfData?: boolean;
-  reportSummary?: {
-    /** Networks that the last calculation left out. */
-    networksNotCalculated?: string[];
-    nodesNotCoveredDetail?: { node: string; name?: string; reason?: string }[];
-  };
-}
-
-export interface DependencyNode {
-  node: string;
-  network?: string;
-  name?: string;
-  type?: 'continuous' | 'ranked' | 'labelled' | (string & {});
-  /** The node's own distribution is known in closed form. */
-  exactMarginal?: boolean;
-}
-
-/** One for each pair, in either order. */
-export interface DependencyCell extends PairFigures {
-  /** Positions in the report's nodes. */
-  a: number;
-  b: number;
-  /** Both were drawn together. */
-  sameBlock?: boolean;
-  exact?: boolean;
-  /** Of an inexact pair, Pearson's coefficient alone is exact. */
-  pearsonExact?: boolean;
-  independent?: boolean;
-  noExactJoint?: boolean;
-  /** "sampled": draws can be made of the exact laws instead. */
-  offer?: string;
-  message?: string;
-  sampledFromExactLaw?: boolean;
-  label?: string;
 }
 
 /** A cell of the drawn matrix. */

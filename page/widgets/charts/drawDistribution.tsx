@@ -33,7 +33,8 @@ export function drawDistribution(
   const { domainLo, domainHi } = scales;
   const slack = axisSlack(domainLo, domainHi);
   const points = bins.filter(({ point, x }) => point && x >= domainLo - slack && x <= domainHi + slack);
-  const showsShares = bins.some(isSpread) && points.length <= MOST_SHARES && !scales.several;
+  const besideCurve = bins.some(isSpread) && points.length <= MOST_SHARES;
+  const showsShare = ({ mass }: MarginalBin) => !scales.several && (besideCurve || mass > 0.5);
   return (
     <>
       {style.mode === 'histogram'
@@ -45,7 +46,7 @@ export function drawDistribution(
         <PointMass
           key={`${style.keyPrefix}p${i}`}
           {...{ scales, bin, color, style, label }}
-          share={showsShares ? `${Math.round(100 * bin.mass) || '< 1'} %` : undefined}
+          share={showsShare(bin) ? `${Math.round(100 * bin.mass) || '<1'}%` : undefined}
         />
       ))}
     </>

@@ -44,6 +44,17 @@ test('up to ten whole numbers are drawn as single values, more as an outline', (
   expect(many).toContain('<path');
   expect(many).not.toContain('<circle');
   expect(many).toContain('crosshair');
+  // What is as good as impossible does not count.
+  const rare = states(
+    ['0', 0.67],
+    ['1', 0.3295],
+    ...countWords(12)
+      .slice(2)
+      .map(({ label }): [string, number] => [label, 5e-5]),
+  );
+  const rareCounts = renderToStaticMarkup(<MarginalChart {...chartOf(rare, { integer: true })} />);
+  expect(rareCounts).not.toContain('<path');
+  expect(rareCounts).toContain('67%');
 });
 
 test('the value axis leaves room, but never beyond a hard bound', () => {

@@ -231,10 +231,13 @@ function drawnDistributions(props: MarginalChartProps, frame?: ChartFrame): Draw
   });
 }
 
+/** A count has a long tail of values that are as good as impossible. */
+const LEAST_COUNTED = 0.001;
+
 /** An integer result of up to ten values shows each value by itself. */
 function fewValuesAsPoints(bins: MarginalBin[]): MarginalBin[] | null {
   const spread = bins.filter(isSpread);
-  const few = spread.length >= 1 && spread.length <= 10;
+  const few = spread.length >= 1 && spread.filter(({ mass }) => mass >= LEAST_COUNTED).length <= 10;
   if (!few || spread.some(({ lo, hi }) => hi - lo > 1 + 1e-9)) return null;
   return bins.map(asPoint);
 }
