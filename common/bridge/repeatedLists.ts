@@ -13,7 +13,7 @@ export interface RepeatedList {
 type Params = Record<string, unknown>;
 
 const LONG = 2000;
-/** How deep data lie: those of a document in the specification of one of its constructs. */
+/** How deep data lie: those of a document in the spec of one of its constructs. */
 const DEPTH = 4;
 const KEPT = 4;
 

@@ -193,7 +193,7 @@ export interface DbnSettings {
   overTimeNodes?: string[];
   /** The nodes drawn together on one chart. */
   overlayNodes?: string[];
-  /** The specification of the series that the network was started as, without its data. */
+  /** The spec of the series that the network was started as, without its data. */
   startedAs?: Record<string, unknown>;
   /** The laws of that series are still those for other data, until the engine has made them anew. */
   outdatedLaws?: true;

@@ -59,7 +59,7 @@ export interface NodeRole {
   scale?: 'raw' | 'standardised';
 }
 
-/** The nodes that the engine builds from a construct's specification. */
+/** The nodes that the engine builds from a construct's spec. */
 export interface ConstructSubgraph {
   nodes: Node[];
   links: ParentLink[];
@@ -88,7 +88,7 @@ export type Law = string;
 
 /**
  * What the nodes were built from, of any kind and perhaps not complete yet: each member as the kinds have it. Whoever
- * knows the kind reads the specification as its own form below.
+ * knows the kind reads the spec as its own form below.
  */
 export type LearningSpec = { [Name in NameOf<KindSpec>]?: MemberOf<KindSpec, Name> };
 type NameOf<Spec> = Spec extends unknown ? keyof Named<Spec> : never;

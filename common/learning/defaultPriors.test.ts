@@ -10,7 +10,7 @@ const values = [
   [68, 66, 71],
 ];
 
-/** A specification whose data are in another unit, and how its priors look in the first one. */
+/** A spec whose data are in another unit, and how its priors look in the first one. */
 const SPECS: [
   name: string,
   kind: LearningKind,

@@ -25,7 +25,7 @@ import { keptFor } from './keptFor';
 /*
  * The priors that hold until someone types others. Each is a fixed law of something without a unit, and the data only
  * say how large that unit is; it is so wide that using the data twice does not matter. A prior that reads as the default
- * for the data of its specification was not typed, and follows when other data take their place.
+ * for the data of its spec was not typed, and follows when other data take their place.
  */
 
 const DEFAULTS: Partial<Record<LearningKind, (spec: never) => LearningSpec>> = {
@@ -38,17 +38,17 @@ const DEFAULTS: Partial<Record<LearningKind, (spec: never) => LearningSpec>> = {
   glm,
 };
 
-/** The default priors of all that a specification leaves open or has typed. */
+/** The default priors of all that a spec leaves open or has typed. */
 export function defaultPriors(kind: LearningKind, spec: LearningSpec): LearningSpec {
   return DEFAULTS[kind]?.(spec as never) ?? {};
 }
 
-/** The specification with the default of each prior that it lacks; the same one where it lacks none. */
+/** The spec with the default of each prior that it lacks; the same one where it lacks none. */
 export function withDefaultPriors<Spec extends LearningSpec>(kind: LearningKind, spec: Spec): Spec {
   return merged(defaultPriors(kind, spec), spec) as Spec;
 }
 
-/** The specification with what was typed of its priors alone. */
+/** The spec with what was typed of its priors alone. */
 export function withTypedPriors<Spec extends LearningSpec>(kind: LearningKind, spec: Spec): Spec {
   return without(spec, defaultPriors(kind, spec)) as Spec;
 }

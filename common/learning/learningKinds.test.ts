@@ -51,7 +51,7 @@ test('a kind without a label is shown as it is', () => {
   expect(learningKindLabel('somethingElse')).toBe('somethingElse');
 });
 
-test('the preset lies in another member of each specification', () => {
+test('the preset lies in another member of each spec', () => {
   const spec = { preset: 'a', family: 'b', model: 'c' };
   const kinds = ['glm', 'lifetime', 'timeSeries', 'multinomial'];
   expect(kinds.map((kind) => learningPreset({ kind, spec }))).toEqual(['a', 'b', 'c', undefined]);

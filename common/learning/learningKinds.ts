@@ -102,7 +102,7 @@ export function learningKindTitle(kind: string, preset?: string): string {
   return textbook ? `${label} (${textbook})` : label;
 }
 
-/** By kind: the member of the specification that holds the preset, and the preset when it is missing. */
+/** By kind: the member of the spec that holds the preset, and the preset when it is missing. */
 const PRESET_MEMBERS = new Map<string, [member: string, fallback?: string]>([
   ['distributionFit', ['family', 'normal']],
   ['lifetime', ['family', 'exponential']],

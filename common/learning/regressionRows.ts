@@ -9,7 +9,7 @@ export interface RegressionRows {
   texts: ReadonlyMap<string, string[]>;
   /** The levels of each factor that is no interaction, the one that others are compared with first. */
   levels: ReadonlyMap<string, string[]>;
-  /** Of an outcome with labels: the ones that occur, first those that the specification orders. */
+  /** Of an outcome with labels: the ones that occur, first those that the spec orders. */
   categories: string[];
 }
 

@@ -72,14 +72,14 @@ export interface ClassicalTerm {
   standardised?: { estimate: number; se?: number; ci95?: [number, number]; conditionalSd?: number };
 }
 
-/** What a specification means, what is odd about it, and what it could be instead. */
+/** What a spec means, what is odd about it, and what it could be instead. */
 export interface ConstructDescription {
   /** Empty: nothing is odd. */
   diagnostics: ConstructFinding[];
   priors?: PriorDescription;
   /** Ordinary nodes can take over what was learned. */
   fittedForm: boolean;
-  /** Equal exactly for specifications that learn from the same data. */
+  /** Equal exactly for specs that learn from the same data. */
   dataSignature: string;
   alternatives?: Alternative[];
   /** Of a regression: by covariate. */
@@ -101,7 +101,7 @@ export interface PriorDescription {
 }
 
 export interface PriorSlot {
-  /** The member of the specification that overrides it. */
+  /** The member of the spec that overrides it. */
   key: string;
   node: string;
   label: string;

@@ -3,7 +3,7 @@ import type { ConstructRequest } from '../../common/routes/learningRouteTypes';
 import { kindRules, specOf } from './kinds/kindTable';
 import { type BuiltNetwork, networkWriter } from './networkWriter';
 
-/** The nodes that a specification stands for. It learns nothing yet: that is what calculating them does. */
+/** The nodes that a spec stands for. It learns nothing yet: that is what calculating them does. */
 export async function buildNetwork(
   { construct, spec }: ConstructRequest,
   ...layout: Parameters<typeof networkWriter>

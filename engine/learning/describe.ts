@@ -4,7 +4,7 @@ import { Refusal } from '../work/refusal';
 import { hasFittedForm } from './exportFitted';
 import { kindRules, specOf } from './kinds/kindTable';
 
-/** What a specification means, what is odd about it, and what it could be instead. It may be blank. */
+/** What a spec means, what is odd about it, and what it could be instead. It may be blank. */
 export async function describeConstruct({
   construct,
   spec,

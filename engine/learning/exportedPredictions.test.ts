@@ -14,7 +14,7 @@ beforeAll(async () => {
 }, 60_000);
 afterAll(() => engine.stop());
 
-/** What is found in the exported network, and how the specification asks the learned one for the same. */
+/** What is found in the exported network, and how the spec asks the learned one for the same. */
 type Question = [found: Record<string, string>, asked: object];
 
 type Case = [

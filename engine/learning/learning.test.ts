@@ -324,13 +324,13 @@ test('classes that nobody told apart are found', async () => {
     expect(Math.abs(figures(node).mean! - value), node).toBeLessThan(0.5);
 });
 
-test('a case may hold other data than the specification', async () => {
+test('a case may hold other data than the spec', async () => {
   const spec = { priorParam: 'ab', alpha: 1, beta: 1, rows: [{ group: 'A', n: 10, x: 3 }] };
   const changed = await learn('betaBinomial', spec, { data: { n_A: 20, x_A: 12 } });
   expect(changed.figures('p').mean).toBeCloseTo(13 / 22, 10);
 });
 
-describe('specifications', () => {
+describe('specs', () => {
   const rows = [
     { group: 'A', n: 12, x: 3 },
     { group: 'B', n: 15, x: 0 },

@@ -30,8 +30,8 @@ const [LONG, LONG_RUNS] = [1e6, 8];
 const WORTH_HOLDING = 1e5;
 
 /**
- * Solves a network from the specification that it was built from: its parameters by their kind's own mathematics, and
- * what else is in the network from them. Nothing where the network says other than the specification, and can be sampled
+ * Solves a network from the spec that it was built from: its parameters by their kind's own mathematics, and
+ * what else is in the network from them. Nothing where the network says other than the spec, and can be sampled
  * as any other.
  */
 export async function solveFromSpec(
@@ -247,7 +247,7 @@ async function newFit(
 }
 
 interface HeldSearch {
-  /** The text of its specification. */
+  /** The text of its spec. */
   of: string;
   search: ProposalData;
 }
@@ -326,7 +326,7 @@ export function isGenerated({ node: { table } }: Variable): boolean {
   return table.kind === 'expressions' && table.expressions.some(({ kind }) => kind === 'generated');
 }
 
-/** Whether parameters and data of the network are still those of the specification, in whichever of its layouts. */
+/** Whether parameters and data of the network are still those of the spec, in whichever of its layouts. */
 function isAsBuilt(
   rules: KindRules,
   spec: LearningSpec,

@@ -6,7 +6,7 @@ import { networkWriter } from './networkWriter';
 
 /** Longer texts are no expressions any more. */
 const LONGEST = 900_000;
-/** What a specification holds beside what is learned from. */
+/** What a spec holds beside what is learned from. */
 const BESIDE = new Set(['dataSource', 'leftOut', 'leftOutFactors', 'output', 'preset', 'elicitedFrom']);
 
 /**

@@ -14,7 +14,7 @@ const NOTHING_HELD: HeldValues = {
   keys: async () => [],
 };
 
-/** Calculates the network of a specification with its data, and gives the figures of its nodes. */
+/** Calculates the network of a spec with its data, and gives the figures of its nodes. */
 export async function learnedFigures(
   { construct, spec }: ConstructRequest,
   context: TaskContext,

@@ -22,12 +22,12 @@ import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { learnedFigures } from './learnedFigures';
 
-/** The nodes that a specification of what to learn stands for. */
+/** The nodes that a spec of what to learn stands for. */
 export async function build(body: ConstructRequest) {
   return { subgraph: await buildNetwork(body) };
 }
 
-/** What a specification means, and what it could be instead. */
+/** What a spec means, and what it could be instead. */
 export async function describe(body: DescribeRequest) {
   return { describe: await describeConstruct(body) };
 }

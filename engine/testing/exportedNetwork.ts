@@ -6,7 +6,7 @@ import type { TestClient } from './bundledEngine';
 
 type ExportAnswer = { subgraph?: FittedForm; messages?: string[] };
 
-/** The fitted form of a specification, and what its nodes say once they are calculated as any others. */
+/** The fitted form of a spec, and what its nodes say once they are calculated as any others. */
 export async function exportedNetwork(
   engine: TestClient,
   construct: LearningKind,

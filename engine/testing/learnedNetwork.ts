@@ -5,7 +5,7 @@ import type { CalcAnswer } from '../../common/routes/calculationTypes';
 import type { BuiltNetwork } from '../learning/networkWriter';
 import type { TestClient } from './bundledEngine';
 
-/** The network that a specification stands for; throws what the engine says against it. */
+/** The network that a spec stands for; throws what the engine says against it. */
 export async function builtNetwork(
   engine: TestClient,
   construct: string,

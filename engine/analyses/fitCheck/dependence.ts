@@ -11,7 +11,7 @@ const SHUFFLES = 499;
 const MOST_SETS = 200;
 
 interface Outcome {
-  /** Positions in the specification's rows. */
+  /** Positions in the spec's rows. */
   positions: readonly number[];
   values: Float64Array;
   /** Data sets that the network would make. */

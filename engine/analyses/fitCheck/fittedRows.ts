@@ -13,7 +13,7 @@ import { Refusal } from '../../work/refusal';
 
 /** One value of the data, with the law that the network gives it under each draw of its parameters. */
 export interface FittedRow {
-  /** Position in the rows of the specification. */
+  /** Position in the rows of the spec. */
   row: number;
   group: string;
   node: string;

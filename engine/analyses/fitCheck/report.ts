@@ -144,7 +144,7 @@ interface Fitted {
   construct: string;
   spec: LearningSpec;
   parameters: Parameters;
-  /** Values that the case has in place of the specification's, by node. */
+  /** Values that the case has in place of the spec's, by node. */
   changed: ReadonlyMap<string, number>;
   /** How many draws there are of the parameters, and data sets to make. */
   replicates: number;

@@ -24,7 +24,7 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
   checks(spec: Spec): string[];
   /** Further members of the description. */
   describe?(spec: Spec): Partial<ConstructDescription>;
-  /** The data as such: equal for specifications that learn from the same. */
+  /** The data as such: equal for specs that learn from the same. */
   data(spec: Spec): unknown;
   /**
    * What turns the network's log evidence into that of the rows as they were given, without combinatorial factors:
@@ -33,7 +33,7 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
   layoutTerm?(spec: Spec): number;
   /**
    * Laws of nodes that follow from others in closed form, by node id; of states by their positions. `dataOf`: what a data node holds in this case,
-   * which may be other than in the specification; `leastOf`: what it is only known to lie above.
+   * which may be other than in the spec; `leastOf`: what it is only known to lie above.
    */
   closedLaws?(
     spec: Spec,
@@ -45,7 +45,7 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
    * what its nodes say. Nothing where the posterior cannot be drawn from.
    */
   posterior?(spec: Spec, asked: PosteriorRequest): KindPosterior | undefined;
-  /** Whether `posterior` is for this specification; it is for all without it. */
+  /** Whether `posterior` is for this spec; it is for all without it. */
   hasPosterior?(spec: Spec): boolean;
   takesFindings?(node: string, spec: Spec): boolean;
   takesRanges?: true;

@@ -30,7 +30,7 @@ export async function kindRules(kind: unknown): Promise<KindRules> {
   throw new Refusal(`This engine cannot learn “${label}” yet.`);
 }
 
-/** Priors that a specification leaves out are those of its data. */
+/** Priors that a spec leaves out are those of its data. */
 function followingData(kind: LearningKind, rules: KindRules): KindRules {
   const whole = (spec: LearningSpec) => withDefaultPriors(kind, spec);
   return {
@@ -62,7 +62,7 @@ const LISTS: Record<string, [isItem: (item: unknown) => boolean, items: string]>
   outcomes: [isText, 'texts'],
 };
 
-/** A specification as it came, which may be anything. Refuses data that are no lists. */
+/** A spec as it came, which may be anything. Refuses data that are no lists. */
 export function specOf(spec: unknown): LearningSpec {
   const own = isRecord(spec) ? (spec as LearningSpec) : {};
   for (const [key, [isItem, items]] of Object.entries(LISTS)) {

@@ -274,7 +274,7 @@ export function modelOf(spec: SeriesSpec, inputs?: ReadonlyMap<string, number>) 
 }
 
 interface SoughtParameter extends SeriesParameter {
-  /** The member of the specification that overrides its law. */
+  /** The member of the spec that overrides its law. */
   key: string;
   standard: string;
 }
@@ -349,7 +349,7 @@ function settingsText(spec: SeriesSpec, { names, covariates, ids, covariateIds }
   return [spec.model, ...settings, ...matrices, `names=${labels}`, ...own, columns].join(';');
 }
 
-/** The specification that a node's text and data stand for. `steps`: those that the network forecasts. */
+/** The spec that a node's text and data stand for. `steps`: those that the network forecasts. */
 export function specOfSeries(text: string, data: number[], steps: number[]): SeriesSpec {
   const [model, ...settings] = text.split(';');
   const given = new Map(settings.map((setting) => setting.split('=') as [string, string]));

@@ -105,7 +105,7 @@ function withUsedRows(spec: GlmSpec): GlmSpec {
   };
 }
 
-/** The column's values stay with the specification, so that it can come back. */
+/** The column's values stay with the spec, so that it can come back. */
 function withoutCovariate(spec: GlmSpec, name: string): GlmSpec {
   const at = spec.covariates.indexOf(name);
   const values = spec.rows.map(({ x }) => x[at] ?? null);

@@ -18,7 +18,7 @@ import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { useModelLocked } from '../../widgets/useModelLocked';
 
-/** What a prediction is made for, by the member of the specification that holds it. */
+/** What a prediction is made for, by the member of the spec that holds it. */
 const PREDICT_FOR_LABELS: Record<string, string> = {
   n: 'trials for the new group',
   exposure: 'exposure to predict over',

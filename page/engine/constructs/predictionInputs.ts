@@ -25,13 +25,13 @@ import { futureStems, withCaseTypedSince } from './typedFuture';
  * are known by their ids.
  */
 
-/** What a specification says of the new case, in the members that any kind may have. */
+/** What a spec says of the new case, in the members that any kind may have. */
 type Prediction = Partial<GlmPrediction> & NonNullable<LifetimeSpec['predict']>;
 
 type Inputs = ReadonlyMap<string, Node>;
 type Reading = (spec: LearningSpec, inputs: Inputs, construct: LearningConstruct) => LearningSpec;
 
-/** The construct's specification with what stands in the input nodes of its network now. */
+/** The construct's spec with what stands in the input nodes of its network now. */
 export function specWithPredictionInputs(model: Model, construct: LearningConstruct): LearningSpec {
   const { roles = {}, spec = {} } = construct;
   const network = networkById(model, construct.network);

@@ -23,7 +23,7 @@ export const HYPOTHESIS_KINDS: readonly LearningKind[] = [
   'multiResponse',
 ];
 
-/** The member of the specification's prediction that holds the size of the new case. */
+/** The member of the spec's prediction that holds the size of the new case. */
 export const PREDICTION_INPUT_KEYS: Partial<Record<LearningKind, string>> = {
   betaBinomial: 'n',
   eventRate: 'exposure',

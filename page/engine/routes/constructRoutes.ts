@@ -28,7 +28,7 @@ function lean<Request extends ConstructRequest>({ spec, ...request }: Request) {
   return { ...request, ...(spec && { spec: specForEngine(spec) }) };
 }
 
-/** The nodes that a specification stands for. */
+/** The nodes that a spec stands for. */
 export async function buildConstructSubgraph(
   request: ConstructRequest,
   options?: RouteOptions,
@@ -69,7 +69,7 @@ export async function describeConstruct(
   return answerMember(await askRoute('constructs/describe', request, options), 'describe', NO_DESCRIPTION);
 }
 
-/** The same with the specifications that the model could have had instead: all, or those of some types or ids. */
+/** The same with the specs that the model could have had instead: all, or those of some types or ids. */
 export async function describeAlternatives(
   construct: string,
   spec: LearningSpec,

@@ -153,7 +153,7 @@ function PriorExactnessBadge({ exact }: { exact: boolean }) {
   );
 }
 
-/** The laws that a specification holds in place of the defaults. */
+/** The laws that a spec holds in place of the defaults. */
 export function priorOverridesOf(spec: object, keys: readonly string[]): Record<string, string> {
   const laws = Object.entries(spec).filter(
     ([key, law]) => keys.includes(key) && typeof law === 'string' && law.trim(),

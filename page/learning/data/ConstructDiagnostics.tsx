@@ -47,7 +47,7 @@ function withCode(text: string) {
   return text.split('`').map((part, i) => (i % 2 ? <code key={i}>{part}</code> : part));
 }
 
-/** The findings for a specification, asked for anew whenever it is another one. */
+/** The findings for a spec, asked for anew whenever it is another one. */
 export function ConstructChecks({ kind, spec }: { kind: string; spec: LearningSpec }) {
   const [findings, setFindings] = useState<ConstructFinding[] | null>(null);
   useEffect(() => {

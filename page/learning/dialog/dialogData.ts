@@ -138,7 +138,7 @@ function tableName(state: DialogState, model: Model) {
   return uniqueTableName(model, `${dialogName(state, model).inEffect} data`);
 }
 
-/** The specification with the data of the table. */
+/** The spec with the data of the table. */
 function specWithTable(state: DialogState, model: Model): LearningSpec {
   const construct = dialogConstruct(state, model);
   const { table, map, rows } = state.data!;

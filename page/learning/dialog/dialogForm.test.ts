@@ -62,7 +62,7 @@ test('priors follow the data until the user types into them', () => {
   expect(dialogSpec(formForKind(probability, 'betaBinomial'))).toMatchObject({ alpha: 1 });
 });
 
-test('a field that was emptied means what the data say, and the specification stays the same object', () => {
+test('a field that was emptied means what the data say, and the spec stays the same object', () => {
   const rates = form('eventRate');
   const usual = dialogSpec(rates);
   expect(dialogSpec(withText(rates, 'mean', '0.5'))).toMatchObject({ mean: 0.5, strength: 1 });

@@ -46,7 +46,7 @@ export interface RawGroup {
   values: number[];
 }
 
-/** A member of the specification that a prior field stands for. */
+/** A member of the spec that a prior field stands for. */
 export type PriorMember = keyof LearningSpec;
 
 export interface PredictionForm {

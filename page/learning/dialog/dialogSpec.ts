@@ -33,7 +33,7 @@ export const dialogSpec = keptFor((form: DialogForm): LearningSpec => {
 
 let last: LearningSpec = {};
 
-/** The same specification again where only something beside it has changed, such as the network's name. */
+/** The same spec again where only something beside it has changed, such as the network's name. */
 function settled(spec: LearningSpec): LearningSpec {
   const members = (each: LearningSpec) => Object.keys(each) as (keyof LearningSpec)[];
   const isSame = (a: unknown, b: unknown) =>
@@ -204,7 +204,7 @@ const estimateRows = keptFor((rows: FormRow[]) =>
   rows.map(({ group, a, b }) => ({ group, estimate: numberOrZero(a), se: numberOrZero(b) })),
 );
 
-/** An empty group stands for no data at all: by it the specification still asks for measurements. */
+/** An empty group stands for no data at all: by it the spec still asks for measurements. */
 const measuredRows = keptFor((groups: RawGroup[]) => {
   const filled = groups.length ? groups : [{ group: '', values: [] }];
   return filled.map(({ group, values }) => ({ group, estimate: 0, se: 0, values }));

@@ -121,7 +121,7 @@ const OWN_CHOICES: Partial<Record<DialogKind, (typed: never) => Partial<DialogFo
 
 type FormData = Partial<Pick<DialogForm, 'rows' | 'groups' | 'splitBy'>>;
 
-/** The data of a specification as the form holds them. */
+/** The data of a spec as the form holds them. */
 export function dataOfSpec(kind: DialogKind, spec: LearningSpec): FormData {
   return DATA[kind](spec as never);
 }

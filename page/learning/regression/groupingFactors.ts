@@ -115,7 +115,7 @@ export function possibleParents({ name }: GlmFactor, factors: readonly GlmFactor
   return factors.filter((factor) => !within.has(factor.name));
 }
 
-/** The factor as the specification holds it: only what applies to it. */
+/** The factor as the spec holds it: only what applies to it. */
 export function factorForSpec(
   { name, effect, reference, slopes, nestedIn, spreadPrior, interaction }: GlmFactor,
   covariates: readonly string[],

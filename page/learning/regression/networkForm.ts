@@ -30,7 +30,7 @@ interface NetworkForm {
 /** Above so many rows a node for each makes a large model. */
 const MANY_ROW_NODES = 1000;
 
-/** So much of the specification as tells the form of its network, without the rows. */
+/** So much of the spec as tells the form of its network, without the rows. */
 function outlineOf(form: RegressionForm, columns: RegressionColumns): Partial<GlmSpec> {
   const { family, covariates, factors } = columns;
   return {

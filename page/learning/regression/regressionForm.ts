@@ -237,7 +237,7 @@ function levelInColumn(spec: Partial<GlmSpec>, level: string, factor: number): s
   return row < 0 ? level : String(rows[row].levels![factor]).trim();
 }
 
-/** `covariates` and `factors` are the columns of those that the specification names, in its order. */
+/** `covariates` and `factors` are the columns of those that the spec names, in its order. */
 function storedPrediction(
   spec: Partial<GlmSpec>,
   covariates: string[],

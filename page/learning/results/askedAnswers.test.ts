@@ -9,7 +9,7 @@ vi.mock('../../engine/routes/constructRoutes');
 vi.mock('../../engine/routes/evaluateRoute');
 afterEach(() => vi.resetAllMocks());
 
-test('a specification is described once, but asked for again after a failure', async () => {
+test('a spec is described once, but asked for again after a failure', async () => {
   const construct = { id: 'c', kind: 'normal' as const, group: '', spec: {} };
   const description = { diagnostics: [], fittedForm: false, dataSignature: '' };
   vi.mocked(describeConstruct)

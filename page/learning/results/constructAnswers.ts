@@ -16,12 +16,12 @@ export type ConstructRequest<Answer> = (
   construct: LearningConstruct,
 ) => Promise<ConstructAnswer<Answer>> | undefined;
 
-/** What the network's specification means. Asked once for each specification. */
+/** What the network's spec means. Asked once for each spec. */
 export const requestConstructDescription: ConstructRequest<ConstructDescription> = askedOnce(
   ({ kind, spec }) => describeConstruct(kind, spec),
 );
 
-/** The classical fit of the same data; null from an engine that has none. Asked once for each specification. */
+/** The classical fit of the same data; null from an engine that has none. Asked once for each spec. */
 export const requestClassicalFit: ConstructRequest<ClassicalFitRecord | null> = askedOnce(
   async ({ kind, spec }) => {
     try {
@@ -33,7 +33,7 @@ export const requestClassicalFit: ConstructRequest<ClassicalFitRecord | null> = 
   },
 );
 
-/** Answers last as long as the specification; after a failure the next one to ask tries again. */
+/** Answers last as long as the spec; after a failure the next one to ask tries again. */
 function askedOnce<Answer>(ask: (construct: LearningConstruct) => Promise<Answer>): ConstructRequest<Answer> {
   const answers = new WeakMap<object, Promise<ConstructAnswer<Answer>>>();
   return (construct) => {

@@ -31,7 +31,7 @@ export interface SeriesForm extends SeriesNumbers, SeriesFlags {
   /** null: the test makes no mistakes. Absent: the example's own, while its data are shown. */
   test?: TestTexts | null;
   matrices: string;
-  /** The laws that the user chose, by their place in the specification. */
+  /** The laws that the user chose, by their place in the spec. */
   priors: Record<string, string>;
   typedFuture?: TypedFuture;
   /** Until the user sets the season, its length follows from the dates. */

@@ -215,7 +215,7 @@ function tableNamed({ dataTables }: Model, name: string) {
   return dataTables?.find((table) => table.name === name);
 }
 
-/** By the specification: a construct changes with its name and its nodes, and large data are read once. */
+/** By the spec: a construct changes with its name and its nodes, and large data are read once. */
 const specDigests = new WeakMap<object, Digest>();
 
 /** What is learned from a linked file may wait for it: then the file stands for its data. */
@@ -236,7 +236,7 @@ function learnedFrom(spec: LearningSpec): LearningSpec {
   return own;
 }
 
-/** Kept with the specification: for large data, who can wait asks before the edit that puts them into the model. */
+/** Kept with the spec: for large data, who can wait asks before the edit that puts them into the model. */
 export function specDigestOf(construct: Pick<LearningConstruct, 'kind' | 'spec'>): Digest {
   let digest = specDigests.get(construct.spec);
   if (!digest) {

@@ -51,7 +51,7 @@ function modelWith(learned: LearningConstruct, ...dataTables: DataTable[]): Mode
 const REGRESSION = { family: 'gaussian', outcome: 'y', covariates: ['x'] };
 const X_AND_Y = { y: 'y', 'x:x': 'x' };
 
-test('specifications read their data from a table', () => {
+test('specs read their data from a table', () => {
   const counts = table('g n x|a 15..30 3|b 10 4|_ 10 4');
   expect(inject('betaBinomial', {}, counts, { group: 'g', trials: 'n', successes: 'x' }).rows).toEqual([
     { group: 'a', n: 0, nBound: { min: 15, max: 30 }, x: 3 },

@@ -22,7 +22,7 @@ export function constructsReadingTable(model: Model, tableId: string): LearningC
   return (model.constructs ?? []).filter(({ network, dataTable }) => network && dataTable?.id === tableId);
 }
 
-/** The specification with the table's data in place of its own; the same one for a kind without data roles. */
+/** The spec with the table's data in place of its own; the same one for a kind without data roles. */
 export function injectDataTable(
   construct: Pick<LearningConstruct, 'kind' | 'dataTable'>,
   spec: LearningSpec,
@@ -37,7 +37,7 @@ export function injectDataTable(
   return entry.inject(spec, cells, positions.length, source);
 }
 
-/** Every learning network without a data table gets one with the data of its specification. */
+/** Every learning network without a data table gets one with the data of its spec. */
 export function ensureConstructDataTables(model: Model): Model {
   const added: DataTable[] = [];
   const constructs = model.constructs?.map((construct) => {
@@ -118,7 +118,7 @@ function outcomeColumn({ columns, rows }: DataTable, map: Record<string, string>
 }
 
 /**
- * The construct's table with the data that the user edited in its specification; nothing when they are the
+ * The construct's table with the data that the user edited in its spec; nothing when they are the
  * table's own. Each value goes into the row that it came from, and no row is dropped. When the rows cannot be
  * matched, the answer is a table of its own, with a new id, that holds just the construct's data: it is read
  * with the same map and no row filter.

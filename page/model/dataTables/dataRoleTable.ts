@@ -34,7 +34,7 @@ export interface RoleSource {
   codes?: Record<string, string>;
 }
 
-/** How a learning kind's data go from its specification into a table and back. */
+/** How a learning kind's data go from its spec into a table and back. */
 export interface DataRoleEntry<Spec = LearningSpec> {
   roles(spec: Partial<Spec>): DataRole[];
   extract(spec: Partial<Spec>): { columns: string[]; rows: string[][] };

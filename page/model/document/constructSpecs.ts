@@ -9,7 +9,7 @@ export function isSpecFromTable(construct: LearningConstruct): boolean {
 }
 
 /**
- * The specifications that a file holds without their data, made whole from the data tables. With `tableIds`
+ * The specs that a file holds without their data, made whole from the data tables. With `tableIds`
  * only those that read these tables.
  */
 export function deriveConstructSpecs(model: Model, tableIds?: ReadonlySet<string>): Model {
@@ -33,11 +33,11 @@ export function withSpecFrom(construct: LearningConstruct, table: DataTable): Le
   return { ...whole, spec: specFrom(construct, { spec: construct.spec, specFromTable }, table) };
 }
 
-/** What a file holds of a specification whose other members its data table gives. */
+/** What a file holds of a spec whose other members its data table gives. */
 type SplitSpec = Pick<LearningConstruct, 'spec' | 'specFromTable'>;
 
 /**
- * Large tables take long to compare, and most saves find the same specification and table again: a construct changes
+ * Large tables take long to compare, and most saves find the same spec and table again: a construct changes
  * with its name and its nodes.
  */
 const written = new WeakMap<
