@@ -44,7 +44,7 @@ export const PROCESS_CONTROL_FUNCTIONS = functionsOf('SPC', [
   },
   {
     sig: 'yieldNormal(usl, lsl, mu, sigma)',
-    summary: tex`Expected fraction of a normal process within spec, $\Phi\left(\frac{\mathit{USL}-\mu}{\sigma}\right)-\Phi\left(\frac{\mathit{LSL}-\mu}{\sigma}\right)$.`,
+    summary: tex`Expected fraction of a normal process within specification, $\Phi\left(\frac{\mathit{USL}-\mu}{\sigma}\right)-\Phi\left(\frac{\mathit{LSL}-\mu}{\sigma}\right)$.`,
     evaluate: (usl, lsl, mu, sigma) => standardNormalMass((lsl - mu) / sigma, (usl - mu) / sigma),
   },
   {
