@@ -298,7 +298,10 @@ async function solvePlace(
   function contentsOf(read: typeof taken): StateContents {
     return new Map(
       read.flatMap(({ variable, source }) => {
-        const inside = source.inside ?? source.solved?.task.address.contents?.get(nodeKey(source.node));
+        const { group: from, address: known } = source.solved?.task ?? {};
+        // Nodes that are one have their contents by the first.
+        const first = from?.variables[from.positions.get(nodeKey(source.node))!].node ?? source.node;
+        const inside = source.inside ?? known?.contents?.get(nodeKey(first));
         return inside ? [[nodeKey(group.variables[variable].node), inside] as const] : [];
       }),
     );

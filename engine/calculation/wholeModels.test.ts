@@ -503,15 +503,19 @@ const KNOWN: Record<string, Known> = {
       A.two(size): num = Arithmetic(2 * size)
       B.x: num = Normal(0, 1)
       B.two(x): num = Arithmetic(2 * x)
+      B.size: num[0 - 2, 2 - 4] = [[0.5],[0.5]]
       C.x: num = Normal(0, 1)
       C.two: num = Normal(0, 1)
       C.size: num = Normal(0, 1)
       C.twice: num = Normal(0, 1)
-      C.off(x,two,size,twice): num = Arithmetic(abs(two - 2 * x) + abs(twice - 2 * size))
+      C.same: num = Normal(0, 1)
+      C.off(x,two,size,twice,same): num = Arithmetic(abs(two - 2 * x) + abs(twice - 2 * size) + abs(same - size))
       A.x -> B.x MarginalForward
       A.x -> C.x MarginalForward
       B.two -> C.two MarginalForward
       A.size -> C.size MarginalForward
+      A.size -> B.size MarginalForward
+      B.size -> C.same MarginalForward
       A.two -> C.twice MarginalForward`,
     truth: { 'C.off': 0, 'C.off sd': 0 },
     alone: true,

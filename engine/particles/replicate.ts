@@ -13,7 +13,7 @@ import {
   type Surroundings,
 } from './population';
 import { withRareStatesRaised, withRareStatesShown } from './raisedStates';
-import { columnsFor, type Draws, type Sampling, valuesOf } from './sampling';
+import { columnsFor, type Draws, readsPlace, type Sampling, valuesOf } from './sampling';
 import type { Step } from './steps';
 import { logLikelihoods, MOST_LEADING, temper } from './temper';
 
@@ -113,7 +113,9 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
     step.run(draws, noise);
   }
   request.numbers.forEach((all, index) => {
-    all.subarray(first, first + size).set(draws.columns[index].numbers);
+    const fed = readsPlace(group, group.variables[index]) ? undefined : sampling.feeds.get(index)?.numbers;
+    const own = fed ? draws.rows.map((row) => fed[row % fed.length]) : draws.columns[index].numbers;
+    all.subarray(first, first + size).set(own);
   });
   for (const population of populations) for (const each of population.draws.built) draws.built.set(...each);
   return { blocks, built: draws.built };

@@ -119,11 +119,13 @@ export async function sampleGroup(
   };
 }
 
-/** Room for the numbers in states that formulas read here, and that others read, too. */
-function numbersPassed({ group }: Sampling, count: number): Float64Array[] {
+/** Room for the numbers in states that others read, where formulas read them here, too, or earlier groups told them. */
+function numbersPassed({ group, feeds, known }: Sampling, count: number): Float64Array[] {
   const numbers: Float64Array[] = [];
   for (const index of passedJointly(group))
     if (readsPlace(group, group.variables[index])) numbers[index] = sharedColumn(count);
+  for (const [index, feed] of feeds)
+    if (feed.numbers && known[index].set === undefined) numbers[index] ??= sharedColumn(count);
   return numbers;
 }
 

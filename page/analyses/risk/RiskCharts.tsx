@@ -21,7 +21,7 @@ import { nodeColorIn, nodeColorKey, type RiskNode, riskNodeKey, riskNodeLabel } 
 import type { RiskCaseResult } from './riskReport';
 import { formatPercentNumber } from './riskTexts';
 import { type RiskView, useRiskView } from './riskView';
-import { TailChart } from './TailChart';
+import { TailChart, type TailChartProps, tailRange } from './TailChart';
 
 const CASE_DASHES = ['', '6 3', '2 3', '8 3 2 3'];
 /** More lines than this in one chart can't be told apart, so each node gets its own. */
@@ -120,7 +120,7 @@ export function ExceedanceSection({ shown, comparing, disabled }: ShownCases) {
         </ChartImageMenu>
       )}
       {comparing && isByNode && (
-        <NodeCurves baseName="tail-risk-exceedance-compare" axis={axis} series={compared} />
+        <NodeCurves baseName="tail-risk-exceedance-compare" axis={axis} series={compared} comparing />
       )}
       {!comparing && (
         <div className={styles.row}>
@@ -151,10 +151,12 @@ interface NodeCurvesProps {
   baseName: string;
   axis: Pick<Parameters<typeof ExceedanceChart>[0], 'logY' | 'yMax' | 'particleCount'>;
   series: readonly (ExceedanceSeries & { node: string })[];
+  /** The colours are those of the cases. */
+  comparing?: boolean;
 }
 
 /** A small chart for each node, each with a scale of its own. */
-function NodeCurves({ baseName, axis, series }: NodeCurvesProps) {
+function NodeCurves({ baseName, axis, series, comparing }: NodeCurvesProps) {
   const styles = useStyles();
   const { nodes } = useRiskView();
   return (
@@ -164,7 +166,7 @@ function NodeCurves({ baseName, axis, series }: NodeCurvesProps) {
         return (
           own.length > 0 && (
             <div key={node.key} className={styles.column} style={{ width: SMALL_WIDTH }}>
-              <RiskNodeName node={node} color={node.color} />
+              <RiskNodeName node={node} color={comparing ? undefined : node.color} />
               <ChartImageMenu baseName={`${baseName}-${node.name}`}>
                 <ExceedanceChart {...axis} width={SMALL_WIDTH} series={own} />
               </ChartImageMenu>
@@ -196,59 +198,56 @@ interface TailSectionProps extends Pick<ShownCases, 'shown'> {
 /** Each node's distribution with the tail beyond the level, its cases side by side. */
 export function TailSection({ shown, onColor }: TailSectionProps) {
   const styles = useStyles();
-  const { nodes, level } = useRiskView();
+  const view = useRiskView();
+  const { nodes, level } = view;
   return (
     <AnalysisSection
       title="Tail distributions"
       note={`the ${formatPercentNumber(level)}% cursor reads P(loss > value); cases side by side per node`}
     >
       <div className={styles.row}>
-        {[...nodes.values()].map((node) => (
-          <div key={node.key}>
-            <RiskNodeName node={node} color={node.color} />
-            <div className={styles.row}>
-              {shown.map((each) => {
-                const figures = each.nodes.find((own) => riskNodeKey(own) === node.key);
-                return figures && <NodeTail key={each.caseId} {...{ node, figures, onColor }} of={each} />;
-              })}
+        {[...nodes.values()].map((node) => {
+          const tails = shown.flatMap((each) => tailOf(node, each, view) ?? []);
+          const ranges = tails.flatMap(({ chart }) => (chart ? [tailRange(chart)] : []));
+          // Curves in charts of their own can only be compared on the same axis.
+          const range = ranges.length > 1 ? rangeOver(ranges) : undefined;
+          return (
+            <div key={node.key}>
+              <RiskNodeName node={node} color={shown.length > 1 ? undefined : node.color} />
+              <div className={styles.row}>
+                {tails.map((tail) => (
+                  <NodeTail key={tail.caseId} {...{ node, tail, range, onColor }} />
+                ))}
+              </div>
             </div>
-          </div>
-        ))}
+          );
+        })}
       </div>
     </AnalysisSection>
   );
 }
 
-interface NodeTailProps extends Pick<TailSectionProps, 'onColor'> {
+interface NodeTailProps extends Pick<TailSectionProps, 'onColor'>, Pick<TailChartProps, 'range'> {
   node: RiskNode;
-  figures: RiskNodeFigures;
-  of: RiskCaseResult;
+  tail: NonNullable<ReturnType<typeof tailOf>>;
 }
 
-function NodeTail({ node, figures, of, onColor }: NodeTailProps) {
-  const { caseId } = of;
+function NodeTail({ node, tail: { caseId, name, chart }, range, onColor }: NodeTailProps) {
   const styles = useStyles();
-  const { model, outdated, level, colors, figuresOf } = useRiskView();
-  const found = outdated ? undefined : caseMarginal(model, caseId, figures);
-  const marginal = found?.marginal ?? storedMarginal(figures);
-  if (!marginal) return <MutedText>{caseId}: no marginal.</MutedText>;
+  const { colors } = useRiskView();
+  if (!chart) return <MutedText>{caseId}: no marginal.</MutedText>;
   const label = riskNodeLabel(node);
   const key = nodeColorKey(node, caseId);
   const own = colors?.[key];
   const color = own ?? node.color;
-  const atLevel = figuresOf(figures, of).var;
-  const isInteger = found?.node.configuration.type === 'IntegerInterval';
   return (
     <div className={styles.column}>
       <TailChart
-        bins={marginal}
-        statistics={found?.result.summaryStatistics}
-        smoothCurve={found && displayCurve(found.result, isInteger)}
-        pctGrid={gridWith(figures.percentiles, level, atLevel.value)}
+        {...chart}
+        range={range}
         color={color}
         caption={caseId}
-        baseName={`tail-${figures.name || figures.node}-${caseId}`}
-        pct={level}
+        baseName={`tail-${name}-${caseId}`}
         actions={
           <Popover trapFocus>
             <PopoverTrigger disableButtonEnhancement>
@@ -273,6 +272,28 @@ function NodeTail({ node, figures, of, onColor }: NodeTailProps) {
       />
     </div>
   );
+}
+
+/** A node's distribution in a case that has figures of it. */
+function tailOf({ key }: RiskNode, of: RiskCaseResult, { model, outdated, level, figuresOf }: RiskView) {
+  const { caseId } = of;
+  const figures = of.nodes.find((own) => riskNodeKey(own) === key);
+  if (!figures) return undefined;
+  const found = outdated ? undefined : caseMarginal(model, caseId, figures);
+  const bins = found?.marginal ?? storedMarginal(figures);
+  const isInteger = found?.node.configuration.type === 'IntegerInterval';
+  const chart = bins && {
+    bins,
+    statistics: found?.result.summaryStatistics,
+    smoothCurve: found && displayCurve(found.result, isInteger),
+    pctGrid: gridWith(figures.percentiles, level, figuresOf(figures, of).var.value),
+    pct: level,
+  };
+  return { caseId, name: figures.name || figures.node, chart };
+}
+
+function rangeOver(ranges: readonly (readonly [number, number])[]): [low: number, high: number] {
+  return [Math.min(...ranges.map(([low]) => low)), Math.max(...ranges.map(([, high]) => high))];
 }
 
 /** So that the chart reads the very value that the table shows. */

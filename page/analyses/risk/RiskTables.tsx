@@ -31,12 +31,12 @@ export function RiskCaseHead({ of: { caseId, engine } }: { of: RiskCaseResult })
   );
 }
 
-/** The node's name with its colour. */
-export function RiskNodeName({ node, color, exact }: { node: RiskNode; color: string; exact?: boolean }) {
+/** The node's name, with its colour where that tells nodes apart. */
+export function RiskNodeName({ node, color, exact }: { node: RiskNode; color?: string; exact?: boolean }) {
   return (
     <TipOnDemand content={<MultilineText text={node.tip} />}>
       <span className={useStyles().name}>
-        <ColorSwatch color={color} />
+        {color && <ColorSwatch color={color} />}
         <span>
           {node.name}
           {node.networkName && <MutedText> · {node.networkName}</MutedText>}

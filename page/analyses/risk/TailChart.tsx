@@ -6,10 +6,10 @@ import type { PercentileGrid } from '../../../common/results/percentileGrid';
 import { gridValueAt, quantileAt } from '../../../common/results/percentileReading';
 import { quantileReadText } from '../../../common/results/resultTexts';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
-import { MarginalChart } from '../../widgets/charts/MarginalChart';
+import { FramedMarginalChart } from '../../widgets/charts/MarginalChart';
 import { formatCursorValue, formatPercentNumber } from './riskTexts';
 
-interface TailChartProps {
+export interface TailChartProps {
   bins: MarginalBins;
   statistics?: SummaryStatistics;
   /** The figures' own grid, which the tables read too. */
@@ -23,6 +23,8 @@ interface TailChartProps {
   pct: number;
   width?: number;
   height?: number;
+  /** The ends of the value axis, where charts are to be compared. */
+  range?: readonly [low: number, high: number];
   /** Further controls above the chart. */
   actions?: ReactNode;
 }
@@ -39,25 +41,22 @@ export function TailChart({
   pct,
   width = 340,
   height = 210,
+  range,
   actions,
 }: TailChartProps) {
   const { value, text } = tailCursor({ bins, statistics, pctGrid, pct });
   const tail = `${formatPercentNumber(100 - pct)}%`;
-  const low = Math.min(bins.vmin, value);
-  // Where all up to the level is one value, the rest is shown too.
-  const isOneValue = !(value > low);
-  const high = isOneValue ? bins.vmax : value + 0.12 * (value - low);
+  const [low, high] = range ?? tailRange({ bins, statistics, pctGrid, pct });
   // Where one value has a probability of its own, less than the whole tail lies above it.
   const relation = isHeldValue(bins, value) ? '≤' : '=';
   return (
     <>
       <ChartImageMenu baseName={baseName} actions={actions}>
-        <MarginalChart
+        <FramedMarginalChart
           {...bins}
           vmin={low}
-          // So that the last number of the axis is the one that is marked.
-          vmax={isOneValue ? high : value}
-          axisMax={isOneValue ? undefined : high}
+          vmax={high}
+          frame={high > low ? { lo: low, hi: high, whole: true } : undefined}
           mode="line"
           orientation="vertical"
           color={color}
@@ -83,13 +82,19 @@ export function isHeldValue({ bins }: Pick<MarginalBins, 'bins'>, value: number)
   );
 }
 
+/** All values up to a little beyond the level. */
+export function tailRange(props: TailValues): [low: number, high: number] {
+  const { value } = tailCursor(props);
+  const { vmin, vmax } = props.bins;
+  const low = Math.min(vmin, value);
+  // Where all up to the level is one value, the rest is shown too.
+  return [low, value > low ? value + 0.12 * (value - low) : vmax];
+}
+
+type TailValues = Pick<TailChartProps, 'bins' | 'statistics' | 'pctGrid' | 'pct'>;
+
 /** The value at the level. A level outside the statistics' grid has only a bound. */
-export function tailCursor({
-  bins,
-  statistics,
-  pctGrid = [],
-  pct,
-}: Pick<TailChartProps, 'bins' | 'statistics' | 'pctGrid' | 'pct'>) {
+export function tailCursor({ bins, statistics, pctGrid = [], pct }: TailValues) {
   if (pctGrid.length) {
     const value = gridValueAt(pctGrid, pct);
     return { value, text: formatCursorValue(value) };

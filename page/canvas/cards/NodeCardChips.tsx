@@ -55,7 +55,7 @@ const useStyles = makeStyles({
     cursor: 'pointer',
     ':focus-visible': { outline: '2px solid var(--colorStrokeFocus2)', outlineOffset: '1px' },
   },
-  intervention: { display: 'flex', margin: '4px 0 2px', maxWidth: '100%', whiteSpace: 'pre' },
+  intervention: { display: 'flex', margin: '0 0 6px', maxWidth: '100%', whiteSpace: 'pre' },
   cut: { overflow: 'hidden', textOverflow: 'ellipsis' },
   group: { display: 'inline-flex', flexShrink: 0, fontSize: '14px' },
 });

@@ -1,5 +1,6 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { useEffect, useMemo, useState } from 'react';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { counted } from '../../../common/text/countTexts';
@@ -310,7 +311,8 @@ function CountsLine({ session: { network, node, record, plan, commit } }: { sess
   const all = columns === 1 ? 'the one column' : `all ${columns} columns`;
   const what =
     columns === undefined ? `pin${verb} down ${node.name}` : `fill${verb} ${all} of ${node.name}’s table`;
-  const isSmall = columns !== undefined && minimum * 2 > columns;
+  // A node with values in place of states has no grid to enter.
+  const isSmall = !isContinuousNode(node) && columns !== undefined && minimum * 2 > columns;
   return (
     <QuestionCountLine
       text={`${count} ${what}${asked ? `, plus ${counted(asked, 'check')}` : ''}.${

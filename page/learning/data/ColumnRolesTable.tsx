@@ -2,6 +2,7 @@ import type { DataTable, RowsFilter } from '../../../common/document/documentTyp
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import type { DataRole } from '../../model/dataTables/dataRoleTable';
+import { columnOutline } from './columnProfile';
 import { DataInputTable } from './DataInputTable';
 import { mapColumnsToRoles, type RoleMap } from './mapColumnsToRoles';
 import { useColumnFacts } from './useColumnFacts';
@@ -58,7 +59,10 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
         onRole={setRole}
         onTick={(column, checked) => {
           const free = roles.filter(({ key }) => !map[key]);
-          const role = free.find(({ optional }) => !optional) ?? free[0];
+          // Labels are no figures, though the figures' roles come first.
+          const ofLabels = columnOutline(table, column).label ? free.filter(takesLabels) : [];
+          const fitting = ofLabels.length ? ofLabels : free;
+          const role = fitting.find(({ optional }) => !optional) ?? fitting[0];
           if (!checked) setRole(column, 'unused');
           else if (role) setRole(column, role.key);
         }}
@@ -68,6 +72,8 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
     </>
   );
 }
+
+const takesLabels = ({ type }: DataRole) => type !== 'number' && type !== 'count';
 
 function noteOf({ optional, leftOut }: Pick<DataRole, 'optional' | 'leftOut'>) {
   return leftOut ? ' (left out)' : optional ? ' (optional)' : '';

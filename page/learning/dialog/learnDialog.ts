@@ -57,7 +57,8 @@ export function openLearnDialog(): void {
 export function changeDialog(change: Partial<DialogState>): void {
   const before = useLearnDialog.getState();
   const next = { ...before, ...change };
-  useLearnDialog.setState(followed(next, before, modelNow()));
+  // What was wrong may be right now.
+  useLearnDialog.setState({ ...followed(next, before, modelNow()), error: '' });
 }
 
 export function changeForm(change: Partial<DialogForm> | ((form: DialogForm) => DialogForm)): void {

@@ -88,7 +88,7 @@ export function RegressionChecksStep(props: RegressionChecksStepProps) {
             </Button>
           </AppTooltip>
         )}
-        {!findings?.length && <ConstructDiagnostics findings={findings} />}
+        {(findings ? !findings.length : !rowCount) && <ConstructDiagnostics findings={findings} />}
       </div>
       {!!findings?.length && <ConstructDiagnostics findings={findings} />}
       {error && <div className={styles.error}>{error}</div>}
