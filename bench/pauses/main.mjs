@@ -32,6 +32,7 @@ await inApplication('data', async ({ page, documents, measure }) => {
   await press('choose a regression', page.getByRole('button', { name: /^Linear regression/ }));
   await page.getByRole('combobox', { name: 'outcome' }).click();
   await page.getByRole('option', { name: 'wear' }).click();
+  await button('Select all').click();
   await page.getByLabel('Network name').click();
   await measure('a key in its name', () => page.keyboard.press('q'));
   await press('Analyse', button('Analyse'));

@@ -61,15 +61,15 @@ export function weighedDraws(
 export function pairedDraws({ columns, numbers, count, weights }: JointDraws, task: GroupTask): PassedDraws {
   if (!weights) return { columns, numbers };
   const { group, feeds, address } = task;
-  const taken = new Map(
+  const brought = new Map(
     [...feeds].flatMap(([index, feed]) =>
       knowledgeOf(task, group.variables[index]).set === undefined ? [...(feed.weights ?? [])] : [],
     ),
   );
   const own = sharedColumn(count);
   own.set(weights);
-  for (const each of taken.values()) for (let i = 0; i < count; i++) own[i] /= each[i % each.length];
-  return { columns, numbers, weights: taken.set(address.place, own) };
+  for (const each of brought.values()) for (let i = 0; i < count; i++) own[i] /= each[i % each.length];
+  return { columns, numbers, weights: brought.set(address.place, own) };
 }
 
 /** The same by draws that weigh alike. */

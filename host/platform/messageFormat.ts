@@ -44,6 +44,34 @@ export function decodeMessage(frame: string | Uint8Array): unknown {
   return whole.message;
 }
 
+const LONGEST_PART = 500_000;
+
+/** A page stands still while it takes a long text in, so that comes in parts: "+" before each, "=" before the last. */
+export function partsOf(frame: Frame): Frame[] {
+  if (typeof frame !== 'string' || frame.length <= LONGEST_PART) return [frame];
+  const parts: string[] = [];
+  for (let from = 0, to = 0; from < frame.length; from = to) {
+    to = Math.min(from + LONGEST_PART, frame.length);
+    // A character of two units stays whole.
+    if (to < frame.length && /[\uD800-\uDBFF]/.test(frame[to - 1])) to--;
+    parts.push((to < frame.length ? '+' : '=') + frame.slice(from, to));
+  }
+  return parts;
+}
+
+/** Takes the texts of one socket in turn, and answers each that is whole. */
+export function partsJoined(): (text: string) => string | undefined {
+  let begun = '';
+  return (text) => {
+    if (text[0] !== '+' && text[0] !== '=') return text;
+    begun += text.slice(1);
+    if (text[0] === '+') return undefined;
+    const whole = begun;
+    begun = '';
+    return whole;
+  };
+}
+
 /** Plain loops: most messages hold none, and some are large. */
 function holdsBytes(value: unknown): boolean {
   if (typeof value !== 'object' || value === null) return false;

@@ -1,7 +1,7 @@
 import type { RawData, WebSocket } from 'ws';
 import { errorSentence } from '../../common/files/systemErrors';
 import type { PageLoad, Platform } from './index';
-import { decodeMessage, encodeMessage } from './messageFormat';
+import { decodeMessage, encodeMessage, partsOf } from './messageFormat';
 
 /** What the page sends. The first message of a connection is the hello; nothing else counts before it. */
 export type PageMessage =
@@ -77,7 +77,8 @@ export function pageChannels(log: (line: string) => void): PageChannels {
     const gone = new AbortController();
     const page: PageLoad = { id: ++count, gone: gone.signal };
     const send = (message: HostMessage) => {
-      if (socket.readyState === socket.OPEN) socket.send(encodeMessage(message));
+      if (socket.readyState !== socket.OPEN) return;
+      for (const part of partsOf(encodeMessage(message))) socket.send(part);
     };
     pages.set(page, send);
     current = page;

@@ -1,5 +1,5 @@
 import type { HostChannels, KeyRule } from '../index';
-import { decodeMessage, encodeMessage, type Frame } from '../messageFormat';
+import { decodeMessage, encodeMessage, type Frame, partsJoined } from '../messageFormat';
 import type { HostMessage, PageMessage } from '../pageChannels';
 import { answerQuestions } from './answerQuestions';
 
@@ -110,8 +110,11 @@ function connect(key: string, take: (message: HostMessage) => void, lost: () => 
       for (const frame of [hello, ...waiting]) socket.send(frame);
       waiting = [];
     };
-    socket.onmessage = ({ data }) =>
-      take(decodeMessage(typeof data === 'string' ? data : new Uint8Array(data)) as HostMessage);
+    const joined = partsJoined();
+    socket.onmessage = ({ data }) => {
+      const frame = typeof data === 'string' ? joined(data) : new Uint8Array(data);
+      if (frame !== undefined) take(decodeMessage(frame) as HostMessage);
+    };
     socket.onclose = () => {
       waiting = [];
       lost();
