@@ -2,7 +2,7 @@ import { useMemo } from 'react';
 import { useLibraryCommands } from '../library/items/useLibraryCommands';
 import { readyToReplaceModel } from '../model/modelEdits/replaceModel';
 import { useModelStore } from '../model/store/modelStore';
-import type { Command } from '../widgets/commands/command';
+import type { Command, RibbonSection } from '../widgets/commands/command';
 import { type CommandConditions, commandConditionsNow, useCommandConditions } from './commandConditions';
 import { analysisRows } from './rows/analysisRows';
 import { assistantRows } from './rows/assistantRows';
@@ -30,7 +30,7 @@ export function commandsNow(): Command[] {
 }
 
 /** What these do is seen on networks, on their map or in the panes beside them. */
-const SECTIONS_OF_NETWORKS = new Set([
+const SECTIONS_OF_NETWORKS = new Set<RibbonSection>([
   'Clipboard',
   'Node view',
   'Model groups',

@@ -38,10 +38,10 @@ import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
-import type { NetworkRelation } from '../../model/views/highlights';
 import { groupRef } from '../../model/views/mapCards';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
 import { noteToWrite } from '../../widgets/notes/noteToWrite';
+import { NETWORK_RELATIONS } from '../controls/relations';
 import { placeOfNote } from '../layout/boxPlacement';
 import { selectOnly } from '../network/flowElements';
 import {
@@ -179,18 +179,10 @@ function pinNote(flow: MapFlow, networkId: string) {
   store().addModelAnnotation({ ...newNote(position), linkedNetworkId: networkId });
 }
 
-const RELATIONS: { relation: NetworkRelation; label: string }[] = [
-  { relation: 'parents', label: 'Show parents' },
-  { relation: 'children', label: 'Show children' },
-  { relation: 'neighbours', label: 'Show parents and children' },
-  { relation: 'ancestors', label: 'Show ancestors' },
-  { relation: 'descendants', label: 'Show descendants' },
-];
-
 function TraceMenu({ card, drawn }: { card: string; drawn: DrawnMap }) {
   return (
     <SubMenu label="Trace" icon={<BranchRegular />}>
-      {RELATIONS.map(({ relation, label }) => (
+      {NETWORK_RELATIONS.map(({ relation, label }) => (
         <MenuItem key={relation} onClick={() => traceNetworks(card, relation, drawn.collapsed.links)}>
           {label}
         </MenuItem>

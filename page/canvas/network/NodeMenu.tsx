@@ -29,9 +29,9 @@ import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import type { NodeRelation } from '../../model/views/highlights';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { type CardView, cardView } from '../cards/nodeCardStyle';
+import { NODE_RELATIONS } from '../controls/relations';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { placeOfNote } from '../layout/boxPlacement';
 import { InterventionMenu, ObserveMenu } from './CaseFindingMenus';
@@ -293,22 +293,13 @@ function LookItems({ ids, single, network, node, onClose }: ChosenNodes & { onCl
   );
 }
 
-const RELATIVES: [NodeRelation, string][] = [
-  ['parents', 'Show parents'],
-  ['children', 'Show children'],
-  ['neighbours', 'Show parents and children'],
-  ['ancestors', 'Show ancestors'],
-  ['descendants', 'Show descendants'],
-  ['blanket', 'Show Markov blanket'],
-];
-
 function TraceMenu({ node }: ChosenNodes) {
   const { highlightRelatives, highlightDConnected } = store();
   return (
     <>
       <MenuDivider />
       <SubMenu label="Trace" icon={<BranchRegular />}>
-        {RELATIVES.map(([relation, label]) => (
+        {NODE_RELATIONS.map(({ relation, label }) => (
           <MenuItem key={relation} onClick={() => highlightRelatives(node.id, relation)}>
             {label}
           </MenuItem>

@@ -10,7 +10,7 @@ const command = (id: string, more: Partial<Command> = {}): Command => ({
   id,
   label: id,
   group: 'Network',
-  section: '',
+  section: 'Canvas',
   icon: CursorRegular,
   run: () => ran.push(id),
   ...more,

@@ -1,5 +1,10 @@
 import type { Workspace } from '../../model/store/storeRecords';
-import { type Command, RIBBON_GROUPS, type RibbonGroup } from '../../widgets/commands/command';
+import {
+  type Command,
+  RIBBON_GROUPS,
+  type RibbonGroup,
+  type RibbonSection,
+} from '../../widgets/commands/command';
 
 /** The tabs that belong to a workspace. */
 export const WORKSPACE_TABS: Partial<Record<RibbonGroup, Workspace>> = {
@@ -21,24 +26,28 @@ export function ribbonTabs(commands: Command[], only?: readonly string[]): Ribbo
 }
 
 /** Sections drawn as small buttons without words, in two rows. */
-export const COMPACT_SECTIONS = ['History', 'Clipboard', 'Trace', 'Model groups', 'Canvas', 'Notes'];
+export const COMPACT_SECTIONS: RibbonSection[] = [
+  'History',
+  'Clipboard',
+  'Trace',
+  'Model groups',
+  'Canvas',
+  'Notes',
+];
 
 /** The section that becomes two menus. */
-export const LAYOUT_SECTION = 'Layout';
+export const LAYOUT_SECTION = 'Layout' satisfies RibbonSection;
 
-const SECTION_LABELS: Record<string, string> = { [LAYOUT_SECTION]: 'Layout & arrange' };
-
-export function sectionLabel(section: string): string {
-  return SECTION_LABELS[section] ?? section;
+export function sectionLabel(section: RibbonSection): string {
+  return section === LAYOUT_SECTION ? 'Layout & arrange' : section;
 }
 
 /** The first to go when the ribbon is narrow. */
-const EARLY_OVERFLOW_SECTIONS = new Set([
+const EARLY_OVERFLOW_SECTIONS = new Set<RibbonSection>([
   'History',
   'Clipboard',
   'Trace',
   'Layout',
-  'Arrange',
   'Canvas',
   'Notes',
   'Explorer',
@@ -48,13 +57,13 @@ const EARLY_OVERFLOW_SECTIONS = new Set([
 ]);
 
 /** The higher, the longer a section stays. */
-export function sectionPriority(section: string, index: number, count: number): number {
+export function sectionPriority(section: RibbonSection, index: number, count: number): number {
   return (EARLY_OVERFLOW_SECTIONS.has(section) ? 0 : count) + (count - index);
 }
 
 /** Commands of one section that stand together. */
 export interface SectionRun {
-  section: string;
+  section: RibbonSection;
   commands: Command[];
 }
 

@@ -8,7 +8,7 @@ const command = (id: string, more: Partial<Command> = {}): Command => ({
   id,
   label: id,
   group: 'Network',
-  section: '',
+  section: 'Canvas',
   icon: CursorRegular,
   run() {},
   ...more,
@@ -59,7 +59,7 @@ test('commands come before the many examples that mention the same words', () =>
 
 test('a narrow ribbon gives up the tools of the canvas first, and from the right', () => {
   const runs = ribbonRuns(
-    ['History', 'Create node', 'Calculate', 'Panels', 'Canvas', 'Panels'].map((section, i) =>
+    (['History', 'Create node', 'Calculate', 'Panels', 'Canvas', 'Panels'] as const).map((section, i) =>
       command(`${i}`, { section }),
     ),
     'Network',

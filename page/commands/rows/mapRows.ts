@@ -1,11 +1,6 @@
 import {
   AlertRegular,
-  ArrowBidirectionalUpDownRegular,
-  ArrowCircleDownRegular,
-  ArrowCircleUpRegular,
-  ArrowDownRegular,
   ArrowResetRegular,
-  ArrowUpRegular,
   EraserRegular,
   ImageRegular,
   LockClosedRegular,
@@ -17,8 +12,8 @@ import {
   ZoomInRegular,
   ZoomOutRegular,
 } from '@fluentui/react-icons';
+import { NETWORK_RELATIONS } from '../../canvas/controls/relations';
 import { useModelStore } from '../../model/store/modelStore';
-import type { NetworkRelation } from '../../model/views/highlights';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import { type Command, section } from '../../widgets/commands/command';
 import type { CommandConditions } from '../commandConditions';
@@ -106,22 +101,9 @@ function layoutRows(now: CommandConditions) {
   ];
 }
 
-const RELATIVES: { name: string; label: string; relation: NetworkRelation; icon: Command['icon'] }[] = [
-  { name: 'Parents', label: 'Show parents', relation: 'parents', icon: ArrowUpRegular },
-  { name: 'Children', label: 'Show children', relation: 'children', icon: ArrowDownRegular },
-  {
-    name: 'Neighbours',
-    label: 'Show parents and children',
-    relation: 'neighbours',
-    icon: ArrowBidirectionalUpDownRegular,
-  },
-  { name: 'Ancestors', label: 'Show ancestors', relation: 'ancestors', icon: ArrowCircleUpRegular },
-  { name: 'Descendants', label: 'Show descendants', relation: 'descendants', icon: ArrowCircleDownRegular },
-];
-
 function traceRows(now: CommandConditions) {
   return [
-    ...RELATIVES.map(({ name, label, relation, icon }) => ({
+    ...NETWORK_RELATIONS.map(({ name, label, relation, icon }) => ({
       id: `model.show${name}`,
       label,
       icon,

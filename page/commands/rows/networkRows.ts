@@ -1,11 +1,6 @@
 import {
-  ArrowBidirectionalUpDownRegular,
-  ArrowCircleDownRegular,
-  ArrowCircleUpRegular,
-  ArrowDownRegular,
   ArrowExportRegular,
   ArrowImportRegular,
-  ArrowUpRegular,
   CardUiRegular,
   ClipboardPasteRegular,
   CopyAddRegular,
@@ -16,11 +11,11 @@ import {
   FlowRegular,
   LinkMultipleRegular,
   PaintBrushRegular,
-  TargetRegular,
 } from '@fluentui/react-icons';
 import type { TableForm } from '../../../common/document/tableTypes';
 import { AddNodeIcon, AddSimulationNodeIcon } from '../../canvas/controls/CommandIcons';
 import { focusCanvas } from '../../canvas/controls/cardKeys';
+import { NODE_RELATIONS } from '../../canvas/controls/relations';
 import { pasteCopiedNodes } from '../../canvas/network/nodeClipboard';
 import { typeNodeName } from '../../inspector/node/nodeNaming';
 import { NODE_CARDS, toggleFloating } from '../../inspector/nodeCards';
@@ -28,7 +23,6 @@ import { NODE_SECTION_ICONS } from '../../inspector/nodeSections';
 import { shareCopy } from '../../model/clipboard/latestCopy';
 import { useModelStore } from '../../model/store/modelStore';
 import type { FloatingSectionKind } from '../../model/store/storeModelHelpers';
-import type { NodeRelation } from '../../model/views/highlights';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import { TABLE_FORM_ICONS } from '../../tables/TableFormSwitcher';
 import { type Command, type CommandRow, section } from '../../widgets/commands/command';
@@ -256,24 +250,10 @@ function windowRows(windows: NodeWindow[], now: CommandConditions): CommandRow[]
   });
 }
 
-const RELATIVES = [
-  { name: 'Parents', label: 'Show parents', relation: 'parents', icon: ArrowUpRegular },
-  { name: 'Children', label: 'Show children', relation: 'children', icon: ArrowDownRegular },
-  {
-    name: 'Neighbours',
-    label: 'Show parents and children',
-    relation: 'neighbours',
-    icon: ArrowBidirectionalUpDownRegular,
-  },
-  { name: 'Ancestors', label: 'Show ancestors', relation: 'ancestors', icon: ArrowCircleUpRegular },
-  { name: 'Descendants', label: 'Show descendants', relation: 'descendants', icon: ArrowCircleDownRegular },
-  { name: 'Blanket', label: 'Show Markov blanket', relation: 'blanket', icon: TargetRegular },
-] as const satisfies { relation: NodeRelation; [key: string]: unknown }[];
-
 function traceRows(now: CommandConditions) {
   const withCount = (label: string, count: number) => (count ? `${label} (${count})` : label);
   return [
-    ...RELATIVES.map(({ name, label, relation, icon }) => ({
+    ...NODE_RELATIONS.map(({ name, label, relation, icon }) => ({
       id: `node.show${name}`,
       label,
       icon,

@@ -15,6 +15,49 @@ export const RIBBON_GROUPS = [
 
 export type RibbonGroup = (typeof RIBBON_GROUPS)[number];
 
+/** The headings within the tabs. How the ribbon treats some of them stands in `ribbonRules.ts`. */
+export type RibbonSection =
+  | 'About'
+  | 'Analyses'
+  | 'Appearance'
+  | 'Application'
+  | 'Assistant'
+  | 'Calculate'
+  | 'Canvas'
+  | 'Cases'
+  | 'Causal'
+  | 'Checklist'
+  | 'Clipboard'
+  | 'Create network'
+  | 'Create node'
+  | 'Data'
+  | 'Data sets'
+  | 'Define network'
+  | 'Define node'
+  | 'Explorer'
+  | 'Favourites'
+  | 'Generated network'
+  | 'Groups'
+  | 'History'
+  | 'Layout'
+  | 'Learning networks'
+  | 'Library'
+  | 'Mode'
+  | 'Model'
+  | 'Model groups'
+  | 'Node results'
+  | 'Node view'
+  | 'Notes'
+  | 'Panels'
+  | 'Particles'
+  | 'Resources'
+  | 'Selected node'
+  | 'Settings'
+  | 'Trace'
+  | 'Validation'
+  | 'View'
+  | 'Workspace';
+
 /** Something the user can do, written once for the ribbon, the palette, the keys, the backstage and the assistant. */
 export interface Command {
   /** An area and a name: "file.open". */
@@ -22,7 +65,7 @@ export interface Command {
   label: string;
   group: RibbonGroup;
   /** Neighbours of the same section stand together in the ribbon. */
-  section: string;
+  section: RibbonSection;
   icon: FluentIcon;
   /** Lower-case words that also find it. */
   keywords?: string[];
@@ -59,6 +102,6 @@ export type CommandMenuItem =
 export type CommandRow = Omit<Command, 'group' | 'section'>;
 
 /** The rows of a section that stand together. */
-export function section(group: RibbonGroup, name: string, rows: CommandRow[]): Command[] {
+export function section(group: RibbonGroup, name: RibbonSection, rows: CommandRow[]): Command[] {
   return rows.map((row) => ({ ...row, group, section: name }));
 }
