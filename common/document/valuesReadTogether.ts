@@ -1,10 +1,9 @@
 import { groupedBy } from '../lists/groupedBy';
+import { keptFor } from '../lists/keptFor';
 import { isStatisticLink } from './crossNetworkPlan';
 import type { Model, NetworkLink } from './documentTypes';
 import { isDynamicNetwork } from './engineChoice';
 import type { DbnResult } from './resultTypes';
-
-const known = new WeakMap<Model, { groups: NetworkLink[][]; links: ReadonlySet<NetworkLink> }>();
 
 /**
  * The links that pass values which have to come from the same draws: several of one dynamic network that others may
@@ -19,14 +18,10 @@ export function groupsReadTogether(model: Model): readonly NetworkLink[][] {
   return readTogether(model).groups;
 }
 
-function readTogether(model: Model) {
-  let found = known.get(model);
-  if (!found) {
-    const groups = findGroups(model);
-    known.set(model, (found = { groups, links: new Set(groups.flat()) }));
-  }
-  return found;
-}
+const readTogether = keptFor((model: Model) => {
+  const groups = findGroups(model);
+  return { groups, links: new Set(groups.flat()) };
+});
 
 function findGroups({ networks, links = [] }: Model): NetworkLink[][] {
   const dynamic = new Set(networks.filter(isDynamicNetwork).map(({ id }) => id));

@@ -6,7 +6,7 @@ import type {
   NormalSpec,
   ReliabilityGrowthSpec,
 } from '../document/learningTypes';
-import { keptFor } from './keptFor';
+import { keptFor } from '../lists/keptFor';
 
 /*
  * What data say of the size of things: all that the priors which nobody typed take from them.

@@ -9,6 +9,7 @@ import type {
   NormalSpec,
   ReliabilityGrowthSpec,
 } from '../document/learningTypes';
+import { keptFor } from '../lists/keptFor';
 import {
   cautious,
   centerAndSpread,
@@ -20,7 +21,6 @@ import {
   roundedMiddle,
   spreadOf,
 } from './dataFigures';
-import { keptFor } from './keptFor';
 
 /*
  * The priors that hold until someone types others. Each is a fixed law of something without a unit, and the data only

@@ -1,4 +1,5 @@
 import type { ExactForm, SummaryStatistics } from '../document/resultTypes';
+import { keptFor } from '../lists/keptFor';
 import { type Distribution, gridDistribution } from './distribution';
 import { exactDistribution } from './exactForm';
 import { binsPercentile, binsQuantile, type MarginalBins } from './marginalBins';
@@ -16,7 +17,7 @@ export function valueInGrid(percent: number, grid: PercentileGrid, { statistics,
   if (!at || end === percent) return high;
   const [, low] = grid[at - 1];
   if (low === high) return high;
-  const law = exactLaw(statistics?.exactForm);
+  const law = statistics?.exactForm && exactLaw(statistics.exactForm);
   if (law) return law.quantile(percent / 100);
   const told = bins ? binsQuantile(bins, percent) : Number.NaN;
   if (isSame(told, low) || isSame(told, high) || tellBoth(bins, grid, at)) return told;
@@ -26,7 +27,7 @@ export function valueInGrid(percent: number, grid: PercentileGrid, { statistics,
 
 /** The percent at or below a value between the grid's ends. */
 export function percentInGrid(value: number, grid: PercentileGrid, { statistics, bins }: Told): number {
-  const law = exactLaw(statistics?.exactForm);
+  const law = statistics?.exactForm && exactLaw(statistics.exactForm);
   if (law) return 100 * law.cdf(value);
   // All percents of a value that holds many of them are at or below it.
   const at = grid.findLastIndex(([, each]) => each <= value);
@@ -54,30 +55,13 @@ function isSame(one: number, other: number) {
   return Math.abs(one - other) <= 1e-9 * Math.max(Math.abs(one), Math.abs(other));
 }
 
-const exactLaws = new WeakMap<ExactForm, Distribution | null>();
-
-function exactLaw(form: ExactForm | undefined): Distribution | null {
-  if (!form) return null;
-  const known = exactLaws.get(form);
-  if (known !== undefined) return known;
-  const law = lawOrNull(form);
-  exactLaws.set(form, law);
-  return law;
-}
-
 /** A file may name a law that there is not. */
-function lawOrNull(form: ExactForm) {
+const exactLaw = keptFor((form: ExactForm): Distribution | null => {
   try {
     return exactDistribution(form);
   } catch {
     return null;
   }
-}
+});
 
-const gridLaws = new WeakMap<PercentileGrid, Distribution>();
-
-function gridLaw(grid: PercentileGrid): Distribution {
-  const law = gridLaws.get(grid) ?? gridDistribution(grid);
-  gridLaws.set(grid, law);
-  return law;
-}
+const gridLaw = keptFor((grid: PercentileGrid) => gridDistribution(grid));

@@ -1,4 +1,5 @@
 import type { ResultValue, SummaryStatistics } from '../document/resultTypes';
+import { keptFor } from '../lists/keptFor';
 import { type MarginalBins, marginalBins } from './marginalBins';
 import { type PercentileGrid, percentileGrid } from './percentileGrid';
 
@@ -24,11 +25,7 @@ export function chartBins(
 /** Between closer ones chance would make humps. */
 const PERCENTS = new Set([0.1, 1, 5, 10, 20, 30, 40, 50, 60, 70, 80, 90, 95, 99, 99.9]);
 
-const ranges = new WeakMap<PercentileGrid, ResultValue[]>();
-
-function rangesBetween(grid: PercentileGrid): ResultValue[] {
-  const known = ranges.get(grid);
-  if (known) return known;
+const rangesBetween = keptFor((grid: PercentileGrid): ResultValue[] => {
   const told = grid.filter(([percent], i) => !i || i === grid.length - 1 || PERCENTS.has(percent));
   const shares = new Map<string, number>();
   for (const [i, [percent, value]] of told.slice(1).entries()) {
@@ -38,6 +35,5 @@ function rangesBetween(grid: PercentileGrid): ResultValue[] {
     shares.set(label, (shares.get(label) ?? 0) + (percent - before) / 100);
   }
   const found = [...shares].map(([label, value]) => ({ label, value }));
-  ranges.set(grid, found);
   return found;
-}
+});

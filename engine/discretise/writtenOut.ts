@@ -1,4 +1,5 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
+import { keptFor } from '../../common/lists/keptFor';
 import { withParts } from '../document/preparedGroup';
 import type { Named, Scope } from '../expressions/compile';
 import { cutFormulas, EXPECTED_BINS, isTruth, MOST_COLUMNS, MOST_TOGETHER, type Steps } from './chains';
@@ -156,17 +157,12 @@ function waysOf(values: readonly number[], known: WrittenValues): ReadonlyMap<nu
   return ways.slice(1).sort((a, b) => a.size - b.size);
 }
 
-const axesKnown = new WeakMap<Formula, ReadonlySet<number>>();
-
 /** The axes that a formula names. */
-function axesIn(formula: Formula): ReadonlySet<number> {
-  const before = axesKnown.get(formula);
-  if (before) return before;
+const axesIn = keptFor((formula: Formula): ReadonlySet<number> => {
   const axis = axisOfName(formula);
   const found = new Set(axis === undefined ? partsOf(formula).flatMap((part) => [...axesIn(part)]) : [axis]);
-  axesKnown.set(formula, found);
   return found;
-}
+});
 
 function axisOfName(part: Formula): number | undefined {
   return part.kind === 'name' && part.name.startsWith('#') ? Number(part.name.slice(1)) : undefined;

@@ -1,15 +1,12 @@
+import { keptFor } from '../../common/lists/keptFor';
 import { isLearning } from './learningGroups';
 import { passesDistribution } from './links';
 import type { CalculationGroup, CaseSetting, EngineModel, ModelNode } from './networkModel';
 import { nodeKey } from './networkModel';
 import { preparedGroup } from './preparedGroup';
 
-const sourcesByModel = new WeakMap<EngineModel, number[][]>();
-
 /** For each group those from which it takes more than numbers, which are the same in all draws. */
-export function sourcesOfDraws(model: EngineModel): number[][] {
-  const known = sourcesByModel.get(model);
-  if (known) return known;
+export const sourcesOfDraws = keptFor((model: EngineModel): number[][] => {
   const { groups, links } = model;
   const passing = links.filter(passesDistribution);
   const sources = groups.map(({ after, networks }) =>
@@ -20,9 +17,8 @@ export function sourcesOfDraws(model: EngineModel): number[][] {
       ),
     ),
   );
-  sourcesByModel.set(model, sources);
   return sources;
-}
+});
 
 /** Variables whose draws other groups take, since their laws alone don't tell how they go with others. */
 export function passedJointly({ model, group, variables }: CalculationGroup): Set<number> {
@@ -88,19 +84,15 @@ export function staysEven(model: EngineModel, place: number, setting: CaseSettin
   return !!model.settings.particle.evenDraws || (isPaired(model, place) && !weighsOn(model, place, setting));
 }
 
-const pairedByModel = new WeakMap<EngineModel, Set<number>>();
-
 /**
  * Whether a later group reads what comes from a group's draws together with others that have an origin in common with
  * them: both belong together by their positions.
  */
 export function isPaired(model: EngineModel, place: number): boolean {
-  const known = pairedByModel.get(model) ?? pairedGroups(model);
-  pairedByModel.set(model, known);
-  return known.has(place);
+  return pairedGroups(model).has(place);
 }
 
-function pairedGroups(model: EngineModel): Set<number> {
+const pairedGroups = keptFor((model: EngineModel): Set<number> => {
   const paired = new Set<number>();
   for (const sources of sourcesOfDraws(model)) {
     const origins = sources.map((source) => upstream(model, source));
@@ -110,4 +102,4 @@ function pairedGroups(model: EngineModel): Set<number> {
           for (const place of one) if (!other.has(place)) paired.add(place);
   }
   return paired;
-}
+});

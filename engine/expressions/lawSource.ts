@@ -1,4 +1,5 @@
 import { type Formula, formulaNames } from '../../common/expressions/formula';
+import { keptFor } from '../../common/lists/keptFor';
 import type { CalculationGroup, CaseSetting, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { isBuilt, lawNodesOf, valueFormulasOf } from '../document/nodeExpression';
@@ -129,11 +130,7 @@ export function drawsAlike({ variables }: CalculationGroup, { index }: Variable)
   return firstsOf(variables)[index];
 }
 
-const known = new WeakMap<readonly Variable[], readonly number[]>();
-
-function firstsOf(variables: readonly Variable[]): readonly number[] {
-  const found = known.get(variables);
-  if (found) return found;
+const firstsOf = keptFor((variables: readonly Variable[]): readonly number[] => {
   const times = new Map<string, number>();
   const firsts = new Map<string, number>();
   const each = variables.map((variable) => {
@@ -148,9 +145,8 @@ function firstsOf(variables: readonly Variable[]): readonly number[] {
     firsts.set(name, first);
     return first;
   });
-  known.set(variables, each);
   return each;
-}
+});
 
 /** Something that is drawn again and again. */
 interface Repeated {

@@ -3,7 +3,7 @@ import type { LearningConstruct, LearningKind, LearningSpec } from '../../common
 import type { ExactForm } from '../../common/document/resultTypes';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { formulaNames } from '../../common/expressions/formula';
-import { keptFor } from '../../common/learning/keptFor';
+import { keptFor } from '../../common/lists/keptFor';
 import type { GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
 import { readExpression } from '../document/nodeExpression';

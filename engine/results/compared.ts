@@ -1,3 +1,4 @@
+import { keptFor } from '../../common/lists/keptFor';
 import type { Distribution } from '../../common/results/distribution';
 
 /** Places and weights of Gauss and Legendre for ten places between −1 and 1. */
@@ -116,23 +117,16 @@ function placesOf(laws: readonly Distribution[]): number[] {
   return [...new Set(laws.flatMap(ownPlaces))].sort((x, y) => x - y);
 }
 
-const known = new WeakMap<Distribution, number[]>();
-
-function ownPlaces(law: Distribution): number[] {
-  let places = known.get(law);
-  if (!places) {
-    places = SHARES.flatMap((share) => [law.quantile(share), law.quantile(1 - share)]);
-    // Shares so near to 1 cannot be told apart, so the upper tail is followed by steps.
-    let [from, to] = [law.quantile(0.5), law.quantile(1 - 1e-6)];
-    for (let i = 0; i < MOST_STEPS && law.above(to) > LEAST; i++) {
-      [from, to] = [to, to + Math.max(to - from, 1e-9 * Math.abs(to))];
-      places.push(Math.min(to, law.upper));
-    }
-    places = places.filter(Number.isFinite);
-    known.set(law, places);
+const ownPlaces = keptFor((law: Distribution): number[] => {
+  const places = SHARES.flatMap((share) => [law.quantile(share), law.quantile(1 - share)]);
+  // Shares so near to 1 cannot be told apart, so the upper tail is followed by steps.
+  let [from, to] = [law.quantile(0.5), law.quantile(1 - 1e-6)];
+  for (let i = 0; i < MOST_STEPS && law.above(to) > LEAST; i++) {
+    [from, to] = [to, to + Math.max(to - from, 1e-9 * Math.abs(to))];
+    places.push(Math.min(to, law.upper));
   }
-  return places;
-}
+  return places.filter(Number.isFinite);
+});
 
 function gaussPlaces(places: readonly number[]): [x: number, width: number][] {
   return places.slice(1).flatMap((to, i) => {

@@ -4,6 +4,7 @@ import type {
   ResultValue,
   SummaryStatistics,
 } from '../../common/document/resultTypes';
+import { keptFor } from '../../common/lists/keptFor';
 import { type Distribution, rangesDistribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
 import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from '../document/groupAnswer';
@@ -212,12 +213,8 @@ export function sharesOf({ variables, draws }: Told, index: number, states: numb
   return drawnShares(draws!.columns[index], states, draws!.weights);
 }
 
-const impossible = new WeakMap<ModelNode, string[]>();
-
 /** States that no column of the node's table gives any chance. */
-function impossibleStates(node: ModelNode): string[] {
-  const known = impossible.get(node);
-  if (known) return known;
+const impossibleStates = keptFor((node: ModelNode): string[] => {
   const { labels } = node.states!;
   const { table } = node;
   const never =
@@ -228,9 +225,8 @@ function impossibleStates(node: ModelNode): string[] {
           return true;
         })
       : [];
-  impossible.set(node, never);
   return never;
-}
+});
 
 function drawnResult(answer: Told, index: number, whole: boolean): Figures {
   const draws = answer.draws!;

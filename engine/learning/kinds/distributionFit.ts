@@ -9,7 +9,7 @@ import {
 } from '../../../common/learning/fitFamilies';
 import { NEW_GROUP } from '../../../common/learning/groupIds';
 import { isHeld } from '../../../common/learning/heldRows';
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';

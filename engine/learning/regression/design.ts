@@ -1,6 +1,5 @@
 import type { GlmRow, GlmSpec } from '../../../common/document/learningTypes';
 import { spreadOf } from '../../../common/learning/dataFigures';
-import { keptFor } from '../../../common/learning/keptFor';
 import { outcomeStatesOf, yesOf } from '../../../common/learning/outcomeLabels';
 import { DEFAULT_LINKS, type RegressionFamily } from '../../../common/learning/regressionKinds';
 import { regressionRows } from '../../../common/learning/regressionRows';
@@ -11,6 +10,7 @@ import {
   regressionTerms,
 } from '../../../common/learning/regressionTerms';
 import { groupedBy } from '../../../common/lists/groupedBy';
+import { keptFor } from '../../../common/lists/keptFor';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 

@@ -1,7 +1,7 @@
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { logFactorial } from '../../../common/laws/specialFunctions';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import type { Stop } from '../../work/stop';
 import { cutStep } from './cutPoints';
 import type { Design } from './design';

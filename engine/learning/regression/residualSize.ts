@@ -1,5 +1,5 @@
 import { cautious } from '../../../common/learning/dataFigures';
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import type { Design, Term } from './design';
 import { independentTerms, lengthOf, takeAway } from './independentTerms';
 

@@ -1,5 +1,5 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 import { freely } from './ahead';

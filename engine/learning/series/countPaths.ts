@@ -1,6 +1,6 @@
 import { logChoose } from '../../../common/laws/specialFunctions';
-import { keptFor } from '../../../common/learning/keptFor';
 import type { TestValidation } from '../../../common/learning/timeSeriesCatalogue';
+import { keptFor } from '../../../common/lists/keptFor';
 import { Refusal } from '../../work/refusal';
 import { type Ahead, freely } from './ahead';
 import { regressorEffects } from './regressorEffects';

@@ -1,4 +1,4 @@
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import { Refusal } from '../../work/refusal';
 import { drawnOn } from './heldCourse';
 import { drawnEnd, filter, type LinearSeries } from './kalman';

@@ -1,5 +1,5 @@
 import { logGamma } from '../../../common/laws/specialFunctions';
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
 import { type Ahead, freely } from './ahead';

@@ -1,4 +1,4 @@
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
 import { type Ahead, freely } from './ahead';

@@ -1,4 +1,4 @@
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import { regressorConstants } from './linearModels';
 import type { SeriesData } from './seriesData';
 import type { SeriesParameter } from './seriesModel';

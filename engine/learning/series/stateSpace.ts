@@ -4,8 +4,8 @@ import {
   evaluateCellFormula,
   parseCellFormula,
 } from '../../../common/learning/cellFormula';
-import { keptFor } from '../../../common/learning/keptFor';
 import { parseMatricesText } from '../../../common/learning/matricesText';
+import { keptFor } from '../../../common/lists/keptFor';
 import { deviationOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 import { drawnOn } from './heldCourse';

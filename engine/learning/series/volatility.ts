@@ -1,4 +1,4 @@
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import type { RandomStream } from '../../numeric/random';
 import { freely } from './ahead';
 import { regressorEffects } from './regressorEffects';

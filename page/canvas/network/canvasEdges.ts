@@ -1,6 +1,7 @@
 import type { Case, Network, NodeConfiguration, ParentLink } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { expressionNodeReferences } from '../../../common/expressions/nodeReferences';
+import { keptFor } from '../../../common/lists/keptFor';
 import { lagOf } from '../../model/dynamic/lagRules';
 
 interface EdgeArrow {
@@ -140,20 +141,11 @@ function lagsByPair(links: ParentLink[]): Map<string, number[]> {
   return new Map([...lags].map(([id, each]) => [id, [...each].sort((a, b) => a - b)]));
 }
 
-const readBy = new WeakMap<NodeConfiguration, Set<string>>();
-
 /** The nodes whose distribution the expressions read, those put aside for the partitioned form too. */
-function nodesRead(configuration: NodeConfiguration): Set<string> {
-  let read = readBy.get(configuration);
-  if (!read) {
-    const { expressions = [], partitionStash } = configuration.table ?? {};
-    read = new Set(
-      [...expressions, ...(partitionStash?.expressions ?? [])].flatMap(expressionNodeReferences),
-    );
-    readBy.set(configuration, read);
-  }
-  return read;
-}
+const nodesRead = keptFor(({ table }: NodeConfiguration): Set<string> => {
+  const { expressions = [], partitionStash } = table ?? {};
+  return new Set([...expressions, ...(partitionStash?.expressions ?? [])].flatMap(expressionNodeReferences));
+});
 
 /** A link between two visible nodes, or a path between them through hidden ones. */
 export interface Bridge {

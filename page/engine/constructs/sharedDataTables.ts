@@ -1,5 +1,6 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { ConstructDataBinding, LearningConstruct } from '../../../common/document/learningTypes';
+import { keptFor } from '../../../common/lists/keptFor';
 import {
   constructTableWithOwnData,
   dataTableOfConstruct,
@@ -98,12 +99,8 @@ function removeUnreadTables(tableIds: string[], keptId: string): void {
   for (const id of tableIds) if (id !== keptId) store().removeDataTable(id);
 }
 
-const keys = new WeakMap<DataTable, string>();
-
 /** A short text that is the same for tables with the same columns and cells. */
-export function dataTableKey(table: DataTable): string {
-  const known = keys.get(table);
-  if (known !== undefined) return known;
+export const dataTableKey = keptFor((table: DataTable): string => {
   const { columns, rows } = table;
   const hash = { a: 2166136261, b: 2538058380 };
   for (const name of columns) feed(hash, name);
@@ -114,9 +111,8 @@ export function dataTableKey(table: DataTable): string {
   }
   const digits = [hash.a, hash.b].map((lane) => (lane >>> 0).toString(36)).join('');
   const key = `${columns.length}x${rows.length}:${digits}`;
-  keys.set(table, key);
   return key;
-}
+});
 
 function feed(hash: { a: number; b: number }, text: string) {
   let { a, b } = hash;

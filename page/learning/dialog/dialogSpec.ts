@@ -5,7 +5,7 @@ import type {
   TypicalSpread,
 } from '../../../common/document/learningTypes';
 import { defaultPriors, furtherTestTime, withDefaultPriors } from '../../../common/learning/defaultPriors';
-import { keptFor } from '../../../common/learning/keptFor';
+import { keptFor } from '../../../common/lists/keptFor';
 import { numberOrNull, numberOrZero } from '../../model/dataTables/columnTypes';
 import { isSurvivalWord, parseTrialBound } from '../../model/dataTables/roleCells';
 import type { TypicalTexts } from '../builders/TypicalSpreadFields';

@@ -1,5 +1,6 @@
 import type { Case, Intervention, Network, Node, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { keptFor } from '../../../common/lists/keptFor';
 import { type Digest, digestOf, NOTHING, sumOf } from './digests';
 
 type Setting = Observation | Intervention;
@@ -20,7 +21,7 @@ function listDigest(settings: Setting[], network: Network): Digest {
   const { tagged, untagged, digests: known } = settingsByNetwork(settings);
   let digest = known.get(network);
   if (!digest) {
-    const ids = nodeIdsOf(network);
+    const ids = idsOf(network.nodes);
     // Records of older files hold in every network that has the node.
     const own = [...(tagged.get(network.id) ?? EMPTY), ...untagged].filter(({ node }) => ids.has(node));
     known.set(network, (digest = sumOf(own.map(settingDigest))));
@@ -35,36 +36,19 @@ interface ByNetwork {
   digests: WeakMap<Network, Digest>;
 }
 
-const byNetwork = new WeakMap<Setting[], ByNetwork>();
-
-function settingsByNetwork(settings: Setting[]): ByNetwork {
-  let known = byNetwork.get(settings);
-  if (known) return known;
-  known = { tagged: new Map(), untagged: [], digests: new WeakMap() };
+const settingsByNetwork = keptFor((settings: Setting[]): ByNetwork => {
+  const known: ByNetwork = { tagged: new Map(), untagged: [], digests: new WeakMap() };
   for (const each of settings) {
     const list = each.network ? (known.tagged.get(each.network) ?? []) : known.untagged;
     list.push(each);
     if (each.network) known.tagged.set(each.network, list);
   }
-  byNetwork.set(settings, known);
   return known;
-}
+});
 
-const nodeIds = new WeakMap<Node[], ReadonlySet<string>>();
+const idsOf = keptFor((nodes: Node[]): ReadonlySet<string> => new Set(nodes.map(({ id }) => id)));
 
-function nodeIdsOf({ nodes }: Network) {
-  let ids = nodeIds.get(nodes);
-  if (!ids) nodeIds.set(nodes, (ids = new Set(nodes.map(({ id }) => id))));
-  return ids;
-}
-
-const digests = new WeakMap<Setting, Digest>();
-
-function settingDigest(setting: Setting): Digest {
-  let digest = digests.get(setting);
-  if (!digest) digests.set(setting, (digest = digestOf(settingText(setting))));
-  return digest;
-}
+const settingDigest = keptFor((setting: Setting): Digest => digestOf(settingText(setting)));
 
 function settingText(setting: Setting) {
   if (!('entries' in setting)) return JSON.stringify(['do', setting.node, setting.state, setting.value]);

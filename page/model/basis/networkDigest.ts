@@ -8,6 +8,7 @@ import type {
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { keptFor } from '../../../common/lists/keptFor';
 import { dataTableOfConstruct } from '../dataTables/constructTables';
 import { tablesNamedBy } from '../dataTables/tableReaders';
 import { splitSpecFromTable } from '../document/constructSpecs';
@@ -53,11 +54,7 @@ interface Content {
   expressions: boolean;
 }
 
-const contents = new WeakMap<Network, Content>();
-
-function contentOf(network: Network): Content {
-  const known = contents.get(network);
-  if (known) return known;
+const contentOf = keptFor((network: Network): Content => {
   const { nodes, links } = network;
   const dynamic = isDynamicNetwork(network);
   const pieces = nodes.map((node) => nodePiece(node, dynamic));
@@ -73,9 +70,8 @@ function contentOf(network: Network): Content {
     followsConvergence: simulated.some((piece) => !piece.ownConvergence),
     expressions: pieces.some((piece) => piece.expressions),
   };
-  contents.set(network, content);
   return content;
-}
+});
 
 interface Piece {
   digest: Digest;
@@ -98,11 +94,7 @@ function nodePiece(node: Node, dynamic: boolean): Piece {
   return piece;
 }
 
-const ofConfigurations = new WeakMap<NodeConfiguration, Piece>();
-
-function pieceOf(configuration: NodeConfiguration): Piece {
-  const known = ofConfigurations.get(configuration);
-  if (known) return known;
+const pieceOf = keptFor((configuration: NodeConfiguration): Piece => {
   const { type, states, simulated, simulationConvergence, variables, table } = configuration;
   const drawn = !!simulated && isContinuousNode({ configuration } as Node);
   const isSimulated = drawn || !states?.length;
@@ -120,9 +112,8 @@ function pieceOf(configuration: NodeConfiguration): Piece {
     ownConvergence: !!simulationConvergence,
     expressions,
   };
-  ofConfigurations.set(configuration, piece);
   return piece;
-}
+});
 
 /** Where constants stand in a table that a form wrote: cases that set them get another grid from it. */
 function constantsText(configuration: NodeConfiguration) {
@@ -144,23 +135,17 @@ function runText({ dbn: { timeColumn, horizon, futureInputs } = {}, fromSeries }
   return JSON.stringify([timeColumn, horizon || 0, futureInputs, fromSeries]);
 }
 
-const ofLinks = new WeakMap<Network['links'], Digest>();
-
 /** The order of a node's parents is that of its table's columns; the order of the nodes says nothing. */
-function linksDigest(links: Network['links']): Digest {
-  let digest = ofLinks.get(links);
-  if (digest) return digest;
+const linksDigest = keptFor((links: Network['links']): Digest => {
   const count = new Map<string, number>();
-  digest = sumOf(
+  return sumOf(
     links.map(({ parent, child, lag = 0 }) => {
       const place = count.get(child) ?? 0;
       count.set(child, place + 1);
       return digestOf(`${parent}\0${child}\0${lag}\0${place}`);
     }),
   );
-  ofLinks.set(links, digest);
-  return digest;
-}
+});
 
 /** Only the settings that the network's calculation reads, with what stands for absent ones. */
 function settingsText(

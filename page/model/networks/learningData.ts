@@ -1,5 +1,6 @@
 import type { Case, Model, Observation } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { keptFor } from '../../../common/lists/keptFor';
 import { workingLikelihoodNodes } from '../learning/workingNodes';
 
 /** Cases that held other data for a learning network than the case whose data it keeps. */
@@ -104,15 +105,12 @@ function observationsAt(observations: Observation[], place: Place) {
 }
 
 /** The sets are kept with the roles they come from, so that fingerprints can be kept with the sets. */
-const nodesOfRoles = new WeakMap<object, Set<string>>();
+const nodesOfRoles = keptFor((roles: NonNullable<LearningConstruct['roles']>) =>
+  workingLikelihoodNodes({ roles }),
+);
 
 function workingNodesOf({ roles }: LearningConstruct): Set<string> {
-  if (!roles) return new Set();
-  const known = nodesOfRoles.get(roles);
-  if (known) return known;
-  const nodes = workingLikelihoodNodes({ roles });
-  nodesOfRoles.set(roles, nodes);
-  return nodes;
+  return roles ? nodesOfRoles(roles) : new Set();
 }
 
 const placeFingerprints = new WeakMap<Observation[], WeakMap<Set<string>, Map<string, string>>>();
@@ -129,13 +127,7 @@ function fingerprint(observations: Observation[], place: Place): string {
   return text;
 }
 
-const dataFingerprints = new WeakMap<Observation[], string>();
-
-function dataFingerprint(data: Observation[]): string {
-  let text = dataFingerprints.get(data);
-  if (text === undefined) dataFingerprints.set(data, (text = entriesText(data)));
-  return text;
-}
+const dataFingerprint = keptFor(entriesText);
 
 function entriesText(data: Observation[]) {
   const pairs = data.map(({ node, entries }) => [node, entries] as const);

@@ -1,4 +1,5 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import { keptFor } from '../../../common/lists/keptFor';
 import { entryIndex } from '../cases/observationIndex';
 import { networkById } from '../store/storeModelHelpers';
 import { generatingAnalysisId, isGeneratedNetwork, sourceNetworkOf } from './generatedNetworks';
@@ -34,19 +35,19 @@ export function userNetworks(model: Model): Network[] {
 }
 
 /** Each has the colour of its place here: the user's own are told apart, however many networks analyses made. */
-export const networksByColor = keptPerModel((model): Network[] => {
+export const networksByColor = keptFor((model: Model): Network[] => {
   const own = userNetworks(model);
   const isOwn = new Set(own);
   return [...own, ...model.networks.filter((network) => !isOwn.has(network))];
 });
 
 /** The user's own networks and those that learning analyses own. */
-export const withoutGeneratedNetworks = keptPerModel((model) =>
+export const withoutGeneratedNetworks = keptFor((model: Model) =>
   modelOfNetworks(model, (network) => isLearningOwned(network) || !isAnalysisOwnedNetwork(model, network)),
 );
 
 /** The user's own networks and the learning networks that are linked with others. */
-export const linkableNetworksModel = keptPerModel((model) => {
+export const linkableNetworksModel = keptFor((model: Model) => {
   const linked = new Set(
     (model.links ?? []).flatMap(({ sourceNetwork, targetNetwork }) =>
       sourceNetwork === targetNetwork ? [] : [sourceNetwork, targetNetwork],
@@ -86,7 +87,7 @@ export function ownCases(model: Model): Case[] {
   return model.dataSets.filter((each) => !each.derivedFor);
 }
 
-export const withoutDerivedCases = keptPerModel((model) => {
+export const withoutDerivedCases = keptFor((model: Model) => {
   const dataSets = ownCases(model);
   return dataSets.length === model.dataSets.length ? model : { ...model, dataSets };
 });
@@ -145,16 +146,9 @@ function commonLength(names: string[], at: (name: string, i: number) => string) 
   return length;
 }
 
-const derivedFor = new WeakMap<Case[], Set<string>>();
-
-function networksWithDerivedCases(dataSets: Case[]) {
-  let networks = derivedFor.get(dataSets);
-  if (!networks) {
-    networks = new Set(dataSets.flatMap((each) => each.derivedFor?.network ?? []));
-    derivedFor.set(dataSets, networks);
-  }
-  return networks;
-}
+const networksWithDerivedCases = keptFor(
+  (dataSets: Case[]) => new Set(dataSets.flatMap((each) => each.derivedFor?.network ?? [])),
+);
 
 function modelOfNetworks(model: Model, stays: (network: Network) => boolean): Model {
   const networks = model.networks.filter(stays);
@@ -164,14 +158,4 @@ function modelOfNetworks(model: Model, stays: (network: Network) => boolean): Mo
     ({ sourceNetwork, targetNetwork }) => ids.has(sourceNetwork) && ids.has(targetNetwork),
   );
   return { ...model, networks, links };
-}
-
-/** Views compare models by identity, so each model has one answer. */
-function keptPerModel<Answer>(make: (model: Model) => Answer): (model: Model) => Answer {
-  const made = new WeakMap<Model, Answer>();
-  return (model) => {
-    let answer = made.get(model);
-    if (!answer) made.set(model, (answer = make(model)));
-    return answer;
-  };
 }

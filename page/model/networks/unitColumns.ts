@@ -1,4 +1,5 @@
 import type { DataTable, Model, Network } from '../../../common/document/documentTypes';
+import { keptFor } from '../../../common/lists/keptFor';
 import { withFactsNamed } from '../dataTables/renamedColumns';
 import { tablesNamedBy } from '../dataTables/tableReaders';
 import { withTable } from '../dataTables/withTable';
@@ -23,19 +24,14 @@ export function nodesOfColumns(model: Model, network: Network, { columns }: Data
 
 const plain = (text = '') => text.trim().toLowerCase();
 
-const known = new WeakMap<Network, ReadonlyMap<string, ColumnNode[]>>();
-
-function nodesByName(network: Network): ReadonlyMap<string, ColumnNode[]> {
-  const found = known.get(network);
-  if (found) return found;
+const nodesByName = keptFor((network: Network): ReadonlyMap<string, ColumnNode[]> => {
   const byName = new Map<string, ColumnNode[]>();
   network.nodes.forEach(({ id, name }, place) => {
     for (const text of new Set([plain(id), plain(name)]))
       byName.set(text, [...(byName.get(text) ?? []), { networkId: network.id, id, place }]);
   });
-  known.set(network, byName);
   return byName;
-}
+});
 
 /** The data tables whose units are counted, each with the networks that do so. */
 function countedTables(model: Model): { table: DataTable; readers: Network[] }[] {

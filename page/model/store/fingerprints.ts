@@ -5,34 +5,23 @@ import type {
   NodeConfiguration,
   Observation,
 } from '../../../common/document/documentTypes';
+import { keptFor } from '../../../common/lists/keptFor';
 import { shortHash } from '../storage/textHash';
 import { caseById, networkById } from './storeModelHelpers';
-
-const ofNetworks = new WeakMap<Network, string>();
-const ofConfigurations = new WeakMap<NodeConfiguration, string>();
 
 /**
  * What the network calculates, as text: names, places and notes do not count. Stored with results and
  * analyses, so its form must not change. Made of kept pieces, since an edit changes few nodes.
  */
-export function networkFingerprint(network: Network): string {
-  let text = ofNetworks.get(network);
-  if (text === undefined) {
-    const nodes = network.nodes.map(
-      ({ id, configuration }) => `[${JSON.stringify(id)},${configurationText(configuration)}]`,
-    );
-    const links = JSON.stringify(network.links ?? []);
-    text = `{"n":[${nodes.join(',')}],"l":${links},"s":${JSON.stringify(network.settings ?? null)}}`;
-    ofNetworks.set(network, text);
-  }
-  return text;
-}
+export const networkFingerprint = keptFor((network: Network): string => {
+  const nodes = network.nodes.map(
+    ({ id, configuration }) => `[${JSON.stringify(id)},${configurationText(configuration)}]`,
+  );
+  const links = JSON.stringify(network.links ?? []);
+  return `{"n":[${nodes.join(',')}],"l":${links},"s":${JSON.stringify(network.settings ?? null)}}`;
+});
 
-function configurationText(configuration: NodeConfiguration) {
-  let text = ofConfigurations.get(configuration);
-  if (text === undefined) ofConfigurations.set(configuration, (text = JSON.stringify(configuration)));
-  return text;
-}
+const configurationText = keptFor((configuration: NodeConfiguration) => JSON.stringify(configuration));
 
 const ofObservations = new WeakMap<Observation[], WeakMap<Network, string>>();
 
@@ -65,17 +54,11 @@ function observationsText(observations: Observation[], network: Network) {
   return JSON.stringify(rows.sort((a, b) => key(a).localeCompare(key(b))));
 }
 
-const ofTables = new WeakMap<DataTable, string>();
-
 /** Tells data tables apart without a copy of their rows. */
-export function tableFingerprint(table: DataTable): string {
-  let text = ofTables.get(table);
-  if (text === undefined) {
-    const content = JSON.stringify([table.columns, table.rows]);
-    ofTables.set(table, (text = `${content.length} ${shortHash(content)}`));
-  }
-  return text;
-}
+export const tableFingerprint = keptFor(({ columns, rows }: DataTable): string => {
+  const content = JSON.stringify([columns, rows]);
+  return `${content.length} ${shortHash(content)}`;
+});
 
 export type FingerprintsByNetwork = Record<string, string>;
 

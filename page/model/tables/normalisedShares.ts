@@ -1,3 +1,4 @@
+import { keptFor } from '../../../common/lists/keptFor';
 /**
  * What an expert said of some states made to add up to 1, in proportion. One that is missing takes the rest. Nothing
  * where more are missing: what was said of one state would become certain. Zeros beside a single share count as missing.
@@ -37,21 +38,11 @@ export function sumsToOne(sum: number): boolean {
   return Math.abs(sum - 1) < 1e-6;
 }
 
-const uneven = new WeakMap<number[][], number[]>();
-
 /** The columns of a grid that do not add up to 1, which a calculation scales. */
-export function unevenColumns(probabilities: number[][]): number[] {
-  let found = uneven.get(probabilities);
-  if (!found) {
-    const [first = []] = probabilities;
-    const isUneven = (column: number) =>
-      !sumsToOne(probabilities.reduce((sum, row) => sum + (row[column] ?? 0), 0));
-    found = [];
-    for (let column = 0; column < first.length; column++) if (isUneven(column)) found.push(column);
-    uneven.set(probabilities, found);
-  }
-  return found;
-}
+export const unevenColumns = keptFor((probabilities: number[][]): number[] => {
+  const sum = (column: number) => probabilities.reduce((total, row) => total + (row[column] ?? 0), 0);
+  return [...(probabilities[0] ?? []).keys()].filter((column) => !sumsToOne(sum(column)));
+});
 
 function sumOf(values: readonly number[]) {
   return values.reduce((sum, value) => sum + value, 0);

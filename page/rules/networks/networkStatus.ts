@@ -1,5 +1,6 @@
 import type { Case, Model, Network, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { keptFor } from '../../../common/lists/keptFor';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { networkHasResults } from '../../model/cases/caseCalcStatus';
 import { caseAppliesToNetwork } from '../../model/networks/ownedNetworks';
@@ -30,14 +31,9 @@ interface ObservedNodes {
   untagged: Set<string>;
 }
 
-const indexes = new WeakMap<readonly Observation[], ObservedNodes>();
-
 /** Made once for each list. Values of constants and empty entries are no observations. */
-function observedNodesIndex(observations: readonly Observation[]): ObservedNodes {
-  let index = indexes.get(observations);
-  if (index) return index;
-  index = { taggedByNet: new Map(), untagged: new Set() };
-  indexes.set(observations, index);
+const observedNodesIndex = keptFor((observations: readonly Observation[]): ObservedNodes => {
+  const index: ObservedNodes = { taggedByNet: new Map(), untagged: new Set() };
   for (const { network, node, entries, constantName } of observations) {
     if (constantName || !entries?.length) continue;
     let nodes = network ? index.taggedByNet.get(network) : index.untagged;
@@ -45,7 +41,7 @@ function observedNodesIndex(observations: readonly Observation[]): ObservedNodes
     nodes.add(node);
   }
   return index;
-}
+});
 
 export function networkCalcState(model: Model, network: Network, each: MaybeCase): NetworkCalcState {
   if (!network.nodes.length) return 'empty';

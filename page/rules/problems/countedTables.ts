@@ -1,6 +1,7 @@
 import type { DataTable, Model, Network, Node } from '../../../common/document/documentTypes';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { unquoteState } from '../../../common/expressions/quotedStates';
+import { keptFor } from '../../../common/lists/keptFor';
 import { nodesOfColumns } from '../../model/networks/unitColumns';
 import { isExpressionTable } from '../../model/tables/compiledTables';
 import { networkIndex } from './networkIndex';
@@ -44,13 +45,7 @@ export function checkCountedTables({ dataTables = [], ...model }: Model, network
   });
 }
 
-const known = new WeakMap<Network, Count[]>();
-
-function countsIn(network: Network): Count[] {
-  let counts = known.get(network);
-  if (!counts) known.set(network, (counts = network.nodes.flatMap(countsOf)));
-  return counts;
-}
+const countsIn = keptFor((network: Network): Count[] => network.nodes.flatMap(countsOf));
 
 function countsOf(node: Node): Count[] {
   if (!isExpressionTable(node)) return [];

@@ -2,6 +2,7 @@ import type { Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { lawOf, parameterCounts } from '../../../common/laws/lawTable';
+import { keptFor } from '../../../common/lists/keptFor';
 import { exactDistribution } from '../../../common/results/exactForm';
 import { isExpressionTable } from '../../model/tables/compiledTables';
 import { argumentNumber, structuralEntryBounds, type ValueBounds } from '../entries/valueBounds';
@@ -9,14 +10,8 @@ import { argumentNumber, structuralEntryBounds, type ValueBounds } from '../entr
 /** A smaller share tells in few figures. The engine tells no less either. */
 const MUCH = 0.01;
 
-const known = new WeakMap<Node, number>();
-
 /** How much of a node's law lies outside of its states, as far as that is known before the calculation: given numbers alone. */
-export function knownOutside(node: Node): number {
-  let share = known.get(node);
-  if (share === undefined) known.set(node, (share = greatestShare(node)));
-  return share;
-}
+export const knownOutside = keptFor(greatestShare);
 
 function greatestShare(node: Node): number {
   const { input, table } = node.configuration;

@@ -1,4 +1,5 @@
 import type { Network, Node, ParentLink } from '../../../common/document/documentTypes';
+import { keptFor } from '../../../common/lists/keptFor';
 import type { ReadableNode } from '../expressions/expressionDiagnostic';
 
 /** A network as the checks of its nodes look things up. */
@@ -10,14 +11,8 @@ interface NetworkIndex {
   idsByName: ReadonlyMap<string, string>;
 }
 
-const known = new WeakMap<Network, NetworkIndex>();
-
 /** Made once for each network object. */
-export function networkIndex(network: Network): NetworkIndex {
-  let index = known.get(network);
-  if (!index) known.set(network, (index = indexOf(network)));
-  return index;
-}
+export const networkIndex = keptFor(indexOf);
 
 function indexOf({ nodes, links }: Network): NetworkIndex {
   const nodeById = new Map(nodes.map((node) => [node.id, node]));

@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { expressionNodeReferences } from '../../../common/expressions/nodeReferences';
+import { keptFor } from '../../../common/lists/keptFor';
 import { isExpressionTable } from '../../model/tables/compiledTables';
 import { statisticReaderSource } from '../expressions/statisticReaders';
 import { networkIndex } from './networkIndex';
@@ -60,18 +61,12 @@ interface References {
   all: readonly string[];
 }
 
-const references = new WeakMap<Node, References>();
-
-function referencesOf(node: Node): References {
-  let found = references.get(node);
-  if (!found) {
-    // Expressions of earlier days may lie beside a grid.
-    const { expressions = [] } = (isExpressionTable(node) && node.configuration.table) || {};
-    const [first = [], ...others] = expressions.map(expressionNodeReferences);
-    references.set(node, (found = { first, all: [...new Set([...first, ...others.flat()])] }));
-  }
-  return found;
-}
+const referencesOf = keptFor((node: Node): References => {
+  // Expressions of earlier days may lie beside a grid.
+  const { expressions = [] } = (isExpressionTable(node) && node.configuration.table) || {};
+  const [first = [], ...others] = expressions.map(expressionNodeReferences);
+  return { first, all: [...new Set([...first, ...others.flat()])] };
+});
 
 /** Node id → the cases with a finding on it. */
 export function observingCases({ dataSets }: Model, { id, nodes }: Network): Map<string, string[]> {
