@@ -17,6 +17,7 @@ import { nextNodeGroupId } from '../networks/groups';
 import { visibleNetworkFor } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
 import { activeOrFirstCaseId, caseById, networkById } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import {
   type BuiltSeriesView,
   newFittedNetwork,
@@ -153,7 +154,7 @@ export function generatedNetworkActions({
         model: ensureNodePositions(pasted, receiving.id),
         ...shownAlone(receiving.id),
         dialog: null,
-        selectRequest: { ids: newIds, nonce: (selectRequest?.nonce ?? 0) + 1 },
+        selectRequest: { ids: newIds, nonce: nextNonce(selectRequest) },
       };
       return generatedUpdate(update) ? receiving.id : '';
     },

@@ -8,6 +8,7 @@ import { layoutUnplacedNetworks } from '../layout/nodePositions';
 import { ownCases, userNetworks } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
 import { withoutNetworkSeeds } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import { booleanStateOrder } from '../tables/stateReorders';
 
 export interface ImportActions {
@@ -37,7 +38,7 @@ export function importActions({ guardedUpdate, get }: StoreTools): ImportActions
               workspace: 'model',
               focusNetworksRequest: {
                 ids: shown,
-                nonce: (focusNetworksRequest?.nonce ?? 0) + 1,
+                nonce: nextNonce(focusNetworksRequest),
                 select: true,
               },
             }

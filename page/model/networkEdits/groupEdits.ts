@@ -3,6 +3,7 @@ import { suggestNetworkGroups } from '../networks/groupSuggestions';
 import { nextNetworkGroupId, nextNodeGroupId, nodeGroupsOfNetwork } from '../networks/groups';
 import type { StoreTools } from '../store/storeActions';
 import { networkById } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import { expandedMemberPositions } from './groupPlacement';
 import { movedBy } from './movedItems';
 
@@ -108,7 +109,7 @@ export function groupActions({ get, guardedUpdate }: StoreTools): GroupActions {
         ...(members.length && {
           focusNetworksRequest: {
             ids: members.map(({ id }) => id),
-            nonce: (focusNetworksRequest?.nonce ?? 0) + 1,
+            nonce: nextNonce(focusNetworksRequest),
             select: true,
           },
         }),

@@ -17,6 +17,7 @@ import { userNetworks } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
 import { renamedNetworkState } from '../store/storeIdRenames';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 
 export interface NetworkActions {
@@ -124,7 +125,7 @@ export function networkActions({ get, guardedUpdate }: StoreTools): NetworkActio
         selectedGroupId: null,
         modelSelected: false,
         workspace: 'model',
-        focusNetworkRequest: { id, nonce: (focusNetworkRequest?.nonce ?? 0) + 1, place: true },
+        focusNetworkRequest: { id, nonce: nextNonce(focusNetworkRequest), place: true },
       });
       return added ? id : '';
     },

@@ -21,6 +21,7 @@ import { renameNodeId } from '../networks/nodeIdRenames';
 import { setsSameUnits, withUnitColumns } from '../networks/unitColumns';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, SIMULATION_NODE_EXPRESSION, withNetwork } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 import { takenWithNodes, withTakenBack } from './cutNodes';
 import { nodeOf, nodeTitle, withConfiguration, withMembers, withNode } from './editedNodes';
@@ -95,7 +96,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: S
       selectedNodeIds: [id],
       focusRequest: {
         id,
-        nonce: (state.focusRequest?.nonce ?? 0) + 1,
+        nonce: nextNonce(state.focusRequest),
         ...(!place.inView && { minZoom: 0.8 }),
       },
       ...more(id),
@@ -148,7 +149,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: S
       model: settle(isReturn ? withTakenBack(pasted, clipboard) : pasted),
       selectedNodeId: newIds.at(-1) ?? selectedNodeId,
       selectedNodeIds: newIds,
-      selectRequest: { ids: newIds, nonce: (selectRequest?.nonce ?? 0) + 1 },
+      selectRequest: { ids: newIds, nonce: nextNonce(selectRequest) },
     });
     if (!added) return [];
     const copied = clipboard.nodes.map((node, i) => ({ ...node, id: newIds[i] }));

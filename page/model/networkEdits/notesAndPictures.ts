@@ -1,6 +1,7 @@
 import type { Annotation, EntryValidation, Model, Network } from '../../../common/document/documentTypes';
 import type { StoreTools } from '../store/storeActions';
 import { withNetwork } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import { withMembers } from './editedNodes';
 
 /**
@@ -97,7 +98,7 @@ export function noteActions({ get, guardedUpdate, textUpdate, generatedUpdate }:
     addAnnotation(networkId, note) {
       const { model, focusRequest } = get();
       const changed = withNetwork(model, networkId, (network) => withNewNote(network, note));
-      const nonce = (focusRequest?.nonce ?? 0) + 1;
+      const nonce = nextNonce(focusRequest);
       if (changed !== model) guardedUpdate({ model: changed, focusRequest: { id: note.id, nonce } });
     },
     updateAnnotation,
@@ -106,7 +107,7 @@ export function noteActions({ get, guardedUpdate, textUpdate, generatedUpdate }:
     },
     addModelAnnotation(note) {
       const { model, focusNetworkRequest } = get();
-      const nonce = (focusNetworkRequest?.nonce ?? 0) + 1;
+      const nonce = nextNonce(focusNetworkRequest);
       guardedUpdate({ model: withNewNote(model, note), focusNetworkRequest: { id: note.id, nonce } });
     },
     updateModelAnnotation,

@@ -2,6 +2,7 @@ import type { Network } from '../../../common/document/documentTypes';
 import { renameKey } from '../networks/idRenames';
 import { renameNodeId } from '../networks/nodeIdRenames';
 import { renamedDrafts } from '../store/drafts';
+import { nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 
 /** What the store keeps beside the model of a node that gets another id; spread it into the rename's update. */
@@ -37,7 +38,7 @@ export function renamedNodeState(
       // To the canvas it is a new card.
       selectRequest: {
         ids: state.selectedNodeIds.map(renamed),
-        nonce: (state.selectRequest?.nonce ?? 0) + 1,
+        nonce: nextNonce(state.selectRequest),
       },
       expandedChartNodeId: renamed(state.expandedChartNodeId),
       dcFocus: renamed(state.dcFocus),

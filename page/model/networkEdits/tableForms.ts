@@ -12,6 +12,7 @@ import { conformChildTables, fitTable } from '../document/childTables';
 import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import { buildBooleanTable, functionOfParents } from '../tables/booleanFunctions';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';
 import { builtWithinLimit } from '../tables/gridByColumns';
@@ -348,7 +349,7 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
       });
     },
     requestNptForm(nodeId, form) {
-      const nonce = (get().nptFormRequest?.nonce ?? 0) + 1;
+      const nonce = nextNonce(get().nptFormRequest);
       guardedUpdate({ nptFormRequest: { nodeId, form, nonce } });
     },
   };

@@ -6,6 +6,10 @@ export interface Request {
   nonce: number;
 }
 
+export function nextNonce(previous: Request | null): number {
+  return (previous?.nonce ?? 0) + 1;
+}
+
 export type Workspace = 'network' | 'model' | 'data' | 'analyses' | 'elicitation';
 export type Direction = 'LR' | 'RL' | 'TB' | 'BT';
 

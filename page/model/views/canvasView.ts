@@ -2,8 +2,7 @@ import type { Viewport } from '../../../common/document/documentTypes';
 import { clampUiScale, stepUiScale } from '../storage/appSettings';
 import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
-import type { Direction } from '../store/storeRecords';
-import { nextNonce } from './selectionAndFocus';
+import { type Direction, nextNonce } from '../store/storeRecords';
 
 const FIELDS = {
   setGraphTool: 'graphTool',

@@ -5,6 +5,7 @@ import { networkNeedsCalc } from '../cases/caseCalcStatus';
 import { knownInCase } from '../cases/knownInCase';
 import type { StoreTools } from '../store/storeActions';
 import { caseById, networkById } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 import { groupRef } from './mapCards';
 
@@ -39,7 +40,7 @@ export function highlightActions({ get, guardedUpdate }: StoreTools): HighlightA
 
   return {
     setHighlight(nodes, edges, focus, { red } = {}) {
-      const nonce = (get().highlight?.nonce ?? 0) + 1;
+      const nonce = nextNonce(get().highlight);
       guardedUpdate({ highlight: { nodes, edges, focus, red, nonce }, needsCalcHighlight: false });
     },
     clearHighlight() {
@@ -133,7 +134,7 @@ export function highlightActions({ get, guardedUpdate }: StoreTools): HighlightA
           edges: [],
           focus: null,
           red: true,
-          nonce: (highlight?.nonce ?? 0) + 1,
+          nonce: nextNonce(highlight),
         },
       });
     },

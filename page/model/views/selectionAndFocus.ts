@@ -5,6 +5,7 @@ import { constructOfNetwork } from '../networks/constructLookups';
 import { type FieldSetters, fieldSetters } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
 import { networkById, usageModeOf } from '../store/storeModelHelpers';
+import { nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 import { groupIdOf } from './mapCards';
 
@@ -93,11 +94,6 @@ export function selectionActions({ get, guardedUpdate }: StoreTools): SelectionA
       guardedUpdate({ explorerExpandRequest: { open, nonce: nextNonce(get().explorerExpandRequest) } });
     },
   };
-}
-
-/** The nonce of a new request, by which a view notices that the same is asked again. */
-export function nextNonce(previous: { nonce: number } | null): number {
-  return (previous?.nonce ?? 0) + 1;
 }
 
 function chartOf({ expandedChartNodeId }: StoreState, nodeId: string | null) {

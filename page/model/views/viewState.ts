@@ -2,7 +2,7 @@ import type { Model, ModelView } from '../../../common/document/documentTypes';
 import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
 import { isSavedWith } from '../store/savedContents';
 import type { StoreTools } from '../store/storeActions';
-import type { DataLinkState } from '../store/storeRecords';
+import { type DataLinkState, nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 
 /** Settings of the application, kept for the next start. */
@@ -83,7 +83,7 @@ export function viewStateActions(tools: StoreTools): ViewStateActions {
       silentUpdate({ model: { ...model, view: opensOn ? { ...view, opensOn } : view } }, { dirty: true });
     },
     requestPanel(side, open) {
-      const nonce = (get().panelRequest?.nonce ?? 0) + 1;
+      const nonce = nextNonce(get().panelRequest);
       guardedUpdate({ panelRequest: { side, open: open ?? null, nonce } });
     },
     toggleRowHidden(table, row) {
