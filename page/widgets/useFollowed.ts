@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import type { Model } from '../../common/document/documentTypes';
 import { useModelStore } from '../model/store/modelStore';
 
@@ -10,13 +10,32 @@ export interface Renames {
   caseId(id: string): string;
 }
 
-/** Choices of a page that are not stored yet. They follow renames, also when these are undone. */
+interface Held<Choices> {
+  /** In which their ids stand. */
+  model: Model;
+  choices: Choices;
+}
+
+/** What pages had chosen for their analyses when they were left; with a new result an analysis is another object. */
+const left = new WeakMap<object, Map<string, unknown>>();
+
+/**
+ * Choices of a page that are not stored yet. They follow renames, also when these are undone. With a place they are there
+ * again when the page is.
+ */
 export function useFollowed<Choices>(
   start: () => Choices,
   follow: (choices: Choices, renames: Renames) => Choices,
+  { of, as }: { of?: object; as?: string } = {},
 ): [Choices, (choices: Choices) => void] {
   const model = useModelStore((state) => state.model);
-  const [held, hold] = useState(() => ({ model, choices: start() }));
+  const [held, hold] = useState<Held<Choices>>(() => {
+    const before = of && as && left.get(of)?.get(as);
+    return (before as Held<Choices> | undefined) ?? { model, choices: start() };
+  });
+  useEffect(() => {
+    if (of && as) left.set(of, new Map(left.get(of)).set(as, held));
+  }, [of, as, held]);
   let { choices } = held;
   if (held.model !== model) {
     const renames = renamesBetween(held.model, model);

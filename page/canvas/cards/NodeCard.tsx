@@ -103,7 +103,7 @@ const useStyles = makeStyles({
     },
   },
   problems: { position: 'absolute', top: '-10px', left: '-10px', zIndex: 3 },
-  // Above the card, whose name stays readable, and no wider: they are in view wherever it is.
+  // Above the card, whose name stays readable, and no wider. The first is nearest: tools may cover what lies higher.
   fixes: {
     position: 'absolute',
     bottom: 'calc(100% + 3px)',
@@ -111,8 +111,7 @@ const useStyles = makeStyles({
     right: 0,
     zIndex: 3,
     display: 'flex',
-    flexDirection: 'column',
-    alignItems: 'flex-start',
+    flexWrap: 'wrap-reverse',
     gap: '2px',
   },
   fix: {

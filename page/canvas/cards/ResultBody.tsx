@@ -9,7 +9,7 @@ import {
   noValueText,
 } from '../../../common/results/resultTexts';
 import { meanAndIntervalLines } from '../../calculation/results/resultLines';
-import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreachedStates';
+import { stateBoundOf, unreachedStateBound, wilsonUpperBound } from '../../engine/figures/unreachedStates';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { isOnParticles } from '../../model/cases/isOnParticles';
@@ -127,7 +127,9 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
 /** What a run of particles says of the states that none of them reached. */
 function particleBounds(data: CanvasNodeData) {
   const { networkId, cases, summaryStatistics } = data;
-  const { model, activeCaseId } = useModelStore.getState();
+  const { model, activeCaseId, dbnResults } = useModelStore.getState();
+  const courses = dbnResults[networkId]?.result.diagnostics?.trajectories;
+  if (courses && summaryStatistics?.stateSamplingErrors) return { zeroBound: wilsonUpperBound(0, courses) };
   const each = caseById(model, cases[0]?.id ?? activeCaseId);
   if (!isOnParticles(each, networkId)) return {};
   return {

@@ -24,14 +24,15 @@ import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../w
 import { opensForWriting } from '../../widgets/notes/noteToWrite';
 import { pictureDropHandlers } from '../../widgets/notes/pictureDrop';
 import { useWrittenText } from '../../widgets/notes/useWrittenText';
+import { NOTE_WIDTH } from '../layout/boxPlacement';
 import type { NoteData } from '../network/useCanvasProjection';
 import { normaliseNoteMarkdown, splitNoteTitle } from './noteMarkdown';
 
 /** The colours of a title bar, in the order in which the button goes through them. */
 const NOTE_COLORS = ['#fde68a', '#fca5a5', '#a7f3d0', '#bfdbfe', '#ddd6fe', '#fed7aa'];
 
-const TEXT_WIDTH = { usual: 340, least: 120 };
-const PICTURE_WIDTH = { usual: 190, least: 48 };
+const TEXT_WIDTH = { usual: NOTE_WIDTH.text, least: 120 };
+const PICTURE_WIDTH = { usual: NOTE_WIDTH.picture, least: 48 };
 
 const useStyles = makeStyles({
   note: { position: 'relative', boxSizing: 'border-box', textAlign: 'left' },

@@ -5,6 +5,7 @@ import {
   getViewportForBounds,
   MiniMap,
   type Node,
+  type Rect,
   type Transform,
   useNodesStore,
   useReactFlow,
@@ -12,6 +13,7 @@ import {
   useViewportStore,
 } from '@xyflow/react';
 import { useEffect, useMemo, useRef } from 'react';
+import { useModelStore } from '../../model/store/modelStore';
 
 const useStyles = makeStyles({
   map: {
@@ -55,11 +57,13 @@ export function OverviewMap({ colorOf, fitOptions }: OverviewMapProps) {
 
 function useAllCardsInView(): boolean {
   const nodes = useNodesStore((store) => store.nodes);
-  const { x: left, y: top, width, height } = useMemo(() => getNodesBounds(nodes), [nodes]);
-  return useViewportStore(({ transform: [x, y, zoom], ...view }) => {
-    const isWide = left * zoom + x >= 0 && (left + width) * zoom + x <= view.width;
-    return isWide && top * zoom + y >= 0 && (top + height) * zoom + y <= view.height;
-  });
+  const bounds = useMemo(() => getNodesBounds(nodes), [nodes]);
+  return useViewportStore((view) => isInView(bounds, view));
+}
+
+function isInView({ x: left, y: top, width, height }: Rect, { transform: [x, y, zoom], ...view }: SeenView) {
+  const isWide = left * zoom + x >= 0 && (left + width) * zoom + x <= view.width;
+  return isWide && top * zoom + y >= 0 && (top + height) * zoom + y <= view.height;
 }
 
 interface SeenView {
@@ -70,7 +74,7 @@ interface SeenView {
 
 /**
  * Cards that were all in view stay so when the canvas shrinks. What had been fitted to the canvas is fitted to its new
- * size too, unless somebody has moved the view since.
+ * size too, unless somebody has moved the view since, and when Undo or Redo takes cards out of view.
  */
 function useFitToSize(fitOptions: () => FitViewOptions) {
   const isAllInView = useAllCardsInView();
@@ -105,6 +109,21 @@ function useFitToSize(fitOptions: () => FitViewOptions) {
     const wasFitted = isFitted(view, nodes, options) || isFitted(view, now, options);
     if (wasFitted || (last.isAllInView && !isAllInView)) void flow.fitView(fitOptions());
   }, [width, height, isAllInView, flow, viewportStore, nodesStore, optionsStore, fitOptions]);
+
+  const historyTick = useModelStore((state) => state.historyTick);
+  const seenTick = useRef(historyTick);
+  useEffect(() => {
+    if (historyTick === seenTick.current) return;
+    seenTick.current = historyTick;
+    const last = moved.current;
+    if (!last || !isFitted(last.view, last.nodes, { ...optionsStore.getState(), ...last.fit })) return;
+    // The canvas takes the cards over after this.
+    const frame = requestAnimationFrame(() => {
+      if (!isInView(getNodesBounds(nodesStore.getState().nodes), viewportStore.getState()))
+        void flow.fitView({ ...fitOptions(), duration: 300 });
+    });
+    return () => cancelAnimationFrame(frame);
+  }, [historyTick, flow, viewportStore, nodesStore, optionsStore, fitOptions]);
 }
 
 /** Whether the view shows all cards as a fit does. */

@@ -11,7 +11,7 @@ import { useCurrentNetworkId, useIsOtherNetworkContext } from '../../widgets/Net
 import { unlessCalculating } from '../controls/unlessCalculating';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import { useEditGates } from '../network/useEditGates';
-import type { EdgeRoute } from './canvasEdgeRoute';
+import { type EdgeRoute, LABEL_GAP } from './canvasEdgeRoute';
 import { lagTerms } from './edgeStroke';
 import { LagPopover } from './LagPopover';
 
@@ -128,11 +128,11 @@ function LabelGroup(props: LabelGroupProps) {
   const showsInfluence = arcStrength !== undefined && (hovered || highlighted);
   const showsNoInfluence = arcStrength === undefined && !!arcStrengthTip && hovered;
   const edit = unlessCalculating(() => setEditing(true));
-  const [x, y] = route.label;
-  const isLevel = Math.abs(route.dir[0]) >= Math.abs(route.dir[1]);
+  const { at, isLevel } = route.label;
+  const [x, y] = at;
   const place = isLevel
-    ? `translate(-50%, -100%) translate(${x}px, ${y - 7}px)`
-    : `translate(-100%, -50%) translate(${x - 7}px, ${y}px)`;
+    ? `translate(-50%, -100%) translate(${x}px, ${y - LABEL_GAP}px)`
+    : `translate(-100%, -50%) translate(${x - LABEL_GAP}px, ${y}px)`;
   return (
     <EdgeLabelRenderer>
       <div className={mergeClasses('nodrag nopan', styles.group)} style={{ transform: place }} {...hover}>
@@ -272,7 +272,7 @@ export function CutBadge({
 }) {
   const styles = useStyles();
   const name = useInternalNode(target)?.data.name || target;
-  const [x, y] = route.label;
+  const [x, y] = route.label.at;
   return (
     <EdgeLabelRenderer>
       <DelayedTooltip

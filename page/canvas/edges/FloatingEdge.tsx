@@ -65,7 +65,8 @@ function useRoute(source: string, target: string, severed: boolean) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: the ends and links say when the boxes are to be read
   return useMemo(() => {
     const { edges } = store.edgesStore.getState();
-    return routeCanvasEdge(source, target, nodeBoxes(store), edges, style, curve);
+    const isMoving = store.nodesStore.getState().nodes.some(({ dragging }) => dragging);
+    return routeCanvasEdge(source, target, nodeBoxes(store), edges, style, curve, { isMoving });
   }, [store, source, target, placeOf(from), placeOf(to), places, links, severed, style, curve]);
 }
 

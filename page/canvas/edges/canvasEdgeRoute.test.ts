@@ -62,18 +62,20 @@ test('links of one side share it without crossing', () => {
   expect(['high', 'level', 'low'].map(startOf)).toEqual(['M 100 225', 'M 100 250', 'M 100 275']);
 });
 
-test('links from different nodes share no line, so that none seems to lead elsewhere', () => {
+test.each([0, 4])('links from different nodes share no line, with %i links elsewhere', (count) => {
   const boxes = new Map([
     ['a', boxAt(0, 0)],
     ['b', boxAt(300, 0)],
     ['c', boxAt(0, 300)],
     ['d', boxAt(300, 300)],
   ]);
-  const edges = [
-    { source: 'a', target: 'd' },
-    { source: 'b', target: 'c' },
-  ];
-  const [down, back] = edges.map(({ source, target }) => {
+  const others = Array.from({ length: count }, (_, i) => ({ source: `from ${i}`, target: `to ${i}` }));
+  for (const [i, { source, target }] of others.entries()) {
+    boxes.set(source, boxAt(1000, 200 * i));
+    boxes.set(target, boxAt(1300, 200 * i));
+  }
+  const edges = [{ source: 'a', target: 'd' }, ...others, { source: 'b', target: 'c' }];
+  const [down, back] = [edges[0], edges[count + 1]].map(({ source, target }) => {
     const { path } = routeCanvasEdge(source, target, boxes, edges, 'orthogonal', 0)!;
     return [...path.matchAll(/[ML] (\S+) \S+/g)].map(([, x]) => Number(x)).slice(1, -1);
   });
@@ -126,4 +128,35 @@ test('a way goes between the cards of a layer, and not around all of them', () =
   const heights = [...path.matchAll(/[ML] \S+ (\S+)/g)].map(([, y]) => Number(y));
   expect(Math.min(...heights)).toBeGreaterThan(200);
   expect(Math.max(...heights)).toBeLessThan(480);
+});
+
+test.each([
+  ['between them', 56],
+  ['far apart', 140],
+])('a label stands beside its line and on no card, with the cards %s', (_, gap) => {
+  const boxes = new Map([
+    ['from', boxAt(0, 0, 184, 160)],
+    ['to', boxAt(140, 160 + gap, 184, 160)],
+  ]);
+  const { path, label } = routeCanvasEdge(
+    'from',
+    'to',
+    boxes,
+    [{ source: 'from', target: 'to' }],
+    'orthogonal',
+    0,
+  )!;
+  const way = [...path.matchAll(/[ML] (\S+) (\S+)/g)].map(([, x, y]) => [Number(x), Number(y)] as Point);
+  const [x, y] = label.at;
+  const isOn = way.slice(1).some(([endX, endY], i) => {
+    const [startX, startY] = way[i];
+    return label.isLevel
+      ? startY === y && endY === y && x > Math.min(startX, endX) && x < Math.max(startX, endX)
+      : startX === x && endX === x && y > Math.min(startY, endY) && y < Math.max(startY, endY);
+  });
+  expect(isOn).toBe(true);
+  // Its near edge, and as far as it reaches.
+  const [top, bottom] = label.isLevel ? [y - 25, y - 7] : [y - 9, y + 9];
+  expect(top).toBeGreaterThanOrEqual(160);
+  expect(bottom).toBeLessThanOrEqual(160 + gap);
 });

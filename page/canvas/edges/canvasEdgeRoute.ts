@@ -5,7 +5,6 @@ import {
   boxCentre,
   facingSide,
   grownBox,
-  isInsideBox,
   organicCurve,
   type Point,
   placeEdgeLabel,
@@ -14,17 +13,28 @@ import {
   type Side,
   sidePoint,
 } from './edgeGeometry';
-import { routeOrthogonal, withoutStraightPoints } from './orthogonalRoute';
+import { freeLanes, inLane, nextLane, type PlainWay, usualLane } from './edgeLanes';
+import { lengthOf, meetsWay, routeOrthogonal, withoutStraightPoints } from './orthogonalRoute';
 
 /** How a link is drawn. */
 export interface EdgeRoute {
   path: string;
-  mid: Point;
-  /** Where its label is anchored; worked out when it is asked for. */
-  readonly label: Point;
-  /** The direction of the way at its middle, one unit long. */
-  dir: Point;
+  /** Worked out when it is asked for: looking for a free place costs more than the line, and few links have a label. */
+  readonly label: LabelAnchor;
 }
+
+/** The point of the line beside which a label stands: above it where the line runs across, else to its left. */
+export interface LabelAnchor {
+  at: Point;
+  isLevel: boolean;
+}
+
+/** Between a line and its label. */
+export const LABEL_GAP = 7;
+/** What a label of a few words takes. */
+const LABEL_SIZE = { width: 80, height: 18 };
+
+type Boxes = ReadonlyMap<string, Box>;
 
 interface EdgeEnds {
   source: string;
@@ -45,72 +55,129 @@ const MOST_ASIDE = 16;
 /** Around more boxes than this no way is sought; it then may cross cards. */
 const MOST_OBSTACLES = 60;
 
-/**
- * The way of a link between two nodes; null when either is not on the canvas. A rough one does not lead around the cards
- * of a large network.
- */
+interface Haste {
+  /** The way does not even lead around the cards of a large network. */
+  isRough?: boolean;
+  /** Cards are being moved: where the other links run is looked at once they lie. */
+  isMoving?: boolean;
+}
+
+/** The way of a link between two nodes; null when either is not on the canvas. */
 export function routeCanvasEdge(
   source: string,
   target: string,
-  boxes: ReadonlyMap<string, Box>,
+  boxes: Boxes,
   edges: readonly EdgeEnds[],
   style: string,
   curve: number,
-  isRough = false,
+  { isRough = false, isMoving = false }: Haste = {},
 ): EdgeRoute | null {
   const box = boxes.get(source);
   if (!box || !boxes.has(target)) return null;
   if (source === target) return selfLoop(box);
 
-  const key = edgeKey(source, target, edges);
-  const [from, to] = levelled(
-    edgeAnchor(source, target, boxes, edges, key),
-    edgeAnchor(target, source, boxes, edges, key),
-  );
-  const dir = unitVector(from.point, to.point);
-  if (style === 'straight') {
-    const mid = middleOf(from.point, to.point);
-    const path = `M ${from.point.join(' ')} L ${to.point.join(' ')}`;
-    return withLabel({ path, mid, dir }, [from.point, to.point], boxes);
-  }
+  const [from, to] = anchorsOf(source, target, boxes, edges);
+  const isLevel = runsAcross(from.point, to.point);
+  if (style === 'straight')
+    return {
+      path: `M ${from.point.join(' ')} L ${to.point.join(' ')}`,
+      label: { at: middleOf(from.point, to.point), isLevel },
+    };
   if (style === 'organic') {
     const { path, mid, points } = organicCurve(from.point, from.side, to.point, to.side, curve);
-    return withLabel({ path, mid, dir }, points, boxes);
+    return {
+      path,
+      get label() {
+        return { at: placeEdgeLabel(points, mid, boxes.values()), isLevel };
+      },
+    };
   }
 
+  const plain = plainWay(source, target, boxes, edges, isRough && boxes.size > MOST_OBSTACLES);
+  const lane = laneOf(source, target, boxes, edges, !isRough && !isMoving);
+  const way = inLane(plain.way, lane, plain.boxes);
+  return {
+    path: roundedPolylinePath(way, curve),
+    get label() {
+      return labelBeside(way, [...boxes.values()]);
+    },
+  };
+}
+
+/** The way around the other boxes. A coarse one leads straight through them. */
+function plainWay(
+  source: string,
+  target: string,
+  boxes: Boxes,
+  edges: readonly EdgeEnds[],
+  isCoarse = false,
+): PlainWay {
+  const [from, to] = anchorsOf(source, target, boxes, edges);
   const isOther = ([id]: [string, Box]) => id !== source && id !== target;
-  const others =
-    isRough && boxes.size > MOST_OBSTACLES ? [] : [...boxes].filter(isOther).map(([, other]) => other);
+  const others = isCoarse ? [] : [...boxes].filter(isOther).map(([, other]) => other);
   const corners = wayAround(
     stubEnd(from, to, stubLength(from, others)),
     stubEnd(to, from, stubLength(to, others)),
     others,
   );
-  const way = inLane([from.point, ...corners, to.point], laneOf(source, target, edges), others);
-  const middle = (way.length - 1) / 2;
-  const [before, after] = [way[Math.floor(middle)], way[Math.ceil(middle)]];
-  const mid = middleOf(before, after);
-  const isPoint = before[0] === after[0] && before[1] === after[1];
-  const drawn = {
-    path: roundedPolylinePath(way, curve),
-    mid,
-    dir: isPoint ? dir : unitVector(before, after),
-  };
-  return withLabel(drawn, way, boxes);
+  return { source, way: [from.point, ...corners, to.point], boxes: others };
 }
 
-/** Looking for a free place costs more than the line, and few links have a label. */
-function withLabel(
-  drawn: Omit<EdgeRoute, 'label'>,
-  candidates: Point[],
-  boxes: ReadonlyMap<string, Box>,
-): EdgeRoute {
-  return {
-    ...drawn,
-    get label() {
-      return placeEdgeLabel(candidates, drawn.mid, boxes.values());
-    },
-  };
+function laneOf(source: string, target: string, boxes: Boxes, edges: readonly EdgeEnds[], compares: boolean) {
+  const { sources, severed } = neighboursOf(edges);
+  const lane =
+    compares && edges.length <= MOST_COMPARED
+      ? (lanesIn(boxes, edges).get(source) ?? 0)
+      : usualLane(sources.indexOf(source));
+  return severed.has(`${source}\0${target}`) ? nextLane(lane) : lane;
+}
+
+/** It takes too long to look at where more links run, and nobody follows a single one among them. */
+const MOST_COMPARED = 80;
+
+/** Worked out once for all links that ask while the boxes lie so. */
+const known = new WeakMap<Boxes, { edges: readonly EdgeEnds[]; lanes: Map<string, number> }>();
+
+function lanesIn(boxes: Boxes, edges: readonly EdgeEnds[]): Map<string, number> {
+  const before = known.get(boxes);
+  if (before?.edges === edges) return before.lanes;
+  const isDrawn = ({ source, target, data }: EdgeEnds) =>
+    source !== target && boxes.has(source) && boxes.has(target) && !data?.confounder;
+  const lanes = freeLanes(
+    edges.filter(isDrawn).map(({ source, target }) => plainWay(source, target, boxes, edges)),
+  );
+  known.set(boxes, { edges, lanes });
+  return lanes;
+}
+
+/** The middle of the longest stretch beside which no card is in the way; a corner would leave the label off the line. */
+function labelBeside(way: Point[], boxes: Box[]): LabelAnchor {
+  const corners = withoutStraightPoints(way);
+  const stretches = corners
+    .slice(1)
+    .map((end, i) => ({ start: corners[i], end, length: lengthOf([corners[i], end]) }))
+    .sort((a, b) => b.length - a.length);
+  const anchors = stretches.map(({ start, end }) => ({
+    at: middleOf(start, end),
+    isLevel: runsAcross(start, end),
+  }));
+  return anchors.find((anchor) => !boxes.some((box) => overlaps(labelBox(anchor), box))) ?? anchors[0];
+}
+
+function labelBox({ at: [x, y], isLevel }: LabelAnchor): Box {
+  const { width, height } = LABEL_SIZE;
+  const [minX, minY] = isLevel
+    ? [x - width / 2, y - LABEL_GAP - height]
+    : [x - LABEL_GAP - width, y - height / 2];
+  return { minX, minY, maxX: minX + width, maxY: minY + height };
+}
+
+function overlaps(a: Box, b: Box) {
+  return a.minX < b.maxX && b.minX < a.maxX && a.minY < b.maxY && b.minY < a.maxY;
+}
+
+function runsAcross([ax, ay]: Point, [bx, by]: Point) {
+  return Math.abs(bx - ax) >= Math.abs(by - ay);
 }
 
 /** From start to end around the boxes, as far from them as there is room without a long detour. */
@@ -128,43 +195,6 @@ export function wayAround(
     if (best && lengthOf(best) <= shortest + MOST_DETOUR) break;
   }
   return best ?? [start, end];
-}
-
-/** Links from different nodes lie so far beside one another where they would share a line. */
-const LANES = [0, 6, -6, 12, -12];
-
-/** A link that a do() cuts leaves the line of the others, which would seem to be cut. */
-function laneOf(source: string, target: string, edges: readonly EdgeEnds[]): number {
-  const { lanes, severed } = neighboursOf(edges);
-  return LANES[((lanes.get(source) ?? 0) + (severed.has(`${source}\0${target}`) ? 1 : 0)) % LANES.length];
-}
-
-/** What the arrow needs. */
-const LEAST_END = 14;
-/** A way in its lane keeps at least so far from other boxes. */
-const LANE_CLEARANCE = 3;
-
-/** The way with the stretches between its first and last corner moved aside, if there is room. */
-function inLane(way: Point[], offset: number, boxes: Box[]): Point[] {
-  const corners = withoutStraightPoints(way);
-  const isLevel = corners.slice(1).every(([x, y], i) => x === corners[i][0] || y === corners[i][1]);
-  if (!offset || corners.length < 4 || !isLevel) return way;
-  const moved = corners.map(([x, y]): Point => [x, y]);
-  for (let i = 1; i < corners.length - 2; i++) {
-    const across = corners[i][1] === corners[i + 1][1] ? 1 : 0;
-    for (const point of [moved[i], moved[i + 1]]) point[across] += offset;
-  }
-  const ends = [moved.slice(0, 2), moved.slice(-2)];
-  const isFree = !boxes.some((box) => meetsWay(moved, grownBox(box, LANE_CLEARANCE)));
-  return isFree && ends.every((end) => lengthOf(end) >= LEAST_END) ? moved : way;
-}
-
-/** Of a way that runs only across and down. */
-function lengthOf(way: Point[]): number {
-  return way.reduce((length, [x, y], i) => {
-    const [nextX, nextY] = way[i + 1] ?? [x, y];
-    return length + Math.abs(nextX - x) + Math.abs(nextY - y);
-  }, 0);
 }
 
 /** Only boxes that turn out to be in the way are gone around: the search takes longer with each of them. */
@@ -185,24 +215,12 @@ function wayPast(start: Point, end: Point, boxes: Box[], clearance: number): Poi
   return null;
 }
 
-/** Whether a way that runs only across and down leads through the box. */
-function meetsWay(way: Point[], box: Box): boolean {
-  return way.some(([x, y], i) => {
-    const [nextX, nextY] = way[i + 1] ?? [x, y];
-    const nearestX = Math.min(Math.max((box.minX + box.maxX) / 2, Math.min(x, nextX)), Math.max(x, nextX));
-    const nearestY = Math.min(Math.max((box.minY + box.maxY) / 2, Math.min(y, nextY)), Math.max(y, nextY));
-    return isInsideBox(nearestX, nearestY, box);
-  });
-}
-
 /** A loop over the top right corner of the box. */
 function selfLoop({ maxX, minY }: Box): EdgeRoute {
   const [sx, sy, ex, ey] = [maxX - 26, minY, maxX, minY + 22];
   return {
     path: `M ${sx} ${sy} C ${sx + 6} ${sy - 52}, ${ex + 52} ${ey - 6}, ${ex} ${ey}`,
-    mid: [maxX + 14, minY - 14],
-    label: [maxX + 16, minY - 18],
-    dir: [1, 0],
+    label: { at: [maxX + 16, minY - 18], isLevel: true },
   };
 }
 
@@ -231,12 +249,20 @@ const neighboursOf = keptPerObject((edges: readonly EdgeEnds[]) => {
     note(source, { id: target, key });
     note(target, { id: source, key });
   }
-  const lanes = new Map([...new Set(edges.map(({ source }) => source))].map((id, i) => [id, i]));
+  const sources = [...new Set(edges.map(({ source }) => source))];
   const severed = new Set(
     edges.flatMap(({ source, target, data }) => (data?.severed ? [`${source}\0${target}`] : [])),
   );
-  return { directed, byNode, lanes, severed };
+  return { directed, byNode, sources, severed };
 });
+
+function anchorsOf(source: string, target: string, boxes: Boxes, edges: readonly EdgeEnds[]) {
+  const key = edgeKey(source, target, edges);
+  return levelled(
+    edgeAnchor(source, target, boxes, edges, key),
+    edgeAnchor(target, source, boxes, edges, key),
+  );
+}
 
 interface Anchor {
   side: Side;
@@ -317,9 +343,4 @@ function angleAlong(side: Side, dx: number, dy: number) {
 
 function middleOf(a: Point, b: Point): Point {
   return [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
-}
-
-function unitVector(a: Point, b: Point): Point {
-  const length = Math.hypot(b[0] - a[0], b[1] - a[1]) || 1;
-  return [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
 }

@@ -1,4 +1,4 @@
-import { type Box, grownBox, INSIDE_MARGIN, type Point } from './edgeGeometry';
+import { type Box, grownBox, INSIDE_MARGIN, isInsideBox, type Point } from './edgeGeometry';
 
 /** What a bend costs, in canvas units of way. */
 const BEND_PENALTY = 40;
@@ -182,4 +182,22 @@ export function withoutStraightPoints(way: Point[]): Point[] {
     if (!isStraight) kept.push(point);
   });
   return kept;
+}
+
+/** The length of a way that runs only across and down. */
+export function lengthOf(way: Point[]): number {
+  return way.reduce((length, [x, y], i) => {
+    const [nextX, nextY] = way[i + 1] ?? [x, y];
+    return length + Math.abs(nextX - x) + Math.abs(nextY - y);
+  }, 0);
+}
+
+/** Whether such a way leads through the box. */
+export function meetsWay(way: Point[], box: Box): boolean {
+  return way.some(([x, y], i) => {
+    const [nextX, nextY] = way[i + 1] ?? [x, y];
+    const nearestX = Math.min(Math.max((box.minX + box.maxX) / 2, Math.min(x, nextX)), Math.max(x, nextX));
+    const nearestY = Math.min(Math.max((box.minY + box.maxY) / 2, Math.min(y, nextY)), Math.max(y, nextY));
+    return isInsideBox(nearestX, nearestY, box);
+  });
 }

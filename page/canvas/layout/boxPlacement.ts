@@ -30,9 +30,31 @@ export function placeClearOfOthers(box: SizedBox, others: readonly SizedBox[], g
   return { x: nearest.x, y: nearest.y };
 }
 
-/** A note that has just come covers nothing; it begins with a few lines. */
-export const placeOfNote = (at: Position, others: readonly SizedBox[]): Position =>
-  placeClearOfOthers({ ...at, w: 340, h: 110 }, others);
+/** Further out than any card lies. */
+const FAR = 1e6;
+
+/** How wide a note or a picture is until somebody draws it wider. */
+export const NOTE_WIDTH = { text: 340, picture: 190 };
+
+/** A note that has just come covers nothing, and stands in view if there is room. Of a text it shows a few lines. */
+export function placeOfNote(
+  at: Position,
+  text: string | undefined,
+  others: readonly SizedBox[],
+  view: SizedBox,
+): Position {
+  const note = { ...at, w: NOTE_WIDTH.text, h: text?.trim() ? 110 : 58 };
+  const { x, y, w, h } = view;
+  const outside = [
+    { x: x - FAR, y: y - FAR, w: FAR, h: 2 * FAR },
+    { x: x + w, y: y - FAR, w: FAR, h: 2 * FAR },
+    { x: x - FAR, y: y - FAR, w: 2 * FAR, h: FAR },
+    { x: x - FAR, y: y + h, w: 2 * FAR, h: FAR },
+  ];
+  const seen = placeClearOfOthers(note, [...others, ...outside]);
+  const isInView = seen.x >= x && seen.x < x + w && seen.y >= y && seen.y < y + h;
+  return isInView ? seen : placeClearOfOthers(note, others);
+}
 
 /** The nearest free rows above and below. */
 function freeRows(y: number, taken: { top: number; bottom: number }[]): [above: number, below: number] {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { alignSelection, arrangeSelection, distributeSelection } from './arrange';
-import { boxBorderPoint, placeClearOfOthers } from './boxPlacement';
+import { boxBorderPoint, placeClearOfOthers, placeOfNote } from './boxPlacement';
 import { sliceIndexFromName, timeSeriesGridLayout } from './timeSeriesGrid';
 
 const box = (id: string, x: number, y = 0, w = 100, h = 50) => ({ id, x, y, w, h });
@@ -12,6 +12,17 @@ test('a box dropped on another goes to the nearest free place', () => {
   // A column without room between its boxes.
   const column = [-160, 0, 160].map((y) => ({ x: 0, y, ...size }));
   expect(placeClearOfOthers({ x: 10, y: 0, ...size }, column)).toEqual({ x: 196, y: 0 });
+});
+
+test('a new note stands in view and covers nothing, unless there is no room', () => {
+  const card = { x: 500, y: 200, w: 184, h: 150 };
+  const view = { x: 0, y: 0, w: 800, h: 600 };
+  expect(placeOfNote({ x: 560, y: 190 }, '', [card], view)).toEqual({ x: 448, y: 130 });
+  expect(placeOfNote({ x: 560, y: 190 }, '', [card], { ...view, y: 160, h: 200 })).toEqual({
+    x: 148,
+    y: 190,
+  });
+  expect(placeOfNote({ x: 560, y: 190 }, '', [card], { ...card, w: 200 })).toEqual({ x: 560, y: 130 });
 });
 
 test.each([

@@ -37,11 +37,12 @@ import { looksWrittenOut } from '../../model/dynamic/rollUpRules';
 import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { groupRef } from '../../model/views/mapCards';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
 import { noteToWrite } from '../../widgets/notes/noteToWrite';
 import { NETWORK_RELATIONS } from '../controls/relations';
+import { seenArea, toolAreas } from '../controls/toolAreas';
 import { placeOfNote } from '../layout/boxPlacement';
 import { selectOnly } from '../network/flowElements';
 import {
@@ -175,7 +176,9 @@ const newNote = (position: Position) => ({ id: `note-${newUuid()}`, position });
 function pinNote(flow: MapFlow, networkId: string) {
   const boxes = mapNodes(flow);
   const { x, y } = boxes.find(({ id }) => id === networkId)!.position;
-  const position = placeOfNote({ x, y: y - 70 }, boxes.map(boxOfNode));
+  const others = [...boxes.map(boxOfNode), ...toolAreas(flow)];
+  const text = networkById(store().model, networkId)?.description;
+  const position = placeOfNote({ x, y: y - 70 }, text, others, seenArea(flow));
   store().addModelAnnotation({ ...newNote(position), linkedNetworkId: networkId });
 }
 

@@ -4,6 +4,7 @@ import type { Position } from '../../../common/document/documentTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import type { StoreState } from '../../model/store/storeState';
 import { chosenCards, groupRef } from '../../model/views/mapCards';
+import { seenArea } from '../controls/toolAreas';
 import { placeClearOfOthers, type SizedBox } from '../layout/boxPlacement';
 import { type MapActions, runModelAction } from './mapActions';
 import { CARD_GAP } from './mapCardSizes';
@@ -51,6 +52,8 @@ export function useFocusRequests({ nodes }: DrawnMap, covered: number) {
     const node = one && one !== handled.one && cardsOf(flow, [one.id])[0];
     if (!node) return;
     handled.one = one;
+    // A new note that is seen already leaves the view where it is.
+    if (node.type === 'stickyNote' && isInside(boxOfNode(node), seenArea(flow))) return;
     const { x, y, w, h } = one.place ? placeBeside(flow, node) : boxOfNode(node);
     const zoom = Math.max(view.getZoom(), READABLE_ZOOM);
     view.setCenter(x + w / 2 + covered / 2 / zoom, y + h / 2, { zoom, ...MOVE });
@@ -67,6 +70,10 @@ export function useFocusRequests({ nodes }: DrawnMap, covered: number) {
     // They may be chosen as the group whose networks they are.
     if (many.select && ids.some((id) => !chosen.has(id))) useModelStore.getState().setSelectedCards(ids);
   }, [many, nodes, flow, view]);
+}
+
+function isInside({ x, y, w, h }: SizedBox, area: SizedBox) {
+  return x >= area.x && y >= area.y && x + w <= area.x + area.w && y + h <= area.y + area.h;
 }
 
 /** The cards that show the networks: a collapsed group stands for its own. */

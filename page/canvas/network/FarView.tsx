@@ -76,7 +76,7 @@ function useLines() {
     const told = [nodeLookup.get(source), nodeLookup.get(target), style, curve];
     const last = known.current.get(id);
     if (last?.told.every((each, i) => each === told[i])) return last.path;
-    const path = routeCanvasEdge(source, target, boxes, edges, style, curve, true)?.path ?? '';
+    const path = routeCanvasEdge(source, target, boxes, edges, style, curve, { isRough: true })?.path ?? '';
     known.current.set(id, { told, path });
     return path;
   };

@@ -132,6 +132,8 @@ const useStyles = makeStyles({
   nameLine: {
     display: 'flex',
     width: '100%',
+    // What follows keeps clear of the tools too.
+    paddingBottom: '4px',
     '&&': { pointerEvents: 'none' },
     '::before': { content: '""', flex: '1 0 0', minWidth: '42px' },
     '::after': { content: '""', flex: '1 0 0', minWidth: '290px' },
@@ -148,14 +150,15 @@ const useStyles = makeStyles({
     minWidth: 0,
     maxWidth: '440px',
     pointerEvents: 'auto',
-    padding: '4px 10px',
+    // As high as the tools beside it.
+    padding: '6px 10px',
     borderRadius: '6px',
     border: '1px solid var(--colorNeutralStroke2)',
     background: 'var(--colorNeutralBackground1)',
     boxShadow: 'var(--shadow2)',
     fontWeight: 600,
   },
-  note: { fontSize: '12px', fontWeight: 400, maxWidth: '100%' },
+  note: { padding: '4px 10px', fontSize: '12px', fontWeight: 400, maxWidth: '100%' },
   banner: {
     flexShrink: 0,
     pointerEvents: 'auto',

@@ -32,6 +32,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { type CardView, cardView } from '../cards/nodeCardStyle';
 import { NODE_RELATIONS } from '../controls/relations';
+import { seenArea, toolAreas } from '../controls/toolAreas';
 import type { CanvasPictures } from '../export/useCanvasPictures';
 import { placeOfNote } from '../layout/boxPlacement';
 import { InterventionMenu, ObserveMenu } from './CaseFindingMenus';
@@ -126,7 +127,12 @@ function NodeItems({ network, node, flow }: ChosenNodes) {
   const pinNote = () =>
     addAnnotation(network.id, {
       id: `note-${newUuid()}`,
-      position: placeOfNote({ x: flow.x + 30, y: flow.y - 20 }, flowNodes(canvas).map(boxOf)),
+      position: placeOfNote(
+        { x: flow.x + 30, y: flow.y - 20 },
+        node.description,
+        [...flowNodes(canvas).map(boxOf), ...toolAreas(canvas)],
+        seenArea(canvas),
+      ),
       linkedNodeId: node.id,
     });
   return (

@@ -9,6 +9,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import type { FocusRequest } from '../../model/store/storeRecords';
 import type { StoreState } from '../../model/store/storeState';
 import { isFitted } from '../controls/OverviewMap';
+import { NOTE_WIDTH } from '../layout/boxPlacement';
 import { type FlowNode, flowNodes, useFlowStore } from './flowElements';
 import type { DrawnNetwork } from './useCanvasProjection';
 
@@ -24,7 +25,7 @@ export const CANVAS_FIT_OPTIONS = {
 } as const;
 
 /** What a learned network says of itself below its name reaches so far over the drawing, in pixels. */
-const LEARNED_CARD_HEIGHT = 44;
+const LEARNED_CARD_HEIGHT = 52;
 
 /** The same for the network that is open now: some kinds have more tools above the drawing. */
 export function openNetworkFit() {
@@ -179,7 +180,7 @@ export function focusViewport(
   if (networkId && networkId !== shownNetworkId) return null;
   const node = nodes.find((each) => each.id === id && each.data.networkId === shownNetworkId);
   if (!node) return null;
-  const { width = LAYOUT_NODE_WIDTH, height = LAYOUT_NODE_HEIGHT } = node.measured ?? {};
+  const { width = widthOf(node), height = LAYOUT_NODE_HEIGHT } = node.measured ?? {};
   const { x, y } = node.position;
   const { top, right, bottom, left } = CANVAS_MARGIN;
   if (minZoom === undefined)
@@ -194,6 +195,13 @@ export function focusViewport(
     y: size.height / 2 - (y + height / 2) * zoom,
     zoom,
   };
+}
+
+/** Of a node that has not been measured yet. */
+function widthOf(node: FlowNode): number {
+  if (node.type !== 'stickyNote') return LAYOUT_NODE_WIDTH;
+  const { width, image } = node.data.annotation;
+  return width ?? (image ? NOTE_WIDTH.picture : NOTE_WIDTH.text);
 }
 
 /** The number, else the nearer end; without room for both ends the first. */

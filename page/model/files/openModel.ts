@@ -3,6 +3,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { cmpxNameFor } from '../../../common/files/modelFormats';
 import { modelInCurrentForm, readModelText } from '../document/readModelText';
 import { readyToReplaceModel } from '../modelEdits/replaceModel';
+import { dismissNote, notify } from '../notices/notifications';
 import { readAppSettings } from '../storage/appSettings';
 import type { RecentModel } from '../storage/recentModels';
 import { useModelStore } from '../store/modelStore';
@@ -28,7 +29,7 @@ export async function openModelDialog(): Promise<OpenedModel | null> {
   if (desktop?.openModel)
     return toldFailure('[open] native open failed:', async () => {
       const file = await desktop.openModel();
-      return file && readChosenFile(file);
+      return file && toldWhileLong(file.name, () => readChosenFile(file));
     });
   const handle = await pickedHandle();
   if (handle === 'unavailable') return toldFailure('[open] failed:', openThroughInput);
@@ -42,7 +43,7 @@ export async function openLibraryModelDialog(): Promise<OpenedModel | null> {
   if (!(await readyToReplaceModel())) return null;
   return toldFailure('[library] open failed:', async () => {
     const file = await desktop.openLibraryModel();
-    return file && readChosenFile(file, true);
+    return file && toldWhileLong(file.name, () => readChosenFile(file, true));
   });
 }
 
@@ -50,12 +51,18 @@ export async function openLibraryModelDialog(): Promise<OpenedModel | null> {
  * Reads the file of a recent or favourite model again, or takes the copy kept with the entry. Null when a
  * calculation stands in the way. Throws a sentence for the user when there is nothing to open.
  */
-export async function reopenRecentModel({
+export async function reopenRecentModel(
+  entry: Pick<RecentModel, 'name' | 'path' | 'model'>,
+): Promise<OpenedModel | null> {
+  if (!(await readyToReplaceModel())) return null;
+  return toldWhileLong(entry.name, () => reopened(entry));
+}
+
+async function reopened({
   name,
   path,
   model,
-}: Pick<RecentModel, 'name' | 'path' | 'model'>): Promise<OpenedModel | null> {
-  if (!(await readyToReplaceModel())) return null;
+}: Pick<RecentModel, 'name' | 'path' | 'model'>): Promise<OpenedModel> {
   let reason = '';
   if (path && window.desktop?.readModel) {
     const file = await window.desktop.readModel(path).catch((error) => {
@@ -81,6 +88,21 @@ export async function reopenRecentModel({
       `“${name}” could not be read${reason ? `: ${reason}` : '.'}\nWhat you see is the copy kept from when it was last opened, and it may be older than the file. Save asks where to put it.`,
     );
   return repairModelAfterOpen(model, name, null);
+}
+
+/** A file with many results takes seconds. */
+const TOLD_AFTER = 600;
+
+/** Says that the file is being opened, unless that is soon done. */
+async function toldWhileLong(name: string, open: () => Promise<OpenedModel>): Promise<OpenedModel> {
+  const id = 'open-model';
+  const timer = setTimeout(() => notify({ id, intent: 'info', title: `Opening “${name}”…` }), TOLD_AFTER);
+  try {
+    return await open();
+  } finally {
+    clearTimeout(timer);
+    dismissNote(id);
+  }
 }
 
 /** Opens another tool's network file as a new model. */
