@@ -1,5 +1,6 @@
 import type { ResultValue, SummaryStatistics } from '../document/resultTypes';
 import { keptFor } from '../lists/keptFor';
+import { joinedCounts } from './joinedCounts';
 import { type MarginalBins, marginalBins } from './marginalBins';
 import { type PercentileGrid, percentileGrid } from './percentileGrid';
 
@@ -17,10 +18,20 @@ export function chartBins(
   statistics: SummaryStatistics | null | undefined,
   { integer, type = 'line' }: ChartLook,
 ): MarginalBins | null {
+  if (integer) return marginalBins(values && countsOf(values, statistics), integer);
   const grid = percentileGrid(statistics);
-  const isRough = !integer && type === 'line' && values?.some(({ within }) => within);
-  return marginalBins(isRough && grid.length ? rangesBetween(grid) : values, integer);
+  const isRough = type === 'line' && values?.some(({ within }) => within);
+  return marginalBins(isRough && grid.length ? rangesBetween(grid) : values);
 }
+
+/** Whole numbers drawn a few times each would show hills that chance has made. */
+function countsOf(values: readonly ResultValue[], statistics: SummaryStatistics | null | undefined) {
+  return statistics?.effective && !statistics.exact ? drawnCounts(statistics)(values) : values;
+}
+
+const drawnCounts = keptFor(({ effective = 0 }: SummaryStatistics) =>
+  keptFor((values: readonly ResultValue[]) => joinedCounts(values, effective)),
+);
 
 /** Between closer ones chance would make humps. */
 const PERCENTS = new Set([0.1, 1, 5, 10, 20, 30, 40, 50, 60, 70, 80, 90, 95, 99, 99.9]);

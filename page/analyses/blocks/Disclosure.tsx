@@ -33,6 +33,7 @@ interface DisclosureProps {
   open?: ReactNode;
   /** Follows the closed line in a lighter colour. */
   aside?: ReactNode;
+  startsOpen?: boolean;
   /** Held by the caller, who may close it too. */
   isOpen?: boolean;
   onToggle?(open: boolean): void;
@@ -40,9 +41,17 @@ interface DisclosureProps {
 }
 
 /** A part of a page behind a line that opens it. */
-export function Disclosure({ closed, open = closed, aside, isOpen, onToggle, children }: DisclosureProps) {
+export function Disclosure({
+  closed,
+  open = closed,
+  aside,
+  startsOpen = false,
+  isOpen,
+  onToggle,
+  children,
+}: DisclosureProps) {
   const styles = useStyles();
-  const [ownOpen, setOwnOpen] = useState(false);
+  const [ownOpen, setOwnOpen] = useState(startsOpen);
   const shown = isOpen ?? ownOpen;
   const Chevron = shown ? ChevronDownRegular : ChevronRightRegular;
   return (

@@ -6,13 +6,13 @@ import {
   PopoverTrigger,
   Switch,
 } from '@fluentui/react-components';
-import { ChevronDownRegular, InfoRegular } from '@fluentui/react-icons';
+import { ChevronDownRegular } from '@fluentui/react-icons';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import { counted } from '../../../common/text/countTexts';
+import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { Chooser } from '../blocks/Choosers';
-import { Disclosure } from '../blocks/Disclosure';
 import { CasePicker } from '../pickers/CasePicker';
 import { NodeCombobox } from '../pickers/NodeCombobox';
 import { NodeList } from '../pickers/NodeList';
@@ -29,10 +29,9 @@ const useStyles = makeStyles({
     flexDirection: 'column',
     gap: '6px',
     maxWidth: '720px',
-    margin: '0 0 4px 20px',
+    margin: '0 0 4px 18px',
     color: 'var(--colorNeutralForeground2)',
   },
-  question: { display: 'inline-flex', alignItems: 'center', gap: '6px', textDecorationLine: 'underline' },
 });
 
 interface CausalNodePickerProps {
@@ -180,14 +179,7 @@ export interface GlossaryItem {
 export function CausalGlossary({ items }: { items: readonly GlossaryItem[] }) {
   const styles = useStyles();
   return (
-    <Disclosure
-      closed={
-        <span className={styles.question}>
-          <InfoRegular />
-          What does this mean?
-        </span>
-      }
-    >
+    <FoldedPart title="What does this mean?">
       <div className={styles.terms}>
         {items.map(({ term, text }) => (
           <div key={term}>
@@ -195,6 +187,6 @@ export function CausalGlossary({ items }: { items: readonly GlossaryItem[] }) {
           </div>
         ))}
       </div>
-    </Disclosure>
+    </FoldedPart>
   );
 }

@@ -38,6 +38,7 @@ export function LearnedRunBar({ networkId, isSecond }: LearnedRunBarProps) {
   return (
     <AnalysisRunBar
       inline
+      inPlace
       hasResult={hasResult}
       running={calculating || running}
       emphasis={isUncalculated && !isSecond}

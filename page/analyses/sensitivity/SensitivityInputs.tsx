@@ -1,7 +1,9 @@
 import { Button, makeStyles, ToggleButton } from '@fluentui/react-components';
+import { FoldedNote } from '../../kit/blocks/FoldedNote';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { Chooser } from '../blocks/Choosers';
 import { Disclosure } from '../blocks/Disclosure';
 import { isOneNetwork, NodeList } from '../pickers/NodeList';
 import { labelOf, networkLabelOf } from '../pickers/nodeTip';
@@ -30,48 +32,54 @@ export function SensitivityInputs({ state }: StateProps) {
   return state.choices.mode === 'auto' ? <RankedInputs state={state} /> : <ChosenInputs state={state} />;
 }
 
-function RankedInputs({ state: { choices, change, report, shown, fixed, candidates } }: StateProps) {
+/** How many inputs the result holds, or shows of those that it ranks. */
+export function inputsText({ choices, report, shown, inputs, candidates }: SensitivityState): string {
+  if (choices.mode === 'auto') {
+    const count = report?.miEligibleCount;
+    const top = Math.min(choices.topN, shown?.mutualInformation?.length ?? 0);
+    return count === undefined ? `top ${choices.topN}` : `top ${top} of ${count}`;
+  }
+  const { length: eligible } = candidates.eligible;
+  return `${inputs.length === eligible ? 'all' : inputs.length} of ${eligible}`;
+}
+
+function RankedInputs({ state }: StateProps) {
   const styles = useStyles();
-  const count = report?.miEligibleCount;
-  const top = Math.min(choices.topN, shown?.mutualInformation?.length ?? 0);
+  const { choices, change, fixed, candidates } = state;
   const where = candidates.scope.wholeModel ? 'the whole model' : 'this network';
   return (
-    <Disclosure
-      closed={`Most influential inputs${count === undefined ? '' : ` (top ${top} of ${count})`}`}
-      aside={count === undefined ? `top ${choices.topN}` : undefined}
-    >
-      <div className={styles.part}>
-        <SegmentedChoice
-          ariaLabel="How many inputs are shown"
-          value={choices.topN}
-          disabled={fixed}
-          options={TOP_N_CHOICES.map((n) => [n, `Top ${n}`] as const)}
-          onChange={(topN: number) => change({ topN })}
-        />
-        <p className={styles.note}>
+    <Chooser label={`Most influential inputs (${inputsText(state)})`}>
+      <SegmentedChoice
+        ariaLabel="How many inputs are shown"
+        value={choices.topN}
+        disabled={fixed}
+        options={TOP_N_CHOICES.map((n) => [n, `Top ${n}`] as const)}
+        onChange={(topN: number) => change({ topN })}
+      />
+      <div className={styles.note}>
+        <FoldedNote>
           Every eligible input across {where} is ranked once by mutual information, from its exact joint with
           the target where there is one, else from the particles, and the tornado draws that fixed ranking
           ordered by swing. <strong>Top N is only how many of that one ranking you see</strong>: the bars keep
           their order and positions, and a higher N reveals more of the same list. Inputs with no joint
           particles with the target (computed exactly, or across a forward-pass boundary) can’t be ranked and
           are left out.
-        </p>
+        </FoldedNote>
       </div>
-    </Disclosure>
+    </Chooser>
   );
 }
 
 function ChosenInputs({ state }: StateProps) {
   const styles = useStyles();
-  const { choices, candidates, inputs, usesParticles } = state;
-  const { eligible } = candidates;
+  const { choices, inputs, usesParticles, report } = state;
   const { length: count } = inputs;
-  const isAll = count === eligible.length;
   const top = choices.manualTopN;
   return (
     <>
       <Disclosure
-        closed={`Input nodes (${isAll ? 'all' : count} of ${eligible.length})`}
+        closed={`Input nodes (${inputsText(state)})`}
+        startsOpen={!!report}
         aside={top !== null && top < count ? `showing top ${top}` : undefined}
       >
         <div className={styles.part}>

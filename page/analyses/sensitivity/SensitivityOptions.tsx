@@ -37,20 +37,20 @@ export function isNumericTarget({ choices, candidates }: SensitivityState): bool
   return !!target && isContinuousNode(target);
 }
 
+/** Names what stands there while it is closed. */
+export function optionsText(state: SensitivityState): string {
+  if (!isNumericTarget(state)) return 'colours, clipping';
+  return `P ${parsePercentiles(state.choices.percentiles).join(', ')}`;
+}
+
 /** What the report shows of the target, and in which colours. */
 export function SensitivityOptions({ state }: StateProps) {
   const styles = useStyles();
-  const { choices, optionsOpen, setOptionsOpen } = state;
-  const numeric = isNumericTarget(state);
+  const { optionsOpen, setOptionsOpen } = state;
   return (
-    <Disclosure
-      closed="Options"
-      aside={numeric ? `P ${parsePercentiles(choices.percentiles).join(', ')}` : 'colours, clipping'}
-      isOpen={optionsOpen}
-      onToggle={setOptionsOpen}
-    >
+    <Disclosure closed="Options" aside={optionsText(state)} isOpen={optionsOpen} onToggle={setOptionsOpen}>
       <div className={styles.part}>
-        {numeric && <Percentiles state={state} />}
+        {isNumericTarget(state) && <Percentiles state={state} />}
         <ChartColors />
         <Clipping state={state} />
       </div>

@@ -182,15 +182,17 @@ function TornadoView({ state, report }: ReportProps) {
           below).
         </MutedText>
       )}
-      <HelpText>
-        Each input’s bar is the target statistic recomputed with the input pinned to one state after the
-        other, everything else held at the case’s observations: it runs from the lowest to the highest value
-        found, across the dashed baseline. The full width is the swing. Bars are ranked by swing, widest
-        first, and each half is coloured by its direction. Top N keeps the N widest bars.
-      </HelpText>
       <ChartImageMenu
         baseName={`tornado-${names.targetName}`}
         maxWidth={920}
+        before={
+          <HelpText>
+            Each input’s bar is the target statistic recomputed with the input pinned to one state after the
+            other, everything else held at the case’s observations: it runs from the lowest to the highest
+            value found, across the dashed baseline. The full width is the swing. Bars are ranked by swing,
+            widest first, and each half is coloured by its direction. Top N keeps the N widest bars.
+          </HelpText>
+        }
         actions={
           graphs.length > 1 && (
             <>
@@ -276,23 +278,27 @@ function InformationView({ state, report }: ReportProps) {
       </Banner>
     );
   return (
-    <>
-      <HelpText>
-        Mutual information measures in bits how much knowing an input tells about the target; 0 means nothing.
-        It is computed from the joint distribution of input and target under the case’s observations, by
-        I(input; target) = Σ P(x,y)·log₂[ P(x,y) ⁄ (P(x)·P(y)) ], from an exact pair’s joint where it has one,
-        else from the particles of the TRAVEX calculation. The tornado measures how far the target moves,
-        mutual information how much uncertainty is reduced, so they can rank differently.
-      </HelpText>
-      <ChartImageMenu baseName={`mutual-information-${targetName}`} maxWidth={820}>
-        <MutualInformationChart
-          rows={report.mutualInformation}
-          targetName={targetName}
-          netName={netName}
-          color={color}
-        />
-      </ChartImageMenu>
-    </>
+    <ChartImageMenu
+      baseName={`mutual-information-${targetName}`}
+      maxWidth={820}
+      before={
+        <HelpText>
+          Mutual information measures in bits how much knowing an input tells about the target; 0 means
+          nothing. It is computed from the joint distribution of input and target under the case’s
+          observations, by I(input; target) = Σ P(x,y)·log₂[ P(x,y) ⁄ (P(x)·P(y)) ], from an exact pair’s
+          joint where it has one, else from the particles of the TRAVEX calculation. The tornado measures how
+          far the target moves, mutual information how much uncertainty is reduced, so they can rank
+          differently.
+        </HelpText>
+      }
+    >
+      <MutualInformationChart
+        rows={report.mutualInformation}
+        targetName={targetName}
+        netName={netName}
+        color={color}
+      />
+    </ChartImageMenu>
   );
 }
 
@@ -324,6 +330,7 @@ function CompareCases({ state }: StateProps) {
               <ChartImageMenu baseName={`tornado-${id}`} maxWidth={620}>
                 <TornadoChart
                   graph={graph}
+                  compared={compared.map((each) => each.graph)}
                   label={graphTitle(graph)}
                   targetName={targetName}
                   nameOf={nameOf}

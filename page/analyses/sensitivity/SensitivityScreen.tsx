@@ -6,10 +6,11 @@ import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { MutedText } from '../../kit/text/MutedText';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';
+import { Disclosure } from '../blocks/Disclosure';
 import { RunOutcome } from '../run/RunOutcome';
 import { FurtherCases, ScopeText, SensitivityChoosers, SensitivityStatus } from './SensitivityChoosers';
-import { SensitivityInputs } from './SensitivityInputs';
-import { SensitivityOptions } from './SensitivityOptions';
+import { inputsText, SensitivityInputs } from './SensitivityInputs';
+import { optionsText, SensitivityOptions } from './SensitivityOptions';
 import { SensitivityReportViews } from './SensitivityReportViews';
 import type { SensitivityState } from './useSensitivityState';
 
@@ -35,6 +36,19 @@ export function SensitivityScreen({ state }: { state: SensitivityState }) {
         />
       </ChooserRow>
       <EngineWarning state={state} />
+      <InputsAndOptions state={state} />
+      <RunOutcome error={read.error} cancelled={read.cancelled && !read.running} />
+      <OtherCase state={state} />
+      <AnalysisBanners locked={locked} stale={stale} />
+      <SensitivityReportViews state={state} />
+    </PageColumn>
+  );
+}
+
+/** How the result is made: a line that names it, once there is a result to read. */
+function InputsAndOptions({ state }: { state: SensitivityState }) {
+  const choices = (
+    <>
       <ScopeText state={state} />
       <ModeRow state={state} />
       <div>
@@ -42,11 +56,19 @@ export function SensitivityScreen({ state }: { state: SensitivityState }) {
         <FurtherCases state={state} />
         <SensitivityOptions state={state} />
       </div>
-      <RunOutcome error={read.error} cancelled={read.cancelled && !read.running} />
-      <OtherCase state={state} />
-      <AnalysisBanners locked={locked} stale={stale} />
-      <SensitivityReportViews state={state} />
-    </PageColumn>
+    </>
+  );
+  if (!state.report) return choices;
+  const mode = state.choices.mode === 'auto' ? 'automatic' : 'manual';
+  return (
+    <Disclosure
+      closed="Inputs and options"
+      aside={[`${mode}, ${inputsText(state)}`, optionsText(state)].join(' · ')}
+      isOpen={state.choicesOpen}
+      onToggle={state.setChoicesOpen}
+    >
+      <PageColumn>{choices}</PageColumn>
+    </Disclosure>
   );
 }
 

@@ -4,6 +4,7 @@ import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { numbersApart } from '../../kit/charts/axisNumber';
 import { niceTicks } from '../../kit/charts/axisTicks';
 import { CHART_FONT, labelWidthEstimate, rangeLabelMidpoint, truncateText } from '../../kit/charts/chartText';
+import { figureWidthAt } from '../../kit/charts/textMeasure';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { MultilineText } from '../../kit/text/MultilineText';
@@ -15,17 +16,23 @@ import { originLines } from './inputTip';
 import { widestFirst } from './keepTopInputs';
 
 const WIDTH = 920;
-const PLOT = { left: 430, right: 894 };
-const LABEL_END = 418;
+const PLOT_END = 894;
+/** The column of the names is as wide as they are, and no wider than this. */
+const MOST_LABEL = 418;
+const LABEL_GAP = 12;
 const ROW = 34;
 const THICKNESS = Math.min(20, ROW * 0.58);
 const FOOT = 40;
+/** In characters. */
+const MOST_NAME = 62;
 
 const TEXT = 'var(--colorNeutralForeground1)';
 const HINT = 'var(--colorNeutralForeground3)';
 
 interface TornadoChartProps {
   graph: TornadoGraph;
+  /** All that are read side by side, this one too: they have one value axis. */
+  compared?: readonly TornadoGraph[];
   /** Stands under the axis. */
   label?: string;
   targetName?: string;
@@ -45,6 +52,7 @@ interface DrawnBar extends TornadoBar {
 /** How far each input moves a statistic of the target, the widest bar on top. */
 export function TornadoChart({
   graph,
+  compared = [graph],
   label,
   targetName,
   nameOf,
@@ -54,26 +62,31 @@ export function TornadoChart({
   accuracy = 'interval',
 }: TornadoChartProps) {
   const ink = useInk();
-  const bars = widestFirst(graph.graphBars).filter(
-    (bar): bar is DrawnBar => isFiniteNumber(bar.valueMin) && isFiniteNumber(bar.valueMax),
-  );
+  const bars = drawnBars(graph);
   if (!bars.length) return <MutedText>No sensitivity bars to show.</MutedText>;
-  const baseline = isFiniteNumber(graph.originalValue) ? graph.originalValue : 0;
-  const ends = bars.flatMap(({ valueMin, valueMax }) => [valueMin, valueMax]);
-  const number = numbersApart([baseline, ...ends], tornadoNumber);
+  const baseline = baselineOf(graph);
+  const baselines = compared.map(baselineOf);
+  const allBars = compared.flatMap(drawnBars);
+  const ends = allBars.flatMap(({ valueMin, valueMax }) => [valueMin, valueMax]);
+  const number = numbersApart([...baselines, ...ends], tornadoNumber);
   const endText = (value: number, error?: number | null) =>
     isFiniteNumber(error) && error > 0
       ? `${number(value)} ± ${formatTwoSignificant(ownErrorForDisplay(error, accuracy))}`
       : number(value);
-  const rows = bars.map((bar) => ({
+  const rowOf = (bar: DrawnBar): Row => ({
     bar,
-    ends: [endText(bar.valueMin, bar.errorMin), endText(bar.valueMax, bar.errorMax)] as const,
-  }));
-  const { x, ticks } = valueAxis(rows, baseline);
+    name: bar.sensitivityName || nameOf?.(bar.sensitivityNode ?? '') || bar.sensitivityNode || '',
+    range: inputRange(bar),
+    ends: [endText(bar.valueMin, bar.errorMin), endText(bar.valueMax, bar.errorMax)],
+  });
+  const allRows = allBars.map(rowOf);
+  const labelEnd = Math.min(MOST_LABEL, Math.ceil(Math.max(...allRows.map(labelWidth))));
+  const plotStart = labelEnd + LABEL_GAP;
+  const { x, ticks } = valueAxis(allRows, baselines, plotStart);
   const top = targetName ? 48 : 24;
   const rowsEnd = top + ROW * bars.length;
   const height = rowsEnd + FOOT;
-  const middle = (PLOT.left + PLOT.right) / 2;
+  const middle = (plotStart + PLOT_END) / 2;
   const { summaryStatistic, targetState } = graph;
   const caption =
     label ?? (summaryStatistic && summaryStatistic + (targetState ? ` — P(${targetState})` : ''));
@@ -99,15 +112,14 @@ export function TornadoChart({
           </text>
         </g>
       ))}
-      {rows.map(({ bar, ends }, i) => (
+      {bars.map((bar, i) => (
         <Bar
           key={i}
-          bar={bar}
-          ends={ends}
+          {...rowOf(bar)}
+          labelEnd={labelEnd}
           center={top + ROW * i + ROW / 2}
           baseline={baseline}
           x={x}
-          name={bar.sensitivityName || nameOf?.(bar.sensitivityNode ?? '') || bar.sensitivityNode || ''}
           network={bar.sensitivityNetwork && netName?.(bar.sensitivityNetwork)}
           colors={[ink(colorDown), ink(colorUp)]}
         />
@@ -133,64 +145,87 @@ export function TornadoChart({
   );
 }
 
+function drawnBars({ graphBars }: TornadoGraph): DrawnBar[] {
+  return widestFirst(graphBars).filter(
+    (bar): bar is DrawnBar => isFiniteNumber(bar.valueMin) && isFiniteNumber(bar.valueMax),
+  );
+}
+
+function baselineOf({ originalValue }: TornadoGraph): number {
+  return isFiniteNumber(originalValue) ? originalValue : 0;
+}
+
 interface Row {
   bar: DrawnBar;
+  name: string;
+  /** Between which values of the input its bar runs. */
+  range?: string;
   /** What stands at its ends. */
   ends: readonly [least: string, greatest: string];
 }
 
+function inputRange({ labelMin = '', labelMax = '', inputMin, inputMax }: DrawnBar): string | undefined {
+  if (!labelMin && !labelMax) return undefined;
+  const number = numbersApart([inputMin, inputMax].filter(isFiniteNumber), tornadoNumber);
+  // Older results only have the range.
+  const state = (label: string, mean?: number) =>
+    isFiniteNumber(mean) ? number(mean) : truncateText(rangeLabelMidpoint(label), 24);
+  return `${state(labelMin, inputMin)} → ${state(labelMax, inputMax)}`;
+}
+
+function labelWidth({ bar, name, range = '' }: Row): number {
+  const nameWidth = figureWidthAt(truncateText(name, MOST_NAME), 12, 600) + (bar.exact ? 14 : 0);
+  return Math.max(nameWidth, figureWidthAt(range, 9));
+}
+
 /** The axis has room for the labels at both ends of the bars. */
-function valueAxis(rows: Row[], baseline: number) {
-  const values = [baseline, ...rows.flatMap(({ bar }) => [bar.valueMin, bar.valueMax])];
+function valueAxis(rows: Row[], baselines: number[], plotStart: number) {
+  const values = [...baselines, ...rows.flatMap(({ bar }) => [bar.valueMin, bar.valueMax])];
   const [lo, hi] = [Math.min(...values), Math.max(...values)];
   const span = hi - lo || 0.2 * Math.abs(hi) || 1;
   const [left, right] = [0, 1].map(
     (end) => Math.max(...rows.map(({ ends }) => labelWidthEstimate(ends[end]))) + 6,
   );
-  const usable = Math.max(60, PLOT.right - PLOT.left - left - right);
+  const usable = Math.max(60, PLOT_END - plotStart - left - right);
   const start = lo - (left / usable) * span;
   const end = hi + (right / usable) * span;
   // Where all values are 0 the axis runs from 0 to 1.
   const ticks = niceTicks(lo, hi === lo ? lo + span : hi, 4);
   return {
-    x: (value: number) => PLOT.left + ((value - start) / (end - start)) * (PLOT.right - PLOT.left),
+    x: (value: number) => plotStart + ((value - start) / (end - start)) * (PLOT_END - plotStart),
     ticks: ticks.filter((tick) => tick >= lo - span * 1e-9 && tick <= lo + span * (1 + 1e-9)),
   };
 }
 
 interface BarProps extends Row {
+  labelEnd: number;
   center: number;
   baseline: number;
   x(value: number): number;
-  name: string;
   network?: string;
   colors: [down: string, up: string];
 }
 
-function Bar({ bar, ends, center, baseline, x, name, network, colors }: BarProps) {
-  const { valueMin, valueMax, labelMin, labelMax, inputMin, inputMax, exact } = bar;
+function Bar({ bar, name, range, ends, labelEnd, center, baseline, x, network, colors }: BarProps) {
+  const { valueMin, valueMax, exact } = bar;
   const [start, end, middle] = [x(valueMin), x(valueMax), x(baseline)];
   const halves = [
     [Math.min(start, middle), Math.min(end, middle)],
     [Math.max(start, middle), Math.max(end, middle)],
   ];
   const tip = [name, `id: ${bar.sensitivityNode}`, network && `network: ${network}`, ...originLines(bar)];
-  const inputNumber = numbersApart([inputMin, inputMax].filter(isFiniteNumber), tornadoNumber);
-  // Older results only have the range.
-  const state = (label = '', mean?: number) =>
-    isFiniteNumber(mean) ? inputNumber(mean) : truncateText(rangeLabelMidpoint(label), 24);
   return (
     <g>
       <TipOnDemand content={<MultilineText text={tip.filter(Boolean).join('\n')} />}>
         <text
-          x={LABEL_END}
+          x={labelEnd}
           y={center - 1}
           textAnchor="end"
           fontSize={12}
           fontWeight={600}
           style={{ cursor: 'help' }}
         >
-          {truncateText(name, 62)}
+          {truncateText(name, MOST_NAME)}
           {exact && (
             <tspan fontSize={10} fill="var(--colorStatusSuccessForeground1)">
               {' ▲'}
@@ -198,9 +233,9 @@ function Bar({ bar, ends, center, baseline, x, name, network, colors }: BarProps
           )}
         </text>
       </TipOnDemand>
-      {(labelMin || labelMax) && (
-        <text x={LABEL_END} y={center + 12} textAnchor="end" fontSize={9} fill={HINT}>
-          {state(labelMin, inputMin)} → {state(labelMax, inputMax)}
+      {range && (
+        <text x={labelEnd} y={center + 12} textAnchor="end" fontSize={9} fill={HINT}>
+          {range}
         </text>
       )}
       {halves.map(([from, to], i) => (

@@ -62,6 +62,9 @@ export interface SensitivityState {
   /** Which of the tornado graphs is shown. */
   graphIndex: number;
   setGraphIndex(index: number): void;
+  /** Whether the choices are shown beside a result; without one they are. */
+  choicesOpen: boolean;
+  setChoicesOpen(open: boolean): void;
   optionsOpen: boolean;
   setOptionsOpen(open: boolean): void;
   /** The result was made on another engine, which the user has to give up first. */
@@ -93,6 +96,7 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
     if (askedView) setView(askedView);
   }, [askedView]);
   const [graphIndex, setGraphIndex] = useState(0);
+  const [choicesOpen, setChoicesOpen] = useState(false);
   const [optionsOpen, setOptionsOpen] = useState(false);
   const [engineWarning, setEngineWarning] = useState(false);
   const wholeModel = chosen.networkId === WHOLE_MODEL;
@@ -159,6 +163,7 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
     const stored = reportOfCase(presentAnalysis(analysis.id) ?? analysis, caseId);
     setView((before) => viewAfterRun(stored, before));
     setGraphIndex(0);
+    setChoicesOpen(false);
     setOptionsOpen(false);
     const further = now.selCases.filter((id) => id !== caseId);
     void readOtherCases(
@@ -222,6 +227,8 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
     setView,
     graphIndex,
     setGraphIndex,
+    choicesOpen,
+    setChoicesOpen,
     optionsOpen,
     setOptionsOpen,
     engineWarning,

@@ -9,6 +9,7 @@ import { ColumnHeader, RowHeader } from './CaseGridHeaders';
 import { AcrossLine, DataSetLine } from './CaseGridLines';
 import { type GridLine, lineKey, type PlacedRow } from './caseGridRows';
 import {
+  caseHeights,
   caseNamesWidth,
   caseWidth,
   HEAD_HEIGHT,
@@ -16,9 +17,7 @@ import {
   LEAST_NODE_WIDTH,
   lineHeight,
   nodeWidth,
-  ROW_HEIGHT,
   resultWidth,
-  rowHeight,
 } from './caseGridSizes';
 import { constructTable } from './constructTable';
 import { type CaseGridTableProps, useCaseCells } from './useCaseCells';
@@ -127,14 +126,7 @@ function CasesDown(props: CaseGridTableProps) {
   // The names of cases are mostly shorter than those of nodes.
   const width = useMemo(() => Math.min(nameWidth, caseNamesWidth(cases)), [nameWidth, cases]);
   const { isResults } = grid;
-  const height = useMemo(
-    () => Math.max(ROW_HEIGHT, ...rows.map((placed) => rowHeight(placed, cases, isResults))),
-    [rows, cases, isResults],
-  );
-  const heights = useMemo(
-    () => cases.map(() => (isResults ? height : ROW_HEIGHT)),
-    [cases, height, isResults],
-  );
+  const heights = useMemo(() => caseHeights(rows, cases, isResults), [rows, cases, isResults]);
   const widths = useMemo(
     () => rows.map((row) => nodeWidth(row, isResults ? resultWidth([row], cases) : LEAST_NODE_WIDTH)),
     [rows, cases, isResults],

@@ -1,6 +1,6 @@
 import { textWidthAt, widestText } from '../../kit/charts/textMeasure';
 import { answerFor } from '../../model/basis/resultBases';
-import { findObservationEntry } from '../../model/cases/observationIndex';
+import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 import { CASE_CELL_CHART_WIDTH, figuresWidth, resultHeight } from './CaseGridCells';
 import type { GridLine, PlacedRow, ShownCase } from './caseGridRows';
 
@@ -31,19 +31,29 @@ export function lineHeight(line: GridLine, cases: readonly ShownCase[], isResult
   return line.kind === 'label' ? 24 : 30;
 }
 
-export function rowHeight(
-  { network, row }: PlacedRow,
+function rowHeight(placed: PlacedRow, cases: readonly ShownCase[], isResults: boolean): number {
+  if (placed.row.kind === 'const') return CONSTANT_HEIGHT;
+  const hasChart = isResults && cases.some((each) => isCharted(placed, each));
+  return hasChart ? resultHeight(placed.row.node) + RESULT_PADDING : ROW_HEIGHT;
+}
+
+/** Of the lines when each stands for a case: as high as the highest chart in it. */
+export function caseHeights(
+  rows: readonly PlacedRow[],
   cases: readonly ShownCase[],
   isResults: boolean,
-): number {
-  if (row.kind === 'const') return CONSTANT_HEIGHT;
-  const hasResult =
-    isResults &&
-    cases.some(
-      ({ each }) =>
-        answerFor(network, each.id) || findObservationEntry(each.results, network.id, row.node.id),
-    );
-  return hasResult ? resultHeight(row.node) + RESULT_PADDING : ROW_HEIGHT;
+): number[] {
+  const charts = rows.map((placed) => rowHeight(placed, cases, isResults));
+  return cases.map((each) =>
+    isResults ? Math.max(ROW_HEIGHT, ...charts.filter((_, i) => isCharted(rows[i], each))) : ROW_HEIGHT,
+  );
+}
+
+/** A finding is a line of text. Over time it may stand at one step and not at the next. */
+function isCharted({ network, row: { node } }: PlacedRow, { each }: ShownCase): boolean {
+  if (answerFor(network, each.id)) return true;
+  const finding = findFindingEntry(each.observations, network.id, node.id);
+  return !finding?.entries.length && !!findObservationEntry(each.results, network.id, node.id);
 }
 
 /** `least`: what the cells need. */

@@ -1,6 +1,6 @@
 import { Button, type ButtonProps, makeStyles, mergeClasses, Spinner } from '@fluentui/react-components';
 import { ArrowClockwiseRegular, DismissRegular, PlayFilled } from '@fluentui/react-icons';
-import { useLayoutEffect, useRef, useState } from 'react';
+import { type MouseEvent, useLayoutEffect, useRef, useState } from 'react';
 import { AppTooltip } from '../controls/Tooltips';
 import { MutedText } from '../text/MutedText';
 
@@ -17,6 +17,8 @@ const useStyles = makeStyles({
   bar: { display: 'flex', alignItems: 'center', justifyContent: 'flex-end', gap: '8px' },
   /** At the foot of a column. */
   foot: { flexWrap: 'wrap', marginTop: 'auto' },
+  /** Whatever the button says, its neighbours stay where they are. */
+  fixed: { minWidth: '112px' },
 });
 
 interface AnalysisRunBarProps {
@@ -34,6 +36,8 @@ interface AnalysisRunBarProps {
   tip?: string;
   /** It stands in a line with other things; else the place tells. */
   inline?: boolean;
+  /** The button that stops takes the place of the one that runs, so that nothing beside them moves. */
+  inPlace?: boolean;
   size?: ButtonProps['size'];
 }
 
@@ -49,6 +53,7 @@ export function AnalysisRunBar({
   emphasis = true,
   tip,
   inline = false,
+  inPlace = false,
   size = 'small',
 }: AnalysisRunBarProps) {
   const styles = useStyles();
@@ -59,39 +64,47 @@ export function AnalysisRunBar({
     const { display, flexDirection } = parent ? getComputedStyle(parent) : { display: '', flexDirection: '' };
     setInRow(display.endsWith('flex') && flexDirection.startsWith('row'));
   });
-  const icon = running ? (
-    <Spinner size="extra-tiny" />
-  ) : hasResult ? (
-    <ArrowClockwiseRegular />
-  ) : (
-    <PlayFilled />
-  );
+  const run: BarButtonProps = {
+    tip,
+    appearance: emphasis ? 'primary' : 'secondary',
+    icon: running ? <Spinner size="extra-tiny" /> : hasResult ? <ArrowClockwiseRegular /> : <PlayFilled />,
+    disabledFocusable: running || disabled || !!disabledReason,
+    onClick: onRun,
+    children: runButtonLabel({ hasResult, running }),
+  };
+  const cancel: BarButtonProps | false | undefined = running &&
+    !!onCancel && {
+      tip: "Stop this calculation, the engine's work too",
+      icon: cancelling || inPlace ? <Spinner size="extra-tiny" /> : <DismissRegular />,
+      disabledFocusable: cancelling,
+      // A double click on the button that runs does not stop what it began.
+      onClick: ({ detail }) => detail < 2 && onCancel(),
+      children: cancelling ? 'Cancelling…' : 'Cancel',
+    };
   return (
     <div ref={bar} className={mergeClasses(styles.bar, !inline && !inRow && styles.foot)}>
       {disabledReason && !running && <MutedText>{disabledReason}</MutedText>}
-      <AppTooltip content={tip} relationship="description">
-        <Button
-          size={size}
-          appearance={emphasis ? 'primary' : 'secondary'}
-          icon={icon}
-          disabledFocusable={running || disabled || !!disabledReason}
-          onClick={onRun}
-        >
-          {runButtonLabel({ hasResult, running })}
-        </Button>
-      </AppTooltip>
-      {running && onCancel && (
-        <AppTooltip content="Stop this calculation, the engine's work too" relationship="description">
-          <Button
-            size={size}
-            icon={cancelling ? <Spinner size="extra-tiny" /> : <DismissRegular />}
-            disabledFocusable={cancelling}
-            onClick={onCancel}
-          >
-            {cancelling ? 'Cancelling…' : 'Cancel'}
-          </Button>
-        </AppTooltip>
+      {inPlace ? (
+        <BarButton {...(cancel || run)} size={size} className={styles.fixed} />
+      ) : (
+        <>
+          <BarButton {...run} size={size} />
+          {cancel && <BarButton {...cancel} size={size} />}
+        </>
       )}
     </div>
+  );
+}
+
+type BarButtonProps = Pick<
+  ButtonProps,
+  'appearance' | 'children' | 'className' | 'disabledFocusable' | 'icon' | 'size'
+> & { tip?: string; onClick(event: MouseEvent): void };
+
+function BarButton({ tip, ...button }: BarButtonProps) {
+  return (
+    <AppTooltip content={tip} relationship="description">
+      <Button {...button} />
+    </AppTooltip>
   );
 }

@@ -21,14 +21,28 @@ const useStyles = makeStyles({
 export function FoldedPart({ title, children }: { title: ReactNode; children: ReactNode }) {
   const styles = useStyles();
   const [open, setOpen] = useState(false);
-  const Chevron = open ? ChevronDownRegular : ChevronRightRegular;
   return (
     <div className={styles.part}>
-      <button type="button" className={styles.head} aria-expanded={open} onClick={() => setOpen(!open)}>
-        <Chevron fontSize={14} className={styles.chevron} />
-        <span>{title}</span>
-      </button>
+      <FoldedHead title={title} open={open} onToggle={() => setOpen(!open)} />
       {open && children}
     </div>
+  );
+}
+
+interface FoldedHeadProps {
+  title: ReactNode;
+  open: boolean;
+  onToggle(): void;
+}
+
+/** The line by itself, for a part that opens elsewhere. */
+export function FoldedHead({ title, open, onToggle }: FoldedHeadProps) {
+  const styles = useStyles();
+  const Chevron = open ? ChevronDownRegular : ChevronRightRegular;
+  return (
+    <button type="button" className={styles.head} aria-expanded={open} onClick={onToggle}>
+      <Chevron fontSize={14} className={styles.chevron} />
+      <span>{title}</span>
+    </button>
   );
 }

@@ -6,7 +6,10 @@ import { chartFileBase, exportChart, type PictureFormat } from './chartExport';
 
 const useStyles = makeStyles({
   frame: { display: 'flex', flexDirection: 'column', gap: '4px', minWidth: 0 },
-  tools: { display: 'flex', alignItems: 'center', justifyContent: 'flex-end', gap: '6px' },
+  // What stands before them may open over several lines.
+  tools: { display: 'flex', alignItems: 'flex-start', gap: '12px' },
+  before: { flex: 1, minWidth: 0 },
+  buttons: { display: 'flex', alignItems: 'center', gap: '6px' },
 });
 
 interface ChartImageMenuProps {
@@ -16,17 +19,22 @@ interface ChartImageMenuProps {
   maxWidth?: number;
   /** Further controls before the menu. */
   actions?: ReactNode;
+  /** At the other end of their line. */
+  before?: ReactNode;
 }
 
 /** A chart with the menu that saves it as a picture. */
-export function ChartImageMenu({ baseName, children, maxWidth, actions }: ChartImageMenuProps) {
+export function ChartImageMenu({ baseName, children, maxWidth, actions, before }: ChartImageMenuProps) {
   const styles = useStyles();
   const chart = useRef<HTMLDivElement>(null);
   return (
     <div className={styles.frame} style={{ maxWidth }}>
       <div className={styles.tools}>
-        {actions}
-        <DownloadImage baseName={baseName} chart={chart} />
+        <div className={styles.before}>{before}</div>
+        <div className={styles.buttons}>
+          {actions}
+          <DownloadImage baseName={baseName} chart={chart} />
+        </div>
       </div>
       <div ref={chart}>{children}</div>
     </div>

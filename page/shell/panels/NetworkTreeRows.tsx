@@ -1,6 +1,6 @@
 import { mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular, MoreHorizontalRegular } from '@fluentui/react-icons';
-import { type KeyboardEvent, type MouseEvent, memo } from 'react';
+import { type KeyboardEvent, type MouseEvent, memo, type ReactNode, useEffect, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { focusCanvas } from '../../canvas/controls/cardKeys';
 import { RoleTag } from '../../kit/blocks/RoleTag';
@@ -19,7 +19,7 @@ import {
   ProblemCountBadge,
 } from '../../widgets/pickers/NetworkBadges';
 import { NodeNameWithId, nameWithId, spokenNameWithId } from '../../widgets/pickers/NodeNameWithId';
-import { type NetworkMarks, type NodeSection, nodeSections } from './networksTreeData';
+import { type NetworkMarks, type NodeSection, nodeSections, withoutWorking } from './networksTreeData';
 import { useTreeStyles } from './useTreeStyles';
 
 /** What the rows ask of the tree; always the same functions. */
@@ -165,17 +165,74 @@ function NetworkNodes({ network, isActive, level }: NetworkNodesProps) {
   const model = useModelStore((state) => state.model);
   if (!network.nodes.length)
     return <div className={mergeClasses(styles.none, styles.ofNodes)}>No nodes yet</div>;
-  return nodeSections(network, nodeGroupsOfNetwork(model, network.id)).map(({ key, heading, nodes }) => (
-    <div key={key}>
-      {heading && <NodeHeading {...heading} />}
-      <GrowingList
-        count={nodes.length}
-        item={(i) => (
-          <NetworkTreeNodeRow node={nodes[i]} networkId={network.id} isActive={isActive} level={level} />
-        )}
-      />
-    </div>
-  ));
+  const { working, others } = withoutWorking(model, network);
+  const rows = (nodes: Node[], level: number) => (
+    <GrowingList
+      count={nodes.length}
+      item={(i) => (
+        <NetworkTreeNodeRow node={nodes[i]} networkId={network.id} isActive={isActive} level={level} />
+      )}
+    />
+  );
+  return (
+    <>
+      {nodeSections(others, nodeGroupsOfNetwork(model, network.id)).map(({ key, heading, nodes }) => (
+        <div key={key}>
+          {heading && <NodeHeading {...heading} />}
+          {rows(nodes, level)}
+        </div>
+      ))}
+      {working.length > 0 && (
+        <WorkingNodes nodes={working} isActive={isActive} level={level}>
+          {rows(working, level + 1)}
+        </WorkingNodes>
+      )}
+    </>
+  );
+}
+
+interface WorkingNodesProps {
+  nodes: Node[];
+  isActive: boolean;
+  level: number;
+  children: ReactNode;
+}
+
+/** What a learned network hides on the canvas is folded here too, until somebody asks for it or selects one. */
+function WorkingNodes({ nodes, isActive, level, children }: WorkingNodesProps) {
+  const styles = useTreeStyles();
+  const [isOpen, setOpen] = useState(false);
+  const hasSelected = useModelStore(
+    ({ selectedNodeIds }) => isActive && nodes.some(({ id }) => selectedNodeIds.includes(id)),
+  );
+  useEffect(() => {
+    if (hasSelected) setOpen(true);
+  }, [hasSelected]);
+  const toggle = () => setOpen(!isOpen);
+  const name = `Working (${nodes.length})`;
+  return (
+    <>
+      <div
+        role="treeitem"
+        tabIndex={0}
+        aria-label={name}
+        aria-level={level}
+        aria-expanded={isOpen}
+        className={mergeClasses(styles.row, styles.node, styles.working)}
+        onClick={toggle}
+        onKeyDown={onRowKeys({
+          Enter: toggle,
+          ' ': toggle,
+          ArrowRight: () => setOpen(true),
+          ArrowLeft: () => setOpen(false),
+        })}
+      >
+        <TreeChevron isOpen={isOpen} onToggle={toggle} />
+        <span className={styles.name}>{name}</span>
+      </div>
+      {isOpen && children}
+    </>
+  );
 }
 
 function NodeHeading({ label, color }: NonNullable<NodeSection['heading']>) {

@@ -1,5 +1,7 @@
 import type { Case, Model, Network, Node, NodeGroup } from '../../../common/document/documentTypes';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { hiddenNodeIds, workingNodeIds } from '../../model/learning/workingNodes';
+import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { nodeGroupColor } from '../../model/networks/groups';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -85,6 +87,17 @@ export function groupMarks(networks: Network[], marks: ReadonlyMap<string, Netwo
     },
     failedCases: [...new Set(all.flatMap(({ failedCases }) => failedCases))],
     needingCalc: networks.filter(({ id }) => marks.get(id)!.needsCalc),
+  };
+}
+
+/** Sets aside the nodes that only hold a learned network's data and working, unless the canvas shows all of them. */
+export function withoutWorking(model: Model, network: Network): { working: Node[]; others: Network } {
+  const ids = workingNodeIds(constructOfNetwork(model, network.id));
+  if (!hiddenNodeIds(network, ids).length) return { working: [], others: network };
+  const isWorking = new Set(ids);
+  return {
+    working: network.nodes.filter(({ id }) => isWorking.has(id)),
+    others: { ...network, nodes: network.nodes.filter(({ id }) => !isWorking.has(id)) },
   };
 }
 

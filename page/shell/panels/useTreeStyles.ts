@@ -26,6 +26,8 @@ export const useTreeStyles = makeStyles({
     fontWeight: 600,
     ':hover': { background: 'var(--colorBrandBackground2Hover)' },
   },
+  // Its chevron stands before the names of the nodes.
+  working: { paddingLeft: '9px', color: 'var(--colorNeutralForeground3)' },
   inner: { paddingLeft: '12px' },
   button: {
     display: 'grid',

@@ -202,7 +202,21 @@ function smoothOutline(
   // Empty bins beyond the ends would take the line back on itself. One whose middle is on an end stays: the line
   // rises there at once, as for a count that is 0 most of the time.
   const inside = points.filter(([x]) => x >= start && x <= end);
-  return monotoneDensityCurve([[start, 0], ...mergeFlatPeaks(inside), [end, 0]], SAMPLES_PER_SEGMENT);
+  const line = upToLastNumbers(mergeFlatPeaks(inside), bins);
+  return monotoneDensityCurve([[start, 0], ...line, [end, 0]], SAMPLES_PER_SEGMENT);
+}
+
+/** Whole numbers are as likely up to the first and the last of all as in the middle of their bin. */
+function upToLastNumbers(line: Curve, bins: readonly MarginalBin[]): Curve {
+  const held = bins.filter(({ mass, whole }) => whole && mass > 0);
+  const [first, last] = [held[0], held.at(-1)];
+  if (!first || !last || !line.length) return line;
+  const [start, end] = [first.lo + 0.5, last.hi - 0.5];
+  return [
+    ...(start < line[0][0] ? [[start, first.density] as const] : []),
+    ...line,
+    ...(end > line.at(-1)![0] ? [[end, last.density] as const] : []),
+  ] as Curve;
 }
 
 /**
