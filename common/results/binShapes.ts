@@ -26,13 +26,14 @@ export function focusRange(bins: MarginalBins): [number, number] | null {
 
 /** The shortest run of bins that holds so much of the mass. */
 function narrowestStretch(list: readonly MarginalBin[], needed: number): [number, number] | undefined {
+  // Single values may be all there is.
+  if (!(needed > 0)) return undefined;
   let best: [number, number] | undefined;
   let [first, held] = [0, 0];
   for (const { mass, hi } of list) {
     held += mass;
     while (held - list[first].mass >= needed) held -= list[first++].mass;
-    if (held > 0 && held >= needed && (!best || hi - list[first].lo < best[1] - best[0]))
-      best = [list[first].lo, hi];
+    if (held >= needed && (!best || hi - list[first].lo < best[1] - best[0])) best = [list[first].lo, hi];
   }
   return best;
 }

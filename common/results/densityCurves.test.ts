@@ -98,6 +98,15 @@ it('zooms to a narrow column of mass, but not past a rare catastrophe', () => {
   expect(zoomed(0.04)).toBeNull();
 });
 
+it('does not zoom where nothing lies between single values', () => {
+  const bins = [
+    { label: '0', value: 0.9 },
+    { label: '0 - 100', value: 0 },
+    { label: '100', value: 0.1 },
+  ];
+  expect(focusRange(buildMarginalBins(bins, false)!)).toBeNull();
+});
+
 it('draws no curve that contradicts the bins', () => {
   const curve: CurvePoint[] = [
     [-1, 0],

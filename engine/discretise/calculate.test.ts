@@ -42,6 +42,19 @@ it('tells results as ranges that ascend and sum to 1, without the fields of the 
   }
 });
 
+it('is quick for a long product beside what its first factors are in, too', async () => {
+  const factors = Array.from({ length: 26 }, (_, i) => `f${i}`);
+  const { results } = await solveKnown({
+    nodes: {
+      ...Object.fromEntries(factors.map((id) => [id, 'Uniform(0.9, 1.1)'])),
+      sum: 'Arithmetic(f0 + f1)',
+      left: `Arithmetic(${factors.join(' * ')} * sum - f0)`,
+    },
+    links: [...factors.map((id) => `${id} left`), 'sum left', 'f0 sum', 'f1 sum'].join(', '),
+  });
+  expect(results.get('left')!.summaryStatistics!.mean).toBeCloseTo(1.007, 1);
+});
+
 it('keeps the value that costs have when nothing happens', async () => {
   const happens = { type: 'Boolean' as const, states: ['No', 'Yes'], grid: [[0.9], [0.1]] };
   const { results } = await solveKnown({

@@ -1,5 +1,6 @@
 import type { CompiledExpression } from '../expressions/compileNode';
 import { lawColumns } from '../expressions/lawColumns';
+import { MET, NARROWER } from '../expressions/variableColumns';
 import type { Axis } from './bins';
 import type { ExpressionStep } from './plan';
 import { CLOSED_POINTS } from './points';
@@ -17,18 +18,22 @@ export function fillLogLikelihood(table: Float64Array, context: Context, value: 
   if (compiled.kind === 'value') {
     const { count, a, b, c, d, weights, columns } = spreadsFor(context);
     const width = whole ? 0.5 : options.tolerance;
-    let spread = false;
+    const shareAt = (x: number) => {
+      if (whole) return Number(Math.round(x) === value);
+      const missed = Math.abs(x - value);
+      return missed < MET * width ? 1 / NARROWER : Number(missed <= width);
+    };
     for (let i = 0; i < count; i++) {
       if (!(weights[i] > 0)) continue;
-      spread ||= a[i] < d[i];
       const share =
         a[i] < d[i]
           ? spreadBelow(value + width, a[i], b[i], c[i], d[i]) -
             spreadBelow(value - width, a[i], b[i], c[i], d[i])
-          : Number(whole ? Math.round(a[i]) === value : Math.abs(a[i] - value) <= width);
+          : shareAt(a[i]);
       table[columns[i]] += weights[i] * share;
     }
-    for (let i = 0; i < table.length; i++) table[i] = Math.log(table[i] / (spread && !whole ? 2 * width : 1));
+    // Other states may have a density, so that single values are divided by the window as well.
+    for (let i = 0; i < table.length; i++) table[i] = Math.log(table[i] / (whole ? 1 : 2 * width));
     return;
   }
   const rows = rowsFor(context, [CLOSED_POINTS, CLOSED_POINTS, CLOSED_POINTS]);

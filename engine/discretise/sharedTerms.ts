@@ -1,4 +1,4 @@
-import type { BinaryOperator, Formula } from '../../common/expressions/formula';
+import { type BinaryOperator, type Formula, partsOf } from '../../common/expressions/formula';
 import { withParts } from '../document/preparedGroup';
 
 /*
@@ -19,10 +19,19 @@ const COMPARISONS = new Set<BinaryOperator>(['<', '<=', '>', '>=', '==', '!=']);
 /** The same formula where nothing is shared. `isSure`: a part always has a value, so that it may be left out. */
 export function withoutSharedTerms(formula: Formula, isSure: (part: Formula) => boolean): Formula {
   let isChanged = false;
-  const found = changed(formula);
-  return isChanged ? found : formula;
+  return changed(formula);
 
+  /** Other parts stay as they are written: another order of steps may round to the other side of a limit. */
   function changed(part: Formula): Formula {
+    const before = isChanged;
+    isChanged = false;
+    const found = withoutShared(part);
+    const own = isChanged;
+    isChanged ||= before;
+    return own ? found : part;
+  }
+
+  function withoutShared(part: Formula): Formula {
     if (part.kind !== 'binary' || !COMPARISONS.has(part.operator)) return formulaOf(sumOf(part), part.at);
     const sides = [sumOf(part.left), sumOf(part.right)];
     takeOut(sides, isSure);
@@ -41,11 +50,10 @@ export function withoutSharedTerms(formula: Formula, isSure: (part: Formula) => 
           [sumOf(part.left), 1],
           [sumOf(part.right), operator === '+' ? 1 : -1],
         ]);
-      const [left, right] = operator === '*' || operator === '/' ? [sumOf(part.left), sumOf(part.right)] : [];
-      if (left && right && !right.parts.size && right.number)
-        return joined([[left, operator === '*' ? right.number : 1 / right.number]]);
-      if (left && right && operator === '*' && !left.parts.size && left.number)
-        return joined([[right, left.number]]);
+      const [left, right] = [part.left, part.right].map(constantOf);
+      if (right && (operator === '*' || operator === '/'))
+        return joined([[sumOf(part.left), operator === '*' ? right : 1 / right]]);
+      if (left && operator === '*') return joined([[sumOf(part.right), left]]);
     }
     if (part.kind === 'call' && PICKS.has(part.name) && part.args.length > 1) {
       const args = part.args.map(sumOf);
@@ -64,6 +72,13 @@ export function withoutSharedTerms(formula: Formula, isSure: (part: Formula) => 
           ? changed(part)
           : withParts(part, changed),
     );
+  }
+
+  /** The number that a part is, whatever else is known. */
+  function constantOf(part: Formula): number | undefined {
+    if (!readsNothing(part)) return undefined;
+    const { parts, number } = sumOf(part);
+    return parts.size ? undefined : number;
   }
 
   function joined(sums: readonly (readonly [Sum, number])[]): Sum {
@@ -98,6 +113,11 @@ export function withoutSharedTerms(formula: Formula, isSure: (part: Formula) => 
   }
 }
 
+function readsNothing(part: Formula): boolean {
+  const parts = partsOf(part);
+  return part.kind === 'number' || (parts.length > 0 && parts.every(readsNothing));
+}
+
 function alone(part: Formula): Sum {
   return { parts: new Map([[wordsOf(part), { part, times: 1 }]]), number: 0 };
 }
@@ -111,7 +131,10 @@ function formulaOf({ parts, number }: Sum, at: number): Formula {
   const terms = [...parts.values()].sort((a, b) => Number(a.times < 0) - Number(b.times < 0));
   const sum = terms.reduce((before: Formula | undefined, { part, times }) => {
     const amount = Math.abs(times);
-    const term = amount === 1 ? part : binary('*', value(amount), part);
+    const divisor = Math.round(1 / amount);
+    const multiple = () =>
+      1 / divisor === amount ? binary('/', part, value(divisor)) : binary('*', value(amount), part);
+    const term = amount === 1 ? part : multiple();
     if (before) return binary(times < 0 ? '-' : '+', before, term);
     return times < 0 ? binary('-', value(0), term) : term;
   }, undefined);

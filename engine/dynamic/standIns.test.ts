@@ -47,3 +47,22 @@ test('only distributions that are read together need the draws of a run', () => 
   expect(priors({}, { type: 'Variance', step: 1 })).toBe(0);
   expect(priors({}, { step: 1 })).toBe(1);
 });
+
+test('values that go together are solved along with their reader, unless that learns from data', () => {
+  const model = readersOf({ type: 'MarginalForward' }, { type: 'MarginalForward', step: 1 });
+  model.networks[0].dbnResult!.result.jointLaw = {
+    values: [
+      { node: 'x', step: 2 },
+      { node: 'x', step: 1 },
+    ],
+    means: [3, 1],
+    covariance: [
+      [4, 1],
+      [1, 1],
+    ],
+  };
+  const typesIn = (given: Model) => standInsOf(given).model.links!.map(({ type }) => type);
+  expect(typesIn(model)).toEqual(['Marginals', 'Marginals']);
+  const learning = { ...model, constructs: [{ network: 'o' }] } as Model;
+  expect(typesIn(learning)).toEqual(['MarginalForward', 'MarginalForward']);
+});

@@ -97,7 +97,7 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
           links: own,
         })),
       ],
-      links: solvedAlong(links, made),
+      links: solvedAlong(links, made, model),
     },
     notes,
     particlePriors: made.flatMap(priorOf),
@@ -112,12 +112,19 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
  * One-way links pass draws, which have no example of what is far from all of them. They keep what is found in one network
  * from others that read the same: where nobody else reads a joint law, it is solved along with its reader.
  */
-function solvedAlong(links: NetworkLink[], helpers: { id: string; links: ParentLink[] }[]): NetworkLink[] {
+function solvedAlong(
+  links: NetworkLink[],
+  helpers: { id: string; links: ParentLink[] }[],
+  { constructs = [] }: Model,
+): NetworkLink[] {
+  // Who learns from data would have to learn all anew, and by slower ways.
+  const learning = new Set(constructs.map(({ network }) => network));
   const alone = new Set(
     helpers.flatMap(({ id, links: { length } }) => {
       const own = links.filter(({ sourceNetwork }) => sourceNetwork === id);
-      const readers = new Set(own.map(({ targetNetwork }) => targetNetwork));
-      return length && readers.size === 1 && !own.some(isStatisticLink) ? [id] : [];
+      const [reader, ...others] = new Set(own.map(({ targetNetwork }) => targetNetwork));
+      const isFree = !others.length && !learning.has(reader) && !own.some(isStatisticLink);
+      return length && isFree ? [id] : [];
     }),
   );
   return links.map((link) => (alone.has(link.sourceNetwork) ? { ...link, type: 'Marginals' } : link));

@@ -43,19 +43,39 @@ export function solveLinear(nodes: LinearNode[], configurations: number): Linear
   };
   const mean = new Float64Array(size);
   const covariance = new Float64Array(size * size);
+  const left: Float64Array[] = [];
   for (let configuration = 0; configuration < configurations; configuration++) {
     moments(nodes, configuration, mean, covariance);
     if (observed.length) {
-      const { gain, logLikelihood } = condition(nodes, observed, mean, covariance);
+      const { gain, logLikelihood, spreads } = condition(nodes, observed, mean, covariance);
       solution.gains!.push(gain);
       solution.logLikelihood[configuration] = logLikelihood;
+      // A wide law above may hide how much is left of one with noise of its own.
+      left.push(spreads.map((own, k) => own || Math.sqrt(nodes[observed[k]].variance[configuration])));
     }
     for (let i = 0; i < size; i++) {
       solution.means[i][configuration] = mean[i];
       solution.variances[i][configuration] = Math.max(0, covariance[i * size + i]);
     }
   }
+  addCertainty(solution.logLikelihood, left);
   return solution;
+}
+
+/** Of its spread in other configurations a value may be off where it follows for certain. */
+const CERTAIN = 1e-8;
+
+/**
+ * A value that follows for certain in some configurations has a probability of its own there, beside which its density in
+ * others is next to nothing. `spreads`: by configuration that of each observation, given those before it.
+ */
+function addCertainty(logLikelihood: Float64Array, spreads: readonly Float64Array[]) {
+  spreads[0]?.forEach((_, k) => {
+    const widest = spreads.reduce((most, own) => Math.max(most, own[k]), 0);
+    if (!widest) return;
+    for (const [configuration, own] of spreads.entries())
+      if (!own[k]) logLikelihood[configuration] -= Math.log(CERTAIN * widest);
+  });
 }
 
 /** The covariances of all nodes in a configuration, given the observations: flat rows. */
@@ -112,7 +132,7 @@ function condition(nodes: LinearNode[], observed: number[], mean: Float64Array, 
       lower[i * count + j] = covariance[a * size + b];
     });
   });
-  const spreads = observed.map((a) => Math.sqrt(covariance[a * size + a]));
+  const deviations = observed.map((a) => Math.sqrt(covariance[a * size + a]));
   const dependent = new Set(factorise(lower, count));
   let logLikelihood = 0;
   const whitened = surprise.slice();
@@ -121,7 +141,7 @@ function condition(nodes: LinearNode[], observed: number[], mean: Float64Array, 
     if (dependent.has(i)) {
       let expected = 0;
       for (let k = 0; k < i; k++) expected += lower[i * count + k] * whitened[k];
-      const scale = spreads[i] + Math.abs(nodes[observed[i]].observed!);
+      const scale = deviations[i] + Math.abs(nodes[observed[i]].observed!);
       if (Math.abs(surprise[i] - expected) > ROUNDING * scale) logLikelihood = -Infinity;
     } else {
       logLikelihood -= 0.5 * (LOG_TWO_PI + whitened[i] ** 2) + Math.log(lower[i * count + i]);
@@ -149,5 +169,5 @@ function condition(nodes: LinearNode[], observed: number[], mean: Float64Array, 
     mean[a] = nodes[a].observed!;
     covariance[a * size + a] = 0;
   });
-  return { gain, logLikelihood };
+  return { gain, logLikelihood, spreads: Float64Array.from(observed, (_, i) => lower[i * count + i]) };
 }

@@ -77,11 +77,13 @@ interface Nearness {
   outside: Float64Array;
 }
 
+/** So many parts of the window from the value found, it is met to the last digits. */
+export const MET = 1e-9;
 /**
- * A value that is met to the last digits has a probability of its own, beside which any density is next to nothing: it counts
- * as if the window were so much narrower.
+ * Such a value has a probability of its own, beside which any density is next to nothing: it counts as if the window were so
+ * much narrower.
  */
-const [MET, NARROWER] = [1e-9, 1e-6];
+export const NARROWER = 1e-6;
 
 /** Weighs draw i by how near a calculated number comes to the one found. */
 export function weighNearness(
