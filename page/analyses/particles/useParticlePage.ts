@@ -44,10 +44,12 @@ export function useParticlePage(analysis: Analysis, source: string): ParticlePag
   const [caseId, setCaseId] = useFollowed(
     () => startCaseId(model, analysis),
     (id, renames) => renames.caseId(id),
+    { of: analysis, as: 'case' },
   );
   const [networkId, setNetworkId] = useFollowed(
     () => analysis.scope.networkId || firstNetworkId(model),
     (id, renames) => renames.networkId(id),
+    { of: analysis, as: 'network' },
   );
   const read = useParticleRead({ caseId, source });
   useSavedSetPickup(model, [caseId], read.caseReady && !read.calcedDD);
@@ -88,13 +90,14 @@ export interface ChosenNodes {
 }
 
 export function useChosenNodes(
-  { scope, networkId }: Pick<ParticlePage, 'scope' | 'networkId'>,
+  { analysis, scope, networkId }: Pick<ParticlePage, 'analysis' | 'scope' | 'networkId'>,
   stored: unknown,
   eligible: readonly ScopeEntry[],
 ): ChosenNodes {
   const [chosen, setSelected] = useFollowed(
     () => storedKeys(stored, scope),
     (keys, renames) => new Set([...keys].map((key) => followedKey(key, networkId, renames))),
+    { of: analysis, as: 'nodes' },
   );
   const selected = boundKeys(eligible, chosen, scope.entryKey);
   const entries = eligible.filter((entry) => selected.has(scope.entryKey(entry)));

@@ -67,10 +67,12 @@ export function ResponseSurfacePage({
   const [targetKey, setTargetKey] = useFollowed(
     () => [...storedTarget][0] ?? '',
     (key, renames) => followedKey(key, networkId, renames),
+    { of: analysis, as: 'target' },
   );
   const [chosenTargetNet, setTargetNet] = useFollowed(
     () => settings.target?.network,
     (id, renames) => id && renames.networkId(id),
+    { of: analysis, as: 'target network' },
   );
   const [view, setView] = useState<SurfaceViewName>(
     startView === 'surface' || (!startView && settings.defaultView === 'surface') ? 'surface' : 'chart',

@@ -46,6 +46,7 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
   const [chosenCases, setChosenCases] = useFollowed(
     () => startCases(model, analysis),
     (ids, renames) => ids.map(renames.caseId),
+    { of: analysis, as: 'cases' },
   );
   const caseIds = useMemo(() => chosenCases.filter((id) => caseById(model, id)), [model, chosenCases]);
   const { eligible, notShown } = useMemo(
@@ -57,7 +58,7 @@ export function RiskPage({ analysis }: { analysis: RiskAnalysis }) {
     setSelected,
     entries: nodes,
     changed,
-  } = useChosenNodes({ scope, networkId: WHOLE_MODEL }, settings.selNodes, eligible);
+  } = useChosenNodes({ analysis, scope, networkId: WHOLE_MODEL }, settings.selNodes, eligible);
   const read = useParticleRead({ caseId: caseIds, source: 'Risk', anyEngine: true });
   const sampled = caseIds.filter((id) => caseById(model, id)?.engine === 'particle');
   useSavedSetPickup(model, sampled, read.caseReady && sampled.length > 0);

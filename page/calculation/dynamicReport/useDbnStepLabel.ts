@@ -15,9 +15,11 @@ export interface DbnStepShown {
   resultFor(nodeId: string): NodeResult | null;
   /** The node has no result because its value is known there. */
   isGiven(nodeId: string): boolean;
+  /** How many courses were drawn for the figures that are not exact. */
+  drawn: number;
 }
 
-const nothing = { label: null, resultFor: () => null, isGiven: () => false };
+const nothing = { label: null, resultFor: () => null, isGiven: () => false, drawn: 0 };
 
 /** The step that the user picked of a dynamic network; its results stand in place of the case's. */
 export function useDbnStepLabel(networkId: string): DbnStepShown {
@@ -37,6 +39,7 @@ export function useDbnStepLabel(networkId: string): DbnStepShown {
       label: timeWithUnit(time || 'Step', at),
       resultFor: (nodeId) => nodeResultAtStep(result, nodeId, step, view as DbnView),
       isGiven: (nodeId) => isGivenAtStep(network, nodeId, result, step),
+      drawn: result.diagnostics?.trajectories ?? 0,
     };
   }, [model, networkId, stored, step, view]);
 }

@@ -82,10 +82,12 @@ export async function withDynamicRun(
     cancelled: false,
     ...(caseIds && { caseIds }),
   };
-  const { setDbnCalculating } = useModelStore.getState();
+  const { setDbnCalculating, setCalcError, refusedFinding } = useModelStore.getState();
   active = run;
   lastOutcome = 'ok';
   dismissNote(failureNote(networkId));
+  // Problems that an earlier calculation was refused for are mended. A finding of another network may still be refused.
+  if (!refusedFinding) setCalcError(null);
   setDbnCalculating(networkId);
   const started = performance.now();
   beginRunResources();

@@ -24,6 +24,12 @@ test('the work grows with simulation nodes, particles, findings and cases', () =
   const dataSets = [{ id: '1', observations, results: [] }];
   expect(modelWork(model(0, { settings: { engine: 'particle' }, dataSets }))).toBe(20 * 10 * 3);
   expect([undefined, 1500, 1600].map((ms) => isSmallModel(model(1), ms))).toEqual([true, true, false]);
+  const isSmallAfter = (ms: number) => {
+    const runHistory = [{ at: '', source: '', engine: 'particle', scope: 'all', ms }] as Model['runHistory'];
+    const settings = { engine: 'particle', particle: { count: 100_000 } } as const;
+    return isSmallModel(model(1, { settings, runHistory }));
+  };
+  expect([300, 1600].map(isSmallAfter)).toEqual([true, false]);
 });
 
 test('names the network and node that a calculation has reached', () => {

@@ -53,9 +53,15 @@ export function modelWork(model: Model): number {
   return work * caseCount(model);
 }
 
-/** Small enough to calculate after each edit; the time of the last full calculation decides when it is known. */
+/**
+ * Small enough to calculate after each edit; the time of the last full calculation decides when it is known. A quick one
+ * that was saved with the model speaks for it too.
+ */
 export function isSmallModel(model: Model, lastFullCalcMs?: number | null): boolean {
-  return lastFullCalcMs == null ? modelWork(model) <= SMALL_MODEL_WORK : lastFullCalcMs <= AUTO_CALC_LIMIT_MS;
+  if (lastFullCalcMs != null) return lastFullCalcMs <= AUTO_CALC_LIMIT_MS;
+  const engine = modelDefaultEngine(model);
+  const saved = model.runHistory?.findLast((run) => run.scope === 'all' && run.engine === engine);
+  return modelWork(model) <= SMALL_MODEL_WORK || (saved?.ms ?? Infinity) <= AUTO_CALC_LIMIT_MS;
 }
 
 interface WorkEntry {

@@ -40,12 +40,14 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
   const display = useModelStore((state) => state.accuracyDisplay);
   const shown = useShownResult(node);
   const { networkId, dataSet, step, result } = shown;
-  const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
+  const { particles = 0, replicates } = step.dynamic
+    ? { particles: step.drawn }
+    : (dataSet?.diagnostics?.[networkId] ?? {});
   const statistics = result?.summaryStatistics;
-  const sampled = isOnParticles(dataSet, networkId) && !step.dynamic;
-  const exactness = sampled ? figureExactness(model, dataSet, networkId, node.id, statistics) : undefined;
+  const isParticle = isOnParticles(dataSet, networkId) && !step.dynamic;
+  const exactness = isParticle ? figureExactness(model, dataSet, networkId, node.id, statistics) : undefined;
   const exact = !!exactness && isExactState(exactness);
-  const errors = sampled && !exact ? statistics?.stateSamplingErrors : undefined;
+  const errors = (isParticle && !exact) || step.dynamic ? statistics?.stateSamplingErrors : undefined;
   const hasValues = !!result?.resultValues.length;
   const hasNotes = !!errors || !!statistics?.impossibleStates?.length;
   return (
@@ -114,7 +116,7 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
           </table>
         </div>
       )}
-      {errors && hasValues && (
+      {errors && isParticle && hasValues && (
         <div className={figureStyles.foot}>
           <AppTooltip relationship="description" content={PRECISION_TIPS[display]}>
             <span className={styles.muted}>{samplingPrecisionText(particles, replicates)}</span>

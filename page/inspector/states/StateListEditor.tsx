@@ -27,11 +27,17 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
   const rows = useRef<HTMLDivElement>(null);
   const fieldOf = (position: number) => rows.current?.querySelectorAll('input')[position];
 
+  /** Another list that could not be stored yet stays one while its fields are put right. */
+  const isOtherList = useRef(false);
   const commit = (typed: string[], typedOver = false) => {
+    isOtherList.current ||= !typedOver;
     const list = numbers ? typed.map(plainNumber) : typed;
     setStates(list);
-    if (!sameList(list, stored) && !stateNamesProblem(list, node.configuration.type))
-      useModelStore.getState().setNodeStates(node.id, list, networkId, { typedOver });
+    if (stateNamesProblem(list, node.configuration.type)) return;
+    const isTypedOver = !isOtherList.current;
+    isOtherList.current = false;
+    if (!sameList(list, stored))
+      useModelStore.getState().setNodeStates(node.id, list, networkId, { typedOver: isTypedOver });
   };
   const remove = async (position: number) => {
     if (await confirmStateRemoval(node, networkId, word)) commit(states.toSpliced(position, 1));
@@ -60,7 +66,11 @@ export function StateListEditor({ node, embedded }: { node: Node; embedded?: boo
               onKeyDown={({ key, currentTarget }) => {
                 if (key !== 'Enter') return;
                 currentTarget.blur();
-                (fieldOf(i + 1) ?? currentTarget).select();
+                const next = fieldOf(i + 1);
+                if (next) return next.select();
+                // Who types on is not to write over the last one.
+                currentTarget.focus();
+                currentTarget.setSelectionRange(label.length, label.length);
               }}
             />
             {ranked && (

@@ -7,7 +7,7 @@ import type {
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { entryOf } from '../basis/entryOf';
-import { matchStateName } from '../document/stateNames';
+import { stateInCell } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
 import { dbnStepCount } from './dbnResult';
@@ -60,7 +60,8 @@ function statesAtStep(
   const probabilities = (filtered ? series.filtered : series.probabilities)?.[step];
   if (!probabilities) return null;
   const exact = Array.isArray(series.exact) ? series.exact[step] : result.exact === 'exact';
-  const errors = !exact && !filtered && series.probabilitiesSe?.[step];
+  const isSeen = (series.observed?.[step] ?? null) !== null;
+  const errors = !exact && !filtered && !isSeen && series.probabilitiesSe?.[step];
   const summaryStatistics: SummaryStatistics = {
     ...(exact && { exact }),
     ...(errors && { stateSamplingErrors: errors.map((error) => error ?? 0) }),
@@ -217,7 +218,7 @@ export function inputValueAtStep(
   const cell = column === undefined ? undefined : rows[step]?.[table!.columns.indexOf(column)];
   const given = step < rows.length ? cell : network.dbn?.futureInputs?.[nodeId]?.[step - rows.length];
   const text = String(given ?? '').trim();
-  const state = isDiscreteNode(node) ? matchStateName(node, text) : null;
+  const state = isDiscreteNode(node) ? stateInCell(node, text) : null;
   return state ?? (text && Number.isFinite(Number(text)) ? Number(text) : null);
 }
 

@@ -7,7 +7,7 @@ import type {
 } from '../../../common/document/documentTypes';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
-import { matchStateName } from '../document/stateNames';
+import { stateInCell } from '../document/stateNames';
 
 /** Node id → the column of a time table that holds its values; a node without an entry uses its name. */
 export type ColumnNaming = ReadonlyMap<string, string>;
@@ -72,7 +72,7 @@ export function forecastFromTable(
 function futureCell(node: Node, cell: string): number | string {
   const text = cell.trim();
   if (!text) return Number.NaN;
-  return (isDiscreteNode(node) ? matchStateName(node, text) : null) ?? Number(text);
+  return (isDiscreteNode(node) ? stateInCell(node, text) : null) ?? Number(text);
 }
 
 /** "2001, 2004 and 3 more" */

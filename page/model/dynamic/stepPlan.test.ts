@@ -96,6 +96,22 @@ it('sends the step, its table and the forecast values', () => {
   });
 });
 
+it('reads a column of yes and no for the states of a Boolean node', () => {
+  const states = ['False', 'True'];
+  const seen: Node = {
+    id: 'seen',
+    name: 'Seen',
+    configuration: { type: 'Boolean', states, table: { probabilities: [[0.5], [0.5]] } },
+  };
+  const read = (node: Node) => {
+    const table = [['Seen'], ['yes'], ['No'], ['1'], ['perhaps']] as Parts['table'];
+    return dbnStepPlan(modelOf({ nodes: [node], table }), 'run').step?.table.rows.flat();
+  };
+  expect(read(seen)).toEqual(['True', 'False', 'True', 'perhaps']);
+  const labelled: Node = { ...seen, configuration: { ...seen.configuration, type: 'Labelled' } };
+  expect(read(labelled)).toEqual(['yes', 'No', '1', 'perhaps']);
+});
+
 it('writes the parents of tables by their lags', () => {
   const states = ['no', 'yes'];
   const fault: Node = {

@@ -7,7 +7,7 @@ import type {
   StepParticlePrior,
   StepTable,
 } from '../../../common/routes/dynamicTypes';
-import { matchStateName } from '../document/stateNames';
+import { stateInCell } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { isStepLink } from '../links/stepLinks';
 import { networkById } from '../store/storeModelHelpers';
@@ -193,8 +193,7 @@ function stepTable(
     read.map((node, i) => {
       const cell = (row[places[i]] ?? '').trim();
       if (!cell) return null;
-      // Spreadsheets write TRUE where the state is True.
-      if (isDiscreteNode(node)) return matchStateName(node, cell) ?? cell;
+      if (isDiscreteNode(node)) return stateInCell(node, cell) ?? cell;
       if (Number.isFinite(Number(cell))) return Number(cell);
       problems.push(`Row ${r + 1}, ${nameOfNode(node)}: "${cell}" is not a number.`);
       return null;

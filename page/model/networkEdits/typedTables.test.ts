@@ -132,6 +132,29 @@ test('another list of ranges has what was typed for the same numbers, and says s
   expect([shares(), told()]).toEqual([[1, 0, 0], ['“wind” has other ranges']]);
 });
 
+test('the only state that stays in another list does not become certain', () => {
+  const { act, tableOf, told } = delayStore();
+  act().setNodeStates('delay', ['Low', 'Medium', 'High']);
+  act().pasteNpt('delay', 0, 0, [Array(4).fill(0.5), Array(4).fill(0.2), Array(4).fill(0.3)]);
+  dismissAllNotes();
+  act().setNodeStates('delay', ['Small', 'Medium', 'Large']);
+  expect(tableOf('delay').probabilities).toEqual(Array(3).fill(Array(4).fill(1 / 3)));
+  expect(tableOf('delay').unfilled).toEqual([0, 1, 2, 3]);
+  expect(told()).toEqual(['The typed table of “delay” no longer fits']);
+});
+
+test('shares in rules follow another list of ranges by their numbers', () => {
+  const { act, tableOf } = delayStore();
+  act().changeNodeType('delay', 'ContinuousInterval');
+  act().setNodeStates('delay', ['0 - 10', '10 - 30']);
+  const fragments = [{ id: 'f', name: 'Usual', probs: [0.4, 0.6] }];
+  act().setAsymmetricNpt('delay', { fragments, rules: [], defaultFragmentId: 'f' });
+  act().setNodeStates('delay', ['0 - 5', '5 - 15', '15 - 30']);
+  const { asymmetric, probabilities } = tableOf('delay');
+  const shares = [0.2, 0.35, 0.45].map((share) => expect.closeTo(share));
+  expect([asymmetric!.fragments[0].probs, probabilities!.map(([share]) => share)]).toEqual([shares, shares]);
+});
+
 test('an accepted law goes on for a new grade at the end, and one that comes between is told', () => {
   const law = 'TNormal(0.7, 0.05, 0, 1)';
   const elicitation = { compiled: law, parents: [], answers: [] } as unknown as NodeTable['elicitation'];

@@ -15,7 +15,8 @@ interface StateChange {
   before: Network;
   after: Network;
   nodeId: string;
-  moves: StateMoves;
+  /** Nothing when all states are others. */
+  moves?: StateMoves;
 }
 
 /**
@@ -33,26 +34,30 @@ export function moveNodeStates(before: Network, after: Network, nodeId: string):
     return changePlaces(node, ['configuration.table'], (given) => {
       const table = given as NodeTable | undefined;
       if (!table) return table;
-      const said = elicitedAfter(node, table, { before, after, nodeId });
-      const lists = moves ? movedLists(node, said, { before, after, nodeId, moves }) : said;
+      const change = { before, after, nodeId, moves };
+      const lists = movedLists(node, elicitedAfter(node, table, change), change);
       return carriedTable(before, after, withTable(node, withMarksKept(table, lists)))!;
     });
   });
 }
 
 /** The table with what an expert said of the states, or of a parent's. */
-function elicitedAfter(node: Node, table: NodeTable, { before, after, nodeId }: Omit<StateChange, 'moves'>) {
+function elicitedAfter(node: Node, table: NodeTable, { before, after, nodeId }: StateChange) {
   if (!table.elicitation) return table;
   if (node.id !== nodeId) return elicitedOverStates(before, after, node, nodeId);
   const [old, states] = [before, after].map((network) => statesIn(network, nodeId));
+  const elicitation = answersInStates(table.elicitation, old, states);
   // A part of the table that always had a state which is gone is open again.
   const gone = old
     .filter((state) => !states.includes(state))
     .map((state) => `Comparative(${quoteState(state)})`);
+  // So are all when no answer holds any more; the law of a grade still goes by the order.
+  const isOpen =
+    node.configuration.type !== 'Ranked' && !!table.elicitation.answers.length && !elicitation.answers.length;
   const left = tableMatchesElicitation(node)
-    ? changePlaces(table, ['expressions.*'], (text) => (gone.includes(text as string) ? '' : text))
+    ? changePlaces(table, ['expressions.*'], (text) => (isOpen || gone.includes(text as string) ? '' : text))
     : table;
-  return { ...left, elicitation: answersInStates(table.elicitation, old, states) };
+  return { ...left, elicitation };
 }
 
 /** What the table says by state beside its grid. */
@@ -61,7 +66,10 @@ function movedLists(node: Node, table: NodeTable, change: StateChange): NodeTabl
   const inPartitions = (value: unknown) => movedPartitions(value, change);
   return changeInSteps(inPartitions(own) as NodeTable, [
     [['partitionStash', 'formerTypes.*.table', 'formerTypes.*.table.partitionStash'], inPartitions],
-    [['initialProbabilities'], (grid) => movedFirstStep(grid as number[][], node, change)],
+    [
+      ['initialProbabilities'],
+      (grid) => (change.moves ? movedFirstStep(grid as number[][], node, change) : grid),
+    ],
   ]);
 }
 
@@ -70,14 +78,18 @@ const [CURRENT, ...OTHERS] = EXPRESSION_PLACES;
 function movedOwnLists(table: NodeTable, { before, after, nodeId, moves }: StateChange): NodeTable {
   const [old, states] = [before, after].map((network) => statesIn(network, nodeId));
   const origins = originsOf({ states: old }, { states });
+  // All 0 is told, and waits for numbers.
   const inStates = (shares: number[], names?: AsymmetricFragment['probRefs']) =>
-    sharesInStates(shares, origins, names) ?? { shares: states.map(() => 1 / states.length), names: [] };
+    sharesInStates(shares, origins, names) ?? { shares: states.map(() => 0), names: [] };
   const fits = (list: unknown): list is number[] => Array.isArray(list) && list.length === old.length;
   const node = after.nodes.find(({ id }) => id === nodeId)!;
   const elicited = tableMatchesElicitation(withTable(node, table));
   return changeInSteps(table, [
-    [[CURRENT], (text) => (typeof text === 'string' ? choiceModelAfter(text, moves, elicited) : text)],
-    [OTHERS, (text) => (typeof text === 'string' ? choiceModelAfter(text, moves) : text)],
+    [
+      [CURRENT],
+      (text) => (moves && typeof text === 'string' ? choiceModelAfter(text, moves, elicited) : text),
+    ],
+    [OTHERS, (text) => (moves && typeof text === 'string' ? choiceModelAfter(text, moves) : text)],
     [
       ['rules.rules.*.outcome.probs', 'rules.otherwise.probs'],
       (probs) => (fits(probs) ? inStates(probs).shares : probs),
@@ -103,7 +115,7 @@ function movedOwnLists(table: NodeTable, { before, after, nodeId, moves }: State
 /** The expressions by partition; a new state has none yet. */
 function movedPartitions(value: unknown, { before, nodeId, moves }: StateChange) {
   const { partitions = [] } = (value ?? {}) as NodeTable;
-  if (!partitions.includes(nodeId)) return value;
+  if (!moves || !partitions.includes(nodeId)) return value;
   const counts = partitions.map((id) => Math.max(1, statesIn(before, id).length));
   const total = counts.reduce((product, count) => product * count, 1);
   return changePlaces(value, ['expressions', 'initialExpressions'], (texts) => {

@@ -41,6 +41,9 @@ export const EXPRESSION_TEXTS = {
   nodeName: (name: string, id: string) =>
     `"${name}" is the name of a node. In a formula its id stands: ${id}.`,
 
+  stateWithoutQuotes: (text: string, node: string, state: string) =>
+    `"${text}" is a state of "${node}". States stand in quotes: ${node} == "${state}".`,
+
   danglingParent: (name: string) =>
     `"${name}" is not a parent, a constant, or a known value (deleted node or a typo?).`,
 

@@ -112,6 +112,8 @@ test('the reader is told what to write instead', () => {
   expect(truth.message).toContain('Comparative(if(x > 2, "True", "False")).');
   const [label] = checkExpression('Arithmetic(Indicator(colour, "reed"))', context);
   expect(label.message).toContain('did you mean "red"?');
+  const [unquoted] = checkExpression('if(flag = True, 1, 2)', context);
+  expect(unquoted.message).toContain('flag == "True".');
   const [triangle] = checkExpression('Triangle(0, 5, 10)', { ...context, dd: true });
   expect(triangle).toMatchObject({
     severity: 'warning',

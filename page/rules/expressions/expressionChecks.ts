@@ -211,8 +211,26 @@ function checkValue(
   if (nodeIds.has(name))
     return [expressionError('expr.unlinked-parent', EXPRESSION_TEXTS.unlinkedParent(name), span, name)];
   const named = nodeNamedAt(expression, span.from, context.idsByName);
-  const message = named ? EXPRESSION_TEXTS.nodeName(...named) : EXPRESSION_TEXTS.danglingParent(name);
+  const state = named ? undefined : stateNamedIn(expression, name, context);
+  const message = named
+    ? EXPRESSION_TEXTS.nodeName(...named)
+    : state
+      ? EXPRESSION_TEXTS.stateWithoutQuotes(name, ...state)
+      : EXPRESSION_TEXTS.danglingParent(name);
   return [expressionError('expr.dangling-parent', message, span, name)];
+}
+
+/** A node of the expression with a state of this name, and the state. */
+function stateNamedIn(
+  expression: string,
+  name: string,
+  { nodeStates }: ExpressionCheckContext,
+): [node: string, state: string] | undefined {
+  const sought = name.toLowerCase();
+  for (const { name: node } of scanExpressionNames(expression)) {
+    const state = nodeStates.get(node)?.states.find((each) => each.toLowerCase() === sought);
+    if (state !== undefined) return [node, state];
+  }
 }
 
 /** The node whose name stands at this place, in whatever case: the name, which may have several words, and the id. */

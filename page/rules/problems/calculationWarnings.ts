@@ -78,7 +78,7 @@ export function checkOpenStates(model: Model): ModelProblem[] {
         {
           code: 'node.open-state',
           severity: 'warning',
-          message: `${Math.round(100 * share)} % of the probability lies in the state "${formatStateLabel(label, type === 'IntegerInterval')}", which has no end: what reads this node can't tell the values in it apart. Give the node states that cover its values.`,
+          message: `${Math.round(100 * share)} % of the probability lies in the state "${formatStateLabel(label, type === 'IntegerInterval')}", which has no end: what reads this node can't tell the values in it apart. Give the node states that cover its values, or add a simulation node in its place, which needs none.`,
           ...place,
           ...onNode(node),
           target: { kind: 'config' },

@@ -96,8 +96,17 @@ export const PROBLEM_TEXTS = {
   unreadColumn: (table: string, column: string, node: string) =>
     `The column “${column}” of the data set “${table}” is read for no node. If it holds the values of “${node}”, call it “${node}” too: until then these are left to chance for each unit.`,
 
-  evidenceBackFlow: (names: { reader: string; read: string; observed: string; cases: string }) => {
-    const { reader, read, observed, cases } = names;
+  evidenceBackFlow: (names: {
+    reader: string;
+    read: string;
+    observed: string;
+    cases: string;
+    /** It adds up draws, and no link could take the place of that. */
+    isDrawn: boolean;
+  }) => {
+    const { reader, read, observed, cases, isDrawn } = names;
+    if (isDrawn)
+      return `"${reader}" is drawn from the whole distribution of "${read}" (one-way), but "${observed}" carries an observation${cases} and depends on "${read}" through other arcs too. That observation would flow back and change the distribution it was drawn from, so the model cannot compute. Remove the observation on "${observed}".`;
     return `"${reader}" reads a statistic of "${read}" (a one-way value), but its descendant "${observed}" carries an observation${cases} and also depends on "${read}" through other arcs. That observation would flow back and change the statistic it was read from, so the model cannot compute. Remove the observation on "${observed}", or link "${read}" to "${reader}" as a real parent instead of a statistic.`;
   },
 

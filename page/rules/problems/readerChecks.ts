@@ -1,7 +1,9 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { expressionNodeReferences } from '../../../common/expressions/nodeReferences';
 import { keptFor } from '../../../common/lists/keptFor';
 import { isExpressionTable } from '../../model/tables/compiledTables';
+import { DRAWN_FUNCTIONS } from '../expressions/expressionScan';
 import { statisticReaderSource } from '../expressions/statisticReaders';
 import { networkIndex } from './networkIndex';
 import { PROBLEM_TEXTS } from './problemTexts';
@@ -31,7 +33,11 @@ export function checkEvidenceBackFlow(model: Model, network: Network): NetworkPr
       const blocked = below.find((id) => dependent.has(id) && observed.has(id));
       if (blocked === undefined) return [];
       const cases = model.dataSets.length > 1 ? ` (${observed.get(blocked)!.join(', ')})` : '';
-      const names = { reader: name(reader.id), read: name(read), observed: name(blocked), cases };
+      const { expressions = [] } = reader.configuration.table ?? {};
+      const isDrawn = expressions.some((text) =>
+        DRAWN_FUNCTIONS.includes(parseExpressionCall(text)?.token ?? ''),
+      );
+      const names = { reader: name(reader.id), read: name(read), observed: name(blocked), cases, isDrawn };
       return readerProblem('reader.evidence-back-flow', reader, PROBLEM_TEXTS.evidenceBackFlow(names));
     });
   });

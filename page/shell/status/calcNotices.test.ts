@@ -3,7 +3,7 @@ import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { watchCalculations } from './calcNotices';
 
-test('warnings that the user has closed come back only after a calculation without them', () => {
+test('warnings go with the next calculation without them, and closed ones come back only after one', () => {
   const stop = watchCalculations();
   const shownAfter = (...warnings: string[]) => {
     useModelStore.getState().setCalcWarnings(warnings);
@@ -17,5 +17,6 @@ test('warnings that the user has closed come back only after a calculation witho
   dismissAllNotes();
   shownAfter();
   expect(shownAfter('Rougher.')).toEqual(['Rougher.']);
+  expect(shownAfter()).toEqual([]);
   stop();
 });

@@ -7,11 +7,15 @@ export function watchCalculations(): () => void {
   return useModelStore.subscribe((state, before) => {
     if (state.calcWarningsNonce !== before.calcWarningsNonce && state.calcWarnings.length)
       tellWarnings(state);
-    if (state.calcWarnings !== before.calcWarnings && !state.calcWarnings.length) known = {};
+    if (state.calcWarnings !== before.calcWarnings && !state.calcWarnings.length) {
+      known = {};
+      dismissNote('calc-warnings');
+    }
     if (state.calcErrorNonce !== before.calcErrorNonce || state.calcError !== before.calcError)
       tellError(state);
     // One that started by itself is also cancelled by the page, when another model is opened.
     if (state.calcCancelledNonce > before.calcCancelledNonce && !state.calcIsAuto) tellCancelled();
+    if (state.calculating && !before.calculating) dismissNote('calc-cancelled');
     if (state.summaryWarning && state.summaryWarning !== before.summaryWarning) {
       notify({
         intent: 'warning',
@@ -50,6 +54,7 @@ function tellError({ calcError }: StoreState) {
 
 function tellCancelled() {
   notify({
+    id: 'calc-cancelled',
     intent: 'info',
     timeout: 8000,
     title: 'Cancelling calculation',

@@ -65,6 +65,8 @@ const formula = (token: string) => ({ token, category: 'formula', parameters: []
 const functions = {
   Beta: law('Beta'),
   Laplace: law('Laplace'),
+  TNormal: law('TNormal'),
+  BetaPert: law('BetaPert'),
   Arithmetic: formula('Arithmetic'),
   CountTrue: { token: 'CountTrue', category: 'discrete', parameters: [] },
   Comparative: formula('Comparative'),
@@ -97,6 +99,7 @@ test('the picker finds every word of a query, each within one text', () => {
     filterPickerSections(sections, query).flatMap(({ entries }) => entries.map(({ label }) => label));
   expect(found('LASSO')).toEqual(['Laplace']);
   expect(found('be')[0]).toBe('Beta');
+  expect(found('pert')[0]).toBe('BetaPert');
   expect(found('put black scholes').length).toBeGreaterThan(0);
   expect(found('put black scholes nothing')).toEqual([]);
   expect(found(' ')).toHaveLength(sections.flatMap(({ entries }) => entries).length);

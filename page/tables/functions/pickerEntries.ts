@@ -66,7 +66,10 @@ export function mathCallToken(text: string | null | undefined): string | null {
   return token && MATH_FUNCTION_NAMES.has(token) ? token : null;
 }
 
-/** The entries that hold every typed word, and the sections that keep any. Names that begin with the text come first. */
+/**
+ * The entries that hold every typed word, and the sections that keep any. Names that begin with the text come first, then
+ * those that hold it: "pert" means BetaPert, not what an expert judges.
+ */
 export function filterPickerSections(
   sections: readonly FunctionPickerSection[],
   query: string,
@@ -74,7 +77,10 @@ export function filterPickerSections(
   const words = query.toLowerCase().split(/\s+/).filter(Boolean);
   if (!words.length) return sections;
   const start = words.join(' ');
-  const rank = ({ label }: FunctionPickerEntry) => (label.toLowerCase().startsWith(start) ? 0 : 1);
+  const rank = ({ label }: FunctionPickerEntry) => {
+    const place = label.toLowerCase().indexOf(start);
+    return place < 0 ? 2 : Math.min(place, 1);
+  };
   return sections
     .map((section) => ({
       ...section,
