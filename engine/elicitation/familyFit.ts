@@ -115,7 +115,7 @@ export function quantityOf(answers: FitAnswer[], law: FamilyLaw, values: number[
     values,
     errors: answers.map((answer) => {
       const width = law.widthOf(answer);
-      const spread = width > 0 ? width / STATED_WIDTH : ASSUMED * Math.max(1, Math.abs(law.placeOf(answer)));
+      const spread = width > 0 ? width / STATED_WIDTH : ASSUMED * law.sizeOf(answer);
       return Math.max(law.leastError, errorOf(answer) * spread);
     }),
     none: answers.map(saysNever),

@@ -22,6 +22,8 @@ export interface FamilyLaw {
   placeOf(answer: FitAnswer): number;
   /** How far apart the 10 % and the 90 % value are there; NaN where they are not stated. */
   widthOf(answer: FitAnswer): number;
+  /** What a relative spread is a share of there: on a logarithmic scale it is the same whatever the unit. */
+  sizeOf(answer: FitAnswer): number;
   /** The least standard error of an answer there, however narrow its range. */
   leastError: number;
   /** The law for a sum of effects and a spread; undefined where its parameters are out of range. */
@@ -237,6 +239,7 @@ export function familyLaw(
     hasSpread,
     placeOf: (answer) => linked(middleOf(answer), answer.config),
     widthOf: statedWidth,
+    sizeOf: (answer) => (link === 'identity' ? Math.max(1, Math.abs(middleOf(answer))) : 1),
     leastError: link === 'identity' ? 0 : ONE_TENTH,
     parameters,
     match,

@@ -808,6 +808,23 @@ describe('what an expert tells by single changes and a check', () => {
     expect(wide.fit.messages[0]).toBe('The spread changes with a.');
     expect([wide.at('b').high10, wide.at('a').high10].map((value) => Math.round(value!))).toEqual([22, 1000]);
   });
+
+  it('comes to the same in any unit, also where no range says how sure an amount is', () => {
+    const factors = [yesNo('a'), yesNo('b')];
+    const fittedIn = (unit: number) => {
+      const answers = tableCases(factors).map((config, i) => {
+        const [typical, low10, high10] = [[0.5], [0.6, 0.4, 0.9], [8, 4, 14], [6]][i];
+        return answered(
+          config,
+          { typical: typical * unit, ...(low10 && { low10: low10 * unit, high10: high10 * unit }) },
+          i,
+        );
+      });
+      const fit = fitAnswers(request({ id: 'y', type: 'ContinuousInterval' }, factors, answers));
+      return fit.answers.map(({ fitted }) => (fitted.typical! / unit).toPrecision(4));
+    };
+    expect(fittedIn(1000)).toEqual(fittedIn(1));
+  });
 });
 
 describe('a curve near the end of its scale', () => {

@@ -67,6 +67,12 @@ test('classical fits are those of the textbooks', async () => {
   expect((await classical({ ...ordinal, rows: grades })).method).toMatch(/^posterior mode - /);
 });
 
+test('without any coefficient, as a comparison may have it, the data are as likely as they are', async () => {
+  const rows = PASSED.map((y) => ({ x: [], y }));
+  const learned = await learn('glm', { ...exam, intercept: false, covariates: [], rows });
+  expect(learned.diagnostics.logEvidence).toBeCloseTo(20 * Math.log(0.5), 8);
+});
+
 test('a line is learned exactly, the same from its rows and from their summary', async () => {
   const rows = await learn('glm', { ...line, compact: false });
   const summary = await learn('glm', { ...line, compact: true, predict: { x: [10] } });

@@ -48,6 +48,14 @@ describe('series are learned with what made them', () => {
       { rate_1: [4.4, 0.6], rate_2: [0.9, 0.5], change_1: [10, 1] },
     ],
     [
+      'spreads beside a large change in level',
+      {
+        ...{ model: 'changePoint', changes: 1, changeIn: 'both' },
+        series: rows(30, (i) => ({ y: (i < 15 ? 0 : 60) + Math.SQRT2 * Math.sin(5 * i) })),
+      },
+      { sigma_1: [1, 0.2], sigma_2: [1, 0.2], mu_2: [60, 0.4], change_1: [15, 0.1] },
+    ],
+    [
       'two regimes',
       { model: 'hiddenMarkov', states: 2, series: walk(300, (_, i) => (i % 100 < 50 ? 0 : 6) + normal()) },
       { mu_1: [0, 0.4], mu_2: [6, 0.4], sigma_1: [1, 0.3] },

@@ -80,8 +80,9 @@ export function soughtPosterior(
     learned: () => ({
       model,
       rows,
-      method: dimensions ? 'weighted draws of the parameters, the rest summed out' : 'closed form',
-      ...(!dimensions && { exact: 'exact: all parameters summed out' }),
+      method: dimensions
+        ? 'weighted draws of the parameters, the rest summed out'
+        : 'independent draws from the exact posterior',
     }),
     draw(count, stream) {
       const found = rough

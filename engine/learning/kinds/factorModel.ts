@@ -14,7 +14,7 @@ import { digits } from '../normalChain';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
 import { type FactorLoadings, likelyFactors } from './factorSearch';
-import { leftOutNote } from './groups';
+import { leftOutNote, usedRows } from './groups';
 import type { KindRules } from './kindRules';
 
 const MOST_VARIABLES = 15;
@@ -117,7 +117,7 @@ export const factorModel: KindRules<MultivariateSpec> = {
   },
 
   classical(spec, stop = neverStop) {
-    const { variables, ids, rows, sds } = tableOf(spec);
+    const { variables, ids, rows, sds, leftOut } = tableOf(spec);
     const { places, quantiles, logLikelihood, start } = likelihoodOf(spec);
     const size = variables.length;
     const loadings = places.map(([i, k]) => `l_${ids[i]}_${k + 1}`);
@@ -152,7 +152,7 @@ export const factorModel: KindRules<MultivariateSpec> = {
       method: 'maximum likelihood',
       failures: found.failures,
       terms: nodes.map((id, i) => waldTerm({ id, estimate: found.estimates[i], se: found.errors[i] })),
-      fitStats: { logLik, aic: 2 * free - 2 * logLik, nUsed: rows.length },
+      fitStats: { logLik, aic: 2 * free - 2 * logLik, ...usedRows({ rows, leftOut }) },
     };
   },
 

@@ -192,3 +192,8 @@ export function leftOutNote(rows: number): string {
     ? '1 row has a blank and is left out.'
     : `${rows.toLocaleString('en')} rows have a blank and are left out.`;
 }
+
+/** Of a classical fit: how many rows it rests on, and why there are more in the data. */
+export function usedRows({ rows, leftOut }: { rows: ArrayLike<unknown>; leftOut: number }) {
+  return { nUsed: rows.length, ...(leftOut && { rowsLeftOut: leftOut, rowsLeftOutWhy: 'a blank' }) };
+}

@@ -15,7 +15,7 @@ import { classicalRegression, predicted, termsInPlace } from '../regression/clas
 import { designOf, shownTerms } from '../regression/design';
 import { soughtPosterior } from '../soughtPosterior';
 import { dataToken } from '../tokens';
-import { leftOutNote } from './groups';
+import { leftOutNote, usedRows } from './groups';
 import type { KindRules } from './kindRules';
 
 /** Slopes and intercepts lie within a few units of the outcomes' own spread. */
@@ -291,7 +291,7 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
       method: `${fits[0].method}, each outcome by itself`,
       failures: [],
       terms: [...terms, ...correlations],
-      fitStats: { nUsed: rows.length },
+      fitStats: usedRows(tableOf(spec)),
     };
   },
 

@@ -13,7 +13,7 @@ import { chainedMean, digits, normalChain } from '../normalChain';
 import { chosenDraws } from '../posteriorPlaces';
 import { tabulatedDensity, tabulatedLaw } from '../tabulated';
 import { dataToken } from '../tokens';
-import { leftOutNote, sum } from './groups';
+import { leftOutNote, sum, usedRows } from './groups';
 import type { KindRules } from './kindRules';
 
 const MOST_VARIABLES = 12;
@@ -181,7 +181,7 @@ export const multivariateNormal: KindRules<MultivariateSpec> = {
       const id = `cor_${ids[i]}_${ids[j]}`;
       terms.push(correlationTerm(id, r, n));
     }
-    return { method: 'sample moments', failures: [], terms, fitStats: { nUsed: n } };
+    return { method: 'sample moments', failures: [], terms, fitStats: usedRows(tableOf(spec)) };
   },
 
   writeFitted(spec, network) {

@@ -23,7 +23,7 @@ import {
 import { hiddenMarkov, regimeSwitching } from '../series/regimes';
 import { changePoint, changeRate } from '../series/segments';
 import { ofAverageRow, type SeriesData, seriesData } from '../series/seriesData';
-import { countTerm, seriesEstimate } from '../series/seriesEstimate';
+import { countTerm, seriesEstimate, valuesIn } from '../series/seriesEstimate';
 import type { SeriesMaker, SeriesModel, SeriesParameter } from '../series/seriesModel';
 import { stateSpace } from '../series/stateSpace';
 import { vectorAutoregressive } from '../series/vectorSeries';
@@ -57,6 +57,20 @@ const MODELS: Record<TimeSeriesKind, SeriesMaker> = {
 };
 /** Columns beside those of the nodes: how likely a draw's course meets what is known of it, and its level. */
 const [WEIGHT, LEVEL] = ['weight of the course', 'level of the course'];
+/** On which scale the effects of regressors add up, where it is not that of the values. */
+const SCALES: Partial<Record<TimeSeriesKind, string>> = {
+  counts: 'log rate',
+  changeRate: 'log rate',
+  proportions: 'logit prevalence',
+};
+
+/** What regressors add to the model as it stands without them. */
+function regressorLines({ model, log }: SeriesSpec, { covariates, covariateIds }: SeriesData): string[] {
+  if (!covariates.length || model === 'timeVaryingRegression') return [];
+  const terms = covariates.map((name, k) => `b_${covariateIds[k]}·(${name}(t) − average)`);
+  return [`To the ${SCALES[model] ?? (log ? 'log of y(t)' : 'mean of y(t)')} come ${terms.join(' + ')}.`];
+}
+
 /** Stands for a missing value in a node's data. */
 const MISSING = -1e308;
 
@@ -108,7 +122,7 @@ export const timeSeries: KindRules<SeriesSpec> = {
   },
 
   priors(spec) {
-    const { parameters } = modelOf(spec);
+    const { data, parameters } = modelOf(spec);
     // What is summed out has the prior that its sums know.
     const slots = parameters.sought
       .filter(({ shownLaw }) => !shownLaw)
@@ -116,7 +130,8 @@ export const timeSeries: KindRules<SeriesSpec> = {
         return { key, node: id, label: name, default: standard, value: law, form: 'free', exact: false };
       });
     const { assumption } = seriesKindEntry(spec.model) ?? { assumption: '' };
-    return { model: [assumption, ...slots.map(({ node, value }) => `${node} ~ ${value}`)], slots };
+    const laws = slots.map(({ node, value }) => `${node} ~ ${value}`);
+    return { model: [assumption, ...regressorLines(spec, data), ...laws], slots };
   },
 
   checks(spec) {
@@ -204,14 +219,26 @@ export const timeSeries: KindRules<SeriesSpec> = {
       method,
       failures,
       terms: parameters.map((parameter) => waldTerm({ ...parameter, id: freeId(parameter.id) })),
-      fitStats: { logLik, aic: 2 * free - 2 * logLik, nUsed: n },
+      fitStats: {
+        ...{ logLik, aic: 2 * free - 2 * logLik, nUsed: n },
+        ...(data.names.length === 1 &&
+          n < valuesIn(data) && {
+            rowsLeftOut: valuesIn(data) - n,
+            rowsLeftOutWhy: 'the first values only tell where the series starts',
+          }),
+      },
     };
   },
 
   writeFitted(spec, network) {
     const { data, model } = modelOf(spec);
+    const steps = forecastSteps(spec, data);
+    if (!steps.length)
+      throw new Refusal(
+        'A fitted series is written as its forecasts, and nothing is forecast: choose forecast steps in Settings.',
+      );
     const found = seriesEstimate(spec, data, model, neverStop);
-    writeForecasts({ spec, data, model, found, steps: forecastSteps(spec, data), network });
+    writeForecasts({ spec, data, model, found, steps, network });
     const path = found.own && model.regimePath?.(found.own);
     return {
       n: data.values[0].length,

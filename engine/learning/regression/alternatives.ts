@@ -42,7 +42,7 @@ export function regressionAlternatives(given: GlmSpec): Alternative[] {
       ? [
           regressor('interceptOnly', 'Intercept only', 'No regressor has an effect.', {
             ...intercept,
-            intercept: spec.intercept,
+            intercept: family !== 'ordinal',
           }),
         ]
       : []),

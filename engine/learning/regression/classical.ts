@@ -7,6 +7,7 @@ import { inverse, newtonMaximum } from '../../numeric/optimise';
 import { filledCells, productsIn, sparsePattern } from '../../numeric/sparse';
 import { Refusal } from '../../work/refusal';
 import { neverStop, type Stop } from '../../work/stop';
+import { usedRows } from '../kinds/groups';
 import type { Design, Term } from './design';
 import { suffixesOf } from './equations';
 import { independentTerms } from './independentTerms';
@@ -100,10 +101,6 @@ function checkFreedom(freedom: number): void {
   if (freedom < 1) throw new Refusal('Least squares needs more rows than coefficients.');
 }
 
-function usedRows({ rows, leftOut }: Design) {
-  return { nUsed: rows.length, ...(leftOut && { rowsLeftOut: leftOut, rowsLeftOutWhy: 'a blank' }) };
-}
-
 type Column = Pick<Term, 'values'>;
 
 export function predicted(terms: Column[], estimates: ArrayLike<number>, row: number): number {
@@ -150,19 +147,23 @@ function mixedFit(design: Design, stop: Stop): ClassicalFitRecord {
   const freedom = rows.length - spreadOf.filter((spread) => spread < 0).length;
   checkFreedom(freedom);
   const fitOf = mixedModel(design, spreadOf);
-  const start = new Float64Array(own.length).fill(1);
-  const { place } = newtonMaximum(
-    (places, count) =>
-      Float64Array.from({ length: count }, (_, i) => {
-        stop.check();
-        const { logDeterminant, squares } = fitOf(places.map((column) => column[i]));
-        const value = -logDeterminant - (freedom / 2) * Math.log(squares);
-        return Number.isFinite(value) ? STEEPER * value : -Infinity;
-      }),
-    start,
-    start.map(() => 0.05),
-    stop,
+  const valueAt = (spreads: ArrayLike<number>) => {
+    stop.check();
+    const { logDeterminant, squares } = fitOf(spreads);
+    const value = -logDeterminant - (freedom / 2) * Math.log(squares);
+    return Number.isFinite(value) ? STEEPER * value : -Infinity;
+  };
+  const hasIntercept = terms.some(({ kind }) => kind === 'intercept');
+  const peaks = startsOf(own.length, hasIntercept, valueAt).map((start) =>
+    newtonMaximum(
+      (places, count) =>
+        Float64Array.from({ length: count }, (_, i) => valueAt(places.map((column) => column[i]))),
+      start,
+      start.map((each) => 0.05 * each),
+      stop,
+    ),
   );
+  const { place } = peaks.reduce((best, peak) => (peak.value > best.value ? peak : best));
   // A spread and its negative fit alike, so that the search may pass 0.
   const relative = place.map(Math.abs);
   const { squares, estimates, varianceOf } = fitOf(relative);
@@ -185,6 +186,23 @@ function mixedFit(design: Design, stop: Stop): ClassicalFitRecord {
     ],
     fitStats: { dfResidual: freedom, ...usedRows(design) },
   };
+}
+
+/**
+ * Where to search for the spreads, which count in residual ones. Without an intercept, levels far apart can stand for
+ * one, so that the likelihood has several peaks.
+ */
+function startsOf(size: number, hasIntercept: boolean, valueAt: (spreads: Float64Array) => number) {
+  const even = new Float64Array(size).fill(1);
+  if (hasIntercept) return [even];
+  const wide = Array.from(even, (_, i) => {
+    const starts = [0.1, 1, 10].flatMap((others) =>
+      [10, 100, 1e3, 1e4].map((own) => even.map((_each, j) => (i === j ? own : others))),
+    );
+    const values = starts.map(valueAt);
+    return starts[values.indexOf(Math.max(...values))];
+  });
+  return [even, ...wide];
 }
 
 /** What is drawn from a population is no estimate, so it has no standard error. */

@@ -72,6 +72,23 @@ test('a small spread between groups is found beside slopes that do not differ', 
   expect(found).toMatchObject(expected.map((estimate) => ({ estimate: expect.closeTo(estimate, 3) })));
 });
 
+test('without an intercept, groups far from 0 stand for one', () => {
+  const levels = [0.1, -0.2, 0.3, 0, -0.1, 0.2];
+  const rows = Array.from({ length: 60 }, (_, i) => {
+    const x = ((i * 7) % 11) / 3;
+    return { x: [100 + x], y: x + levels[i % 6] + (((i * 13) % 17) - 8) / 16, levels: [`g${i % 6}`] };
+  });
+  const spec: GlmSpec = {
+    ...COLUMNS,
+    ...{ intercept: false, standardise: false, family: 'gaussian', covariates: ['x'], rows },
+    factors: [{ name: 'group', effect: 'random' }],
+  };
+  const { terms } = classicalRegression(spec, designOf(spec));
+  const found = ['b_x', 'tau_group', 'sigma'].map((id) => terms.find((term) => term.id === id));
+  const expected = [0.9946, 99.496, 0.3249];
+  expect(found).toMatchObject(expected.map((estimate) => ({ estimate: expect.closeTo(estimate, 3) })));
+});
+
 /** Counts of ten nests on two sides of a hill. */
 const [SUNNY, SHADY] = [
   [0, 0, 1, 0, 2, 4, 0, 1, 0, 2],

@@ -61,6 +61,10 @@ export function regressionPosterior(
     const { centre } = nested;
     return search((centre && summedRows(model, nested, { spec, design, centre }, random)) ?? model, nested);
   };
+  // These two have a spread or cut points to learn.
+  const isEmpty = !design.terms.length && !design.spreads.length;
+  if (isEmpty && design.family !== 'gaussian' && design.family !== 'ordinal')
+    return nothingLearned(likelihoodModel(spec, design, stop), design);
   const found =
     aroundMode() ??
     search(
@@ -84,6 +88,18 @@ export function regressionPosterior(
       addWorkingParameters(columns);
       return { columns, logEvidence: logEvidence + constant, effective };
     },
+  };
+}
+
+/** Without any coefficient, as when a comparison leaves out the only one, the data are as likely as they are. */
+function nothingLearned(model: RegressionModel, design: Design): KindPosterior {
+  const logEvidence = model.likelihood([], 1)[0] + countTerm(design);
+  return {
+    rows: design.rows.length,
+    learned: (drawn) => learnedRegression(design, drawn),
+    forms: new Map(),
+    logEvidence,
+    draw: () => ({ columns: new Map(), logEvidence }),
   };
 }
 

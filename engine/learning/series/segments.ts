@@ -11,6 +11,10 @@ import { placed, type SeriesMaker, type SeriesParameter, short } from './seriesM
 const SPREADS = 48;
 /** The variance of a mean before the data, in units of that of the values. */
 const WIDE = 25;
+/** How much the series' mean weighs beside values whose spread is not known: their means may lie many spreads apart. */
+const FREE = 1 / 2500;
+/** The typical spread before the data, as a part of the step from one value to the next: too low a one hardly matters. */
+const LOW = 0.5;
 const MOST_KEPT = 1e5;
 const LOG_2PI = Math.log(2 * Math.PI);
 
@@ -92,13 +96,21 @@ function sharedSpread(data: SeriesData, added: Float64Array, sigma: number): Str
   };
 }
 
+/** From one value to the next, on average: a few changes hardly show in it. */
+function stepSize({ values: [series], deviation }: SeriesData): number {
+  const known = series.filter((value) => !Number.isNaN(value));
+  const way = known.reduce((sum, value, i) => sum + (i ? Math.abs(value - known[i - 1]) : 0), 0);
+  return way / (known.length - 1) || deviation;
+}
+
 /** Each stretch has a spread of its own, whose variance is inverse gamma, and perhaps a mean. */
 function ownSpreads(data: SeriesData, added: Float64Array, hasMean: boolean): Stretches {
-  const { mean, deviation } = data;
+  const { mean } = data;
   const { numbers, sums, squares } = remainders(data, added);
-  const [shape, rate] = [1, deviation ** 2];
+  // The law of one value: what changes between stretches must not count as spread within them.
+  const [shape, rate] = [0.5, 0.5 * (LOW * stepSize(data)) ** 2];
   // A fixed mean counts as known.
-  const weight = hasMean ? 1 / WIDE : Infinity;
+  const weight = hasMean ? FREE : Infinity;
   const rateOf = (from: number, to: number) => {
     const sum = sums[to] - sums[from];
     const shift = hasMean ? sum ** 2 / (weight + numbers[to] - numbers[from]) : 0;

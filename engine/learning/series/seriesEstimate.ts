@@ -94,7 +94,7 @@ function plainEstimate(spec: SeriesSpec, data: SeriesData, model: SeriesModel, s
   };
 }
 
-function valuesIn({ values }: SeriesData): number {
+export function valuesIn({ values }: SeriesData): number {
   return values.reduce((sum, column) => sum + column.filter((value) => !Number.isNaN(value)).length, 0);
 }
 
