@@ -139,6 +139,13 @@ function statesNote(
   }
 }
 
+function spelledAsPreset(names: string[]): string[] {
+  const spelled = Object.values(STATE_PRESETS.Boolean).map((labels) =>
+    names.flatMap((name) => labels.find((label) => label.toLowerCase() === name.toLowerCase()) ?? []),
+  );
+  return spelled.find(({ length }) => length === names.length) ?? names;
+}
+
 /** Answers a note when the states stand in another order than they were given. */
 function writeStates(
   nodeId: string,
@@ -146,10 +153,12 @@ function writeStates(
   networkId: string,
   given: GivenStates,
 ): string | undefined {
-  const names = states.filter((each) => each);
+  const isBoolean = nodeNow(networkId, nodeId)?.configuration.type === 'Boolean';
+  const typed = states.filter((each) => each);
+  const names = isBoolean ? spelledAsPreset(typed) : typed;
+  given.set(nodeId, names);
   ensure(names.length > 1, 'Give at least two states.');
   ensure(new Set(names.map((each) => each.toLowerCase())).size === names.length, 'State names must differ.');
-  const isBoolean = nodeNow(networkId, nodeId)?.configuration.type === 'Boolean';
   ensure(!isBoolean || names.length === 2, 'A Boolean node has exactly two states.');
   const ordered = isBoolean ? booleanStatesOrder(names) : names;
   const isPreset = Object.values(STATE_PRESETS.Boolean).some((labels) => labels.join() === ordered.join());
@@ -162,7 +171,6 @@ function writeStates(
     written.join('\n') === ordered.join('\n'),
     'The states were not set (this network is generated, or locked).',
   );
-  given.set(nodeId, names);
   if (isBoolean && !isPreset) return `Of its two states "${ordered[1]}" counts as true.`;
   return ordered === names
     ? undefined

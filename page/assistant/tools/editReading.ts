@@ -50,11 +50,16 @@ export function statesOf(node: Node | undefined): string[] {
  */
 export type GivenStates = Map<string, string[]>;
 
-/** The states of a node, or of a parent, in the order that the call means. */
+/**
+ * The states of a node, or of a parent, in the order that the call means. It has given numbers for others when it could
+ * not set its states.
+ */
 export function statesAsGiven(id: string, states: string[], given: GivenStates): string[] {
-  const told = given.get(id) ?? [];
+  const told = given.get(id);
+  if (!told) return states;
   const isSame = told.length === states.length && told.every((state) => states.includes(state));
-  return isSame ? told : states;
+  ensure(isSame, `This call gives "${id}" other states than it has: ${states.join(', ')}.`);
+  return told;
 }
 
 /** The node that a field names. */

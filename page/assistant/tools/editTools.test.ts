@@ -112,9 +112,6 @@ describe('edit_model', () => {
       [{ op: 'delete_node', node: 'cost' }, expect.stringContaining('a, b')],
       [{ op: 'delete_node', node: ' ' }, 'Say which node.'],
       [{ op: 'set_type', node: 'Rain' }, 'There is no node type "".'],
-      [{ op: 'set_states', node: 'Rain', states: ['Low', 'low'] }, 'State names must differ.'],
-      [{ op: 'set_states', node: 'Rain', states: ['a', 'b', 'c'] }, 'A Boolean node has exactly two states.'],
-      [{ op: 'set_states', node: 'Rain', states: ['off', 'true'] }, expect.stringContaining('is reserved')],
       [{ op: 'add_link', parent: 'wet', child: 'rain' }, 'Linking "Wet" to "Rain" would make a loop.'],
       [{ op: 'remove_link', parent: 'wet', child: 'rain' }, '"Wet" is not a parent of "Rain".'],
       [{ op: 'set_table', node: 'Size', probabilities: [[1]] }, expect.stringContaining('is numeric')],
@@ -139,6 +136,9 @@ describe('edit_model', () => {
         { op: 'set_partitioned', node: 'Wet', partition_by: ['Rain'], expressions: ['"No"'] },
         { error: expect.stringContaining('exactly 2'), combinations: ['Rain = No', 'Rain = Yes'] },
       ],
+      [{ op: 'set_states', node: 'Rain', states: ['Low', 'low'] }, 'State names must differ.'],
+      [{ op: 'set_states', node: 'Rain', states: ['a', 'b', 'c'] }, 'A Boolean node has exactly two states.'],
+      [{ op: 'set_states', node: 'Rain', states: ['off', 'true'] }, expect.stringContaining('is reserved')],
       [{ op: 'constructor' }, 'There is no operation "constructor".'],
     ];
     const result = edit([
@@ -215,6 +215,20 @@ describe('edit_model', () => {
     // The next call knows the order that the answer told.
     edit([{ op: 'set_table', node: 'Storm', probabilities: [[0.7, 0.3]] }]);
     expect(nodeNow('Storm').configuration.table!.probabilities).toEqual([[0.7], [0.3]]);
+  });
+
+  it('takes no numbers for states that a node did not get', () => {
+    const { operations } = edit([
+      { op: 'add_node', name: 'Storm', type: 'Boolean', states: ['yes', 'no'] },
+      { op: 'set_table', node: 'Storm', probabilities: [[0.2, 0.8]] },
+      { op: 'add_node', name: 'Flood', type: 'Boolean', states: ['true', 'dry'] },
+      { op: 'set_table', node: 'Flood', probabilities: [[0.2, 0.8]] },
+    ]);
+    expect(nodeNow('Storm').configuration).toMatchObject({
+      states: ['No', 'Yes'],
+      table: { probabilities: [[0.8], [0.2]] },
+    });
+    expect(operations[3]).toMatchObject({ ok: false, error: expect.stringContaining('False, True') });
   });
 
   it('takes a state for the same as long as it has its label, whatever its place is', () => {
