@@ -253,6 +253,8 @@ export interface ElicitationArchiveEntry {
   node: string;
   name: string;
   elicitation: ElicitationRecord;
+  /** The states that the answers are about, the node's and its parents'; older files do not say. */
+  asked?: { states: string[]; parents: Record<string, string[]> };
   removedOn: string;
   why: 'deleted' | 'removed';
 }

@@ -99,7 +99,7 @@ function catalogueInfo(kind: string, preset: string | undefined): LearningKindIn
 /** The label of a kind with its textbook method in brackets. */
 export function learningKindTitle(kind: string, preset?: string): string {
   const { label, textbook } = learningKindInfo(kind, preset);
-  return textbook ? `${label} (${textbook})` : label;
+  return textbook && textbook.toLowerCase() !== label.toLowerCase() ? `${label} (${textbook})` : label;
 }
 
 /** By kind: the member of the spec that holds the preset, and the preset when it is missing. */

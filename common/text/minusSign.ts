@@ -2,3 +2,8 @@
 export function withMinusSign(text: string): string {
   return text.replace(/^-/, '−');
 }
+
+/** The same for every negative number of a formula that is only read. */
+export function withMinusSigns(formula: string): string {
+  return formula.replace(/(^|[(,=~]\s*)-(?=[\d.])/g, '$1−');
+}

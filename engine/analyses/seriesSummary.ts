@@ -1,10 +1,11 @@
 import { formatSignificant } from '../../common/document/stateIntervals';
 import type { SummaryLine } from '../../common/routes/learningRouteTypes';
 import type { TimeSeriesReport } from '../../common/routes/seriesReportTypes';
+import { withMinusSign } from '../../common/text/minusSign';
 
 type SeriesCourse = Omit<TimeSeriesReport, 'summary' | 'classical'>;
 
-const figure = (value: number) => formatSignificant(value, 4);
+const figure = (value: number) => withMinusSign(formatSignificant(value, 4));
 
 /** What comes next, when the series changed, and how far its forecasts can be trusted. */
 export function seriesSummary(report: SeriesCourse): SummaryLine[] {
@@ -26,10 +27,13 @@ function nextLine({ forecast, series = [] }: SeriesCourse): SummaryLine[] {
 
 function changeLines({ changeTimes = [], times }: SeriesCourse): SummaryLine[] {
   const at = (place: number) => times[Math.round(place)] ?? String(Math.round(place) + 1);
-  return changeTimes.map(([from, , middle, , to], i) => ({
-    level: 'finding',
-    text: `${changeTimes.length > 1 ? `Change ${i + 1}` : 'The change'} came most likely at **${at(middle)}**, with 90% between ${at(from)} and ${at(to)}.`,
-  }));
+  return changeTimes.map(([from, , middle, , to], i) => {
+    const range = at(from) === at(to) ? 'at least 90% there' : `90% between ${at(from)} and ${at(to)}`;
+    return {
+      level: 'finding',
+      text: `${changeTimes.length > 1 ? `Change ${i + 1}` : 'The change'} came most likely at **${at(middle)}**, with ${range}.`,
+    };
+  });
 }
 
 function coverageLine({ oneStepCoverage: coverage }: SeriesCourse): SummaryLine[] {

@@ -1,4 +1,5 @@
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
+import { withMinusSign } from '../../../common/text/minusSign';
 import { holm } from '../hypothesis/classicalTests';
 
 /** In short: whether the data could come from the network, or which figure says most that they could not. */
@@ -13,7 +14,7 @@ export function verdictOf({
   const missed = dependence.find(({ leftOut, unexplained }) => !leftOut && unexplained.outside);
   if (corrected[worst] < 0.05) {
     const { statistic, observed, lo, hi } = checks[worst];
-    const number = (value: number) => Number(value.toPrecision(3));
+    const number = (value: number) => withMinusSign(String(Number(value.toPrecision(3))));
     return {
       fits: false,
       text: `No: the ${statistic} of the data is ${number(observed)}, while the network would give ${number(lo)} to ${number(hi)}.`,

@@ -5,6 +5,7 @@ import type {
   ParameterFigures,
 } from '../../../common/routes/hypothesisRouteTypes';
 import type { SummaryLine } from '../../../common/routes/learningRouteTypes';
+import { withMinusSign } from '../../../common/text/minusSign';
 
 interface Compared {
   parameters: readonly ParameterFigures[];
@@ -63,7 +64,8 @@ function oneAlone({ parameters: [only], credibleLevel }: Compared): string[] {
 function figures({ mean, lo, hi }: Pick<ParameterFigures, 'mean' | 'lo' | 'hi'>, level: number): string {
   const size = Math.max(Math.abs(lo), Math.abs(hi));
   const needed = hi > lo ? Math.ceil(Math.log10(size / (hi - lo))) + 2 : 3;
-  const text = (value: number) => String(Number(value.toPrecision(Math.min(8, Math.max(3, needed)))));
+  const text = (value: number) =>
+    withMinusSign(String(Number(value.toPrecision(Math.min(8, Math.max(3, needed))))));
   return `${text(mean)} (${Number((100 * level).toFixed(1))}%: ${text(lo)} to ${text(hi)})`;
 }
 

@@ -1,6 +1,7 @@
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { piledShares } from '../../../common/results/piledShares';
 import type { PriorBound } from '../../../common/routes/hypothesisRouteTypes';
+import { withMinusSign } from '../../../common/text/minusSign';
 import type { Parameter } from './parameter';
 
 /** Of kinds whose parameters may lie below 0: those that may not. */
@@ -39,7 +40,7 @@ export function priorBound(
     .sort((a, b) => b.share! - a.share!);
   if (!found) return undefined;
   const { bound, share } = found;
-  const text = (value: number, digits: number) => Number(value.toPrecision(digits));
+  const text = (value: number, digits: number) => withMinusSign(String(Number(value.toPrecision(digits))));
   return {
     bound,
     text: `${text(100 * share!, 2)}% of the probability is within ${text(width, 3)} of ${text(bound, 3)}, where the prior ends.`,

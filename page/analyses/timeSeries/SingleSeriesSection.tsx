@@ -102,8 +102,10 @@ function ChangeTimes({ markers, times }: { markers: readonly FanMarker[]; times:
       {markers.map(({ label, lo, mid, hi }, i) => (
         <span key={label}>
           {i > 0 && ' · '}
-          {i ? label : capitalised(label)}: most likely at <b>{timeAt(mid, times)}</b>, 90% between{' '}
-          {timeAt(lo, times)} and {timeAt(hi, times)}
+          {i ? label : capitalised(label)}: most likely at <b>{timeAt(mid, times)}</b>,{' '}
+          {timeAt(lo, times) === timeAt(hi, times)
+            ? 'at least 90% there'
+            : `90% between ${timeAt(lo, times)} and ${timeAt(hi, times)}`}
         </span>
       ))}{' '}
       (the shaded {markers.length > 1 ? 'spans' : 'span'}).

@@ -3,8 +3,7 @@ import type { DataTable } from '../../../common/document/documentTypes';
 import type { DelimitedTable } from '../../../common/files/delimitedText';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import { type FollowedData, networksBuilt, toldOf } from '../../engine/constructs/networksBuilt';
-import { networkNameOf, storeWithReaders } from '../../engine/constructs/rebuildFromTables';
-import { constructsReadingTable } from '../../model/dataTables/constructTables';
+import { storeWithReaders } from '../../engine/constructs/rebuildFromTables';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { setLinkedFileReader, unreadLinkedTables } from '../../model/dataTables/linkedFiles';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
@@ -108,11 +107,6 @@ async function readLinkedFile(
       setState(tableId, { status: 'error', message: (error as Error).message || UNREADABLE, path });
     return undefined;
   }
-}
-
-/** The learning networks that a table's data are built into. */
-export function networksReading(tableId: string): string[] {
-  return constructsReadingTable(store().model, tableId).map(({ network }) => networkNameOf(network));
 }
 
 /** What the networks that read a changed file were built from before. */

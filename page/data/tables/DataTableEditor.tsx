@@ -9,7 +9,7 @@ import type { DraftPlace } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { DataQuickLook } from '../charts/DataQuickLook';
-import { networksReading } from '../links/linkedTables';
+import { changedReaders } from './changedReaders';
 import { DataTableGrid } from './DataTableGrid';
 import { DataTableToolbar } from './DataTableToolbar';
 import { copiedCells, copiedText, fillsEmptyTable, unclearNote, withCells, withText } from './dataTableDraft';
@@ -34,6 +34,8 @@ const useStyles = makeStyles({
     background: 'var(--colorNeutralBackground1)',
     '& > * + *': { marginTop: '4px' },
     ':empty': { display: 'none' },
+    // Notices come at the right, and would lie over the buttons.
+    '& [data-banner-actions]': { order: -1, marginLeft: 0 },
   },
 });
 
@@ -120,7 +122,8 @@ export function DataTableEditor(props: DataTableEditorProps) {
         {unclear && <Banner intent="warning">{unclear}</Banner>}
         {isChanged ? (
           <UnsavedBar
-            tableId={table.id}
+            {...{ table }}
+            edited={draft.table}
             isOwned={!!onSave}
             onSave={save}
             onDiscard={() => {
@@ -152,7 +155,8 @@ function DraftQuickLook({ draft: { table, facts, typing } }: { draft: TableDraft
 }
 
 interface UnsavedBarProps {
-  tableId: string;
+  table: DataTable;
+  edited: DataTable;
   /** Another view keeps the table. */
   isOwned: boolean;
   onSave(): Promise<void>;
@@ -160,11 +164,12 @@ interface UnsavedBarProps {
   onFailure(message: string): void;
 }
 
-function UnsavedBar({ tableId, isOwned, onSave, onDiscard, onFailure }: UnsavedBarProps) {
+function UnsavedBar({ table, edited, isOwned, onSave, onDiscard, onFailure }: UnsavedBarProps) {
   const calculating = useModelLocked();
   const [saving, setSaving] = useState(false);
-  const readers = isOwned ? [] : networksReading(tableId);
-  const isReadByNetworks = !readers.length && !!tableReaders(useModelStore.getState().model, tableId).length;
+  const { model } = useModelStore.getState();
+  const readers = isOwned ? [] : changedReaders(model, table, edited);
+  const isReadOtherwise = !readers.length && !!tableReaders(model, table.id).length;
   const save = async () => {
     setSaving(true);
     await onSave()
@@ -186,7 +191,7 @@ function UnsavedBar({ tableId, isOwned, onSave, onDiscard, onFailure }: UnsavedB
         </>
       }
     >
-      {isOwned || isReadByNetworks ? (
+      {isOwned || isReadOtherwise ? (
         'Unsaved changes.'
       ) : readers.length > 1 ? (
         <>

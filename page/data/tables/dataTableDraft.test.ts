@@ -82,6 +82,12 @@ test('a column is followed to the name that it is given, and no other takes the 
   expect(now(withText(table, 'site\tgain\nA\t1\nB\t2')!)).toBe('site,loss');
 });
 
+test('a column whose name is typed past that of another one leaves what is said of that', () => {
+  const ranked = withColumnType(withColumnType(table, 'loss', 'continuous'), 'site', 'ranked');
+  const typed = ['sit', 'site', 'site2'].reduce((now, name) => withColumnName(now, 1, name), ranked);
+  expect(typed).toMatchObject({ columns: ['site', 'site2'], types: { site: 'ranked' } });
+});
+
 test('a column that gets its name while the table changes is followed too', () => {
   const stored = withColumnName(table, 1, 'cost');
   const { columnsBefore: _, ...now } = stored;

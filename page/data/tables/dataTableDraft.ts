@@ -67,7 +67,9 @@ export function withColumnName(table: DataTable, column: number, name: string): 
 /** Moves what is said of a column to another name, or drops it. A second column of the same name keeps its own. */
 function withFacts(table: DataTable, from: string, to: string | undefined): DataTable {
   if (from === to || table.columns.includes(from)) return table;
-  return withFactsNamed(table, (name) => (name === from ? to : name));
+  // On the way to its name the column may be called like another one, which keeps what is said of it.
+  const isTaken = table.columns.indexOf(to!) !== table.columns.lastIndexOf(to!);
+  return withFactsNamed(table, (name) => (name !== from ? name : isTaken ? undefined : to));
 }
 
 export function withColumnType(table: DataTable, name: string, type: DataColumnType): DataTable {

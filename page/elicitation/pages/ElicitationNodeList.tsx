@@ -257,6 +257,7 @@ function KeptAnswers({ model, network, entry, onSelect }: KeptAnswersProps) {
   const styles = useStyles();
   const { node, name, elicitation, why, removedOn } = entry;
   const isRestorable = restorableArchiveEntries(model).includes(entry);
+  const now = nodeOf(network, node);
   return (
     <div className={styles.line}>
       {name} — {counted(elicitation.answers.length, 'answer')},{' '}
@@ -273,9 +274,11 @@ function KeptAnswers({ model, network, entry, onSelect }: KeptAnswersProps) {
         </Button>
       ) : (
         <span className={styles.faint}>
-          {nodeOf(network, node)
-            ? 'kept: the node has other answers now'
-            : `kept until a node ${node} exists again`}
+          {!now
+            ? `kept until a node ${node} exists again`
+            : now.configuration.table?.elicitation?.answers.length
+              ? 'kept: the node has other answers now'
+              : 'kept: the node or a parent has other states now'}
         </span>
       )}
     </div>

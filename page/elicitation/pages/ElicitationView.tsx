@@ -2,6 +2,7 @@ import { Button, makeStyles, Spinner } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { dateText } from '../../../common/text/dateTexts';
+import { FoldedHead } from '../../kit/blocks/FoldedPart';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
@@ -112,14 +113,7 @@ function ElicitationPage({ network, node, kind }: ElicitationPageProps) {
           onChange={setMode}
         />
         {record.parents.length > 0 && <CompareWithBaselineSwitch on={compare} onChange={setCompare} />}
-        <Button
-          size="small"
-          appearance="subtle"
-          aria-expanded={guideOpen}
-          onClick={() => setGuideOpen(!guideOpen)}
-        >
-          What does this mean?
-        </Button>
+        <FoldedHead title="What does this mean?" open={guideOpen} onToggle={() => setGuideOpen(!guideOpen)} />
         <span className={styles.end}>
           {pending && <Spinner size="extra-tiny" label="Fitting" />}
           {!reviewing && (

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
-import { restorableArchiveEntries } from '../../model/elicitation/elicitationArchive';
+import {
+  removeElicitationFromModel,
+  restorableArchiveEntries,
+  restoredRecord,
+} from '../../model/elicitation/elicitationArchive';
 import { withNodeListed } from '../../model/elicitation/elicitationPlan';
 import { answered, elicitedFamily, labelled, nodeOfType, yesNo } from '../testing/elicitedFamily';
 import { elicitationList, elicitationProgress, nextNodeToElicit } from './elicitationList';
@@ -154,4 +158,26 @@ test('kept answers can go back to a node that has none now', () => {
     { elicitationArchive: ['a', 'b', 'gone'].map(entry) },
   );
   expect(restorableArchiveEntries(model).map(({ node }) => node)).toEqual(['a']);
+});
+
+test('kept answers go back to the states that they are about, or stay kept', () => {
+  const delay = (...states: string[]) => labelled('delay', ...states);
+  const { network, node, record } = elicitedFamily(delay('None', 'Short', 'Long'), [yesNo('night')]);
+  const elicitation = answered(record, {}, 0.7, 0.2, 0.1);
+  const asked: Network = {
+    ...network,
+    nodes: [{ ...node, configuration: { ...node.configuration, table: { elicitation } } }, yesNo('night')],
+  };
+  const archived = removeElicitationFromModel(modelOf(asked), 'net', 'delay').elicitationArchive!;
+  const sharesIn = (...nodes: Node[]) => {
+    const model = modelOf({ ...network, nodes }, { elicitationArchive: archived });
+    const [entry] = restorableArchiveEntries(model);
+    return entry && restoredRecord(model, entry)!.answers[0].probabilities;
+  };
+  const night = yesNo('night');
+  expect(sharesIn(delay('Long', 'None', 'Short'), night)).toEqual([0.1, 0.7, 0.2]);
+  expect(sharesIn(delay('Cheap', 'Fair', 'Dear'), night)).toBeUndefined();
+  expect(sharesIn(delay('None', 'Short'), night)).toBeUndefined();
+  const turned = { ...night, configuration: { ...night.configuration, states: ['Yes', 'No'] } };
+  expect(sharesIn(delay('None', 'Short', 'Long'), turned)).toBeUndefined();
 });

@@ -92,12 +92,12 @@ function joinedParts(parts: readonly string[]) {
   return parts.filter(Boolean).join(' · ');
 }
 
-function regressionForm({ covariates = [], factors, family, link }: LearningSpec) {
+function regressionForm({ covariates = [], factors, family, link, intercept }: LearningSpec) {
   const grouping = Array.isArray(factors) ? factors : [];
   const terms = [...covariates, ...grouping.map(({ name, effect }) => `${name} (${effect ?? 'random'})`)];
   const hasTwoValues = family === 'bernoulli' || family === 'binomial';
   return joinedParts([
-    terms.join(' + ') || 'Intercept only',
+    terms.join(' + ') || (intercept === false && family !== 'ordinal' ? 'No terms' : 'Intercept only'),
     hasTwoValues ? regressionLink({ family, link }) : '',
   ]);
 }

@@ -8,6 +8,7 @@ import type {
 import { withDefaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
 import { withLabelIds } from '../../../common/learning/labelIds';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
+import { digestText } from '../../model/basis/digests';
 import { specDigestOf } from '../../model/basis/networkDigest';
 import {
   constructsReadingTable,
@@ -15,8 +16,9 @@ import {
   injectDataTable,
 } from '../../model/dataTables/constructTables';
 import { listMappingProblems, unreadableCellProblem } from '../../model/dataTables/dataChecks';
+import { hasDataRoles } from '../../model/dataTables/dataRoles';
 import { withTable } from '../../model/dataTables/withTable';
-import { isUnread, withSpecFrom } from '../../model/document/constructSpecs';
+import { isSpecFromTable, isUnread, withSpecFrom } from '../../model/document/constructSpecs';
 import { pageTurn, pausesEvery } from '../../model/document/pageTurns';
 import type { ChangedReader } from '../../model/modelEdits/dataTableEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
@@ -168,8 +170,18 @@ function readersOf(table: DataTable): Reader[] {
 function changedReader({ construct, table }: Reader, next: LearningSpec): ChangedReader {
   const { next: _, ...built } = withSpecFrom(construct, table);
   const { id, kind, spec } = built;
+  if (learnsTheSame(construct, next)) return { id, spec: next };
   // What was set on a forecast's steps before is told from what is set while the engine builds.
   return { id, next, spec: kind === 'timeSeries' ? specWithPredictionInputs(store().model, built) : spec };
+}
+
+/** What a network does not learn from changes neither its nodes nor its figures. */
+function learnsTheSame(construct: LearningConstruct, next: LearningSpec): boolean {
+  const { kind, spec } = construct;
+  // The data that it was built from are not known any more, or never were.
+  if (isSpecFromTable(construct) || !hasDataRoles(kind)) return false;
+  const [before, now] = [spec, next].map((each) => digestText(specDigestOf({ kind, spec: each })));
+  return before === now;
 }
 
 /**

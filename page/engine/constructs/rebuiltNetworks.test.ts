@@ -196,7 +196,10 @@ test.each(
   const [[label]] = learned.rows;
   workOnAll(isCorrected ? 0 : 1);
   const [before, { networks }] = [workNow(), store().model];
-  expect(await saveDataTableAndRebuild({ ...table, rows: EDITS[edit](table.rows) })).toEqual(['Learned']);
+  // A column that it does not learn from changes nothing.
+  const isRead = !isCorrected || Object.values(learned.map).includes(table.columns[0]);
+  const changed = await saveDataTableAndRebuild({ ...table, rows: EDITS[edit](table.rows) });
+  expect(changed).toEqual(isRead ? ['Learned'] : []);
   const after = workNow();
   for (const [name, now] of after) {
     const old = before.get(isCorrected ? name.replace(CORRECTED, label) : name);

@@ -70,7 +70,7 @@ interface BuilderShellProps {
   steps: Record<BuilderStepKey, BuilderStep>;
   /** Below the steps. */
   notes?: ReactNode;
-  /** What is still to be done before the analysis can run. */
+  /** What is still to be done before the analysis can run; told until an error says more. */
   missing?: string | null;
   /** Why the analysis did not run. It stands by the button that was pressed, wherever the steps are scrolled. */
   error?: string;
@@ -120,7 +120,7 @@ export function BuilderShell({
           </div>
         )}
         <div className={styles.footer}>
-          {missing && (
+          {missing && !error && (
             <span className={styles.missing}>
               <WarningText>{missing}</WarningText>
             </span>

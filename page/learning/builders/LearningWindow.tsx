@@ -22,7 +22,9 @@ export function LearningWindow({ title, textbook, onClose, children }: LearningW
       title={
         <>
           {title}
-          {textbook && <span className={styles.textbook}>{textbook}</span>}
+          {textbook && textbook.toLowerCase() !== title.toLowerCase() && (
+            <span className={styles.textbook}>{textbook}</span>
+          )}
         </>
       }
       titleSize={20}

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { LearningSpec } from '../../../common/document/learningTypes';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import type { PriorDescription, PriorSlot } from '../../../common/routes/learningRouteTypes';
+import { withMinusSigns } from '../../../common/text/minusSign';
 import { describeConstruct } from '../../engine/routes/constructRoutes';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -61,7 +62,7 @@ export function PriorDefaultsPanel({ construct, spec, only, ...props }: PriorDef
   return (
     <div className={styles.panel}>
       <MutedText>The model</MutedText>
-      <pre className={styles.model}>{priors.model.join('\n')}</pre>
+      <pre className={styles.model}>{priors.model.map(withMinusSigns).join('\n')}</pre>
       <div className={styles.slots}>
         {priors.slots
           .filter(({ form }) => !only || form === only)

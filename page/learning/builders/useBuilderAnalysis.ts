@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { type AnalysisOrder, analyseNetwork } from './analyseFlow';
 
@@ -7,11 +7,14 @@ type BuilderOrder = Omit<AnalysisOrder, 'constructId' | 'onMade'>;
 
 /**
  * Runs the analysis of a form, one at a time. `makeOrder` throws a sentence for the user when something is still
- * missing. A form whose analysis failed after the network was made goes on with that network.
+ * missing. A form whose analysis failed after the network was made goes on with that network. `filledIn` is all that the
+ * form holds: once it changes, what was wrong may be right.
  */
-export function useBuilderAnalysis(editId: string | null, onDone: () => void) {
+export function useBuilderAnalysis(editId: string | null, onDone: () => void, filledIn: readonly unknown[]) {
   const [busy, setBusy] = useState(false);
   const [error, setError] = useState('');
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the form says what it holds
+  useEffect(() => setError(''), filledIn);
   const constructId = useRef(editId);
   const analyse = async (makeOrder: () => BuilderOrder | Promise<BuilderOrder>) => {
     if (busy || refusedWhileCalculating()) return;

@@ -18,12 +18,14 @@ interface DataSetChecksProps {
   construct: LearningConstruct;
   value: DataSetChoice;
   onChange(value: DataSetChoice): void;
+  /** A form says beside its own button which columns it still needs. */
+  isForm: boolean;
   /** A new, unnamed table's id and name. */
   newTable(): Pick<DataTable, 'id' | 'name'>;
 }
 
 /** What the network could not read of the data, and what helps. */
-export function DataSetChecks({ construct, value: shown, onChange, newTable }: DataSetChecksProps) {
+export function DataSetChecks({ construct, value: shown, onChange, isForm, newTable }: DataSetChecksProps) {
   const [derived, setDerived] = useState('');
   // Long tables take a moment to check: what is typed stands there at once.
   const value = useDeferredValue(shown);
@@ -31,7 +33,7 @@ export function DataSetChecks({ construct, value: shown, onChange, newTable }: D
   const shape = checkNormalDataShape(construct, table, { ...value.before, ...map });
   const status = unknownStatusProblem(construct, table, map, rows);
   const missing = [
-    ...(shape ? [] : listMissingRoleColumns(construct, table, map)),
+    ...(shape || isForm ? [] : listMissingRoleColumns(construct, table, map)),
     ...(status ? [status] : []),
   ];
   const incomplete = countIncompleteRows(construct, table, map, rows);

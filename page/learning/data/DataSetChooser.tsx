@@ -16,6 +16,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { constructsReadingTable } from '../../model/dataTables/constructTables';
 import { columnTypesFromRoles, dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { tablesToAnalyse } from '../../model/dataTables/dataToAnalyse';
 import { useModelStore } from '../../model/store/modelStore';
 import { openLibrary } from '../../model/views/libraryBrowserStore';
 import { useDraft } from '../../widgets/useDraft';
@@ -73,7 +74,8 @@ export function DataSetChooser(props: DataSetChooserProps) {
   const isOpen = folded === undefined || !!opened;
   const model = useModelStore((state) => state.model);
   const { table, map, rows } = value;
-  const { dataTables = [] } = model;
+  const drafts = useModelStore((state) => state.drafts);
+  const dataTables = tablesToAnalyse({ model, drafts });
   const isStored = dataTables.some(({ id }) => id === table.id);
   const edited = draft?.id === table.id ? draft : table;
   // A form makes a data set of its own of what was pasted or imported over another one.
@@ -94,8 +96,10 @@ export function DataSetChooser(props: DataSetChooserProps) {
     onChange({ table: { ...blank, ...(Object.keys(types).length && { types }) }, map: own });
   };
   const choose = (id: string) => {
+    if (id === table.id) return;
+    useModelStore.getState().saveUnreadEdits(id);
     const chosen = useModelStore.getState().model.dataTables?.find((each) => each.id === id);
-    if (!chosen || id === table.id) return;
+    if (!chosen) return;
     onChange({ table: chosen, map: construct ? mapColumnsToRoles(construct, chosen, map) : {} });
   };
   const link = () =>
@@ -163,6 +167,11 @@ export function DataSetChooser(props: DataSetChooserProps) {
           </Button>
         )}
       </div>
+      {onDraft && kept && (
+        <Banner intent="info">
+          This data set has edits that are not saved yet, and they are not read here. Save them first.
+        </Banner>
+      )}
       {isStored && showReaders && !isOther && (
         <OtherReaders tableId={table.id} constructId={construct?.id ?? props.constructId} />
       )}
@@ -177,7 +186,11 @@ export function DataSetChooser(props: DataSetChooserProps) {
         />
       )}
       {construct && (
-        <DataSetChecks {...{ construct, onChange, newTable }} value={{ ...value, table: edited }} />
+        <DataSetChecks
+          {...{ construct, onChange, newTable }}
+          value={{ ...value, table: edited }}
+          isForm={!!onDraft}
+        />
       )}
       {isStored && <DataLinkBar table={table} />}
       {/* Once open it stays, with the edits that are not saved yet. */}

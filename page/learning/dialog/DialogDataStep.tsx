@@ -49,6 +49,8 @@ export function DialogDataStep({ state }: { state: DialogState }) {
   const model = useModelStore((store) => store.model);
   const { form, editId, data } = state;
   const isStored = !!model.dataTables?.some(({ id }) => id === data?.table.id);
+  // Until a column is chosen there is nothing to sum up.
+  const isUnread = state.userData && hasRawValues(form) && !form.groups.length;
   const readBack = useLearnDialog((dialog) => dialog.readBack);
   const edited = state.draft ?? (state.userData && !isStored ? data?.table : undefined);
   useTypedData(edited === readBack ? undefined : edited);
@@ -79,9 +81,9 @@ export function DialogDataStep({ state }: { state: DialogState }) {
           folded={isStored ? null : undefined}
         />
       )}
-      {hasRawValues(form) && <GroupSummary groups={form.groups} />}
+      {!isUnread && hasRawValues(form) && <GroupSummary groups={form.groups} />}
       {form.kind === 'multinomial' && form.rows.length > 0 && <PriorCounts form={form} />}
-      <MutedText>{dataNote(form, fitFamilyEntry(form.family).label)}</MutedText>
+      {!isUnread && <MutedText>{dataNote(form, fitFamilyEntry(form.family).label)}</MutedText>}
       {form.kind === 'lifetime' && (
         <div>
           <Button size="small" onClick={() => changeForm((now) => withoutTexts(now, LIFE_PRIORS))}>

@@ -2,7 +2,11 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { LearningSpec } from '../../../common/document/learningTypes';
 import { fitFamilyEntry, SUPPORT_PHRASES, valuesFitSupport } from '../../../common/learning/fitFamilies';
 import { isHeld } from '../../../common/learning/heldRows';
-import { listMappingProblems, unreadableCellProblem } from '../../model/dataTables/dataChecks';
+import {
+  listMappingProblems,
+  ungroupedProblem,
+  unreadableCellProblem,
+} from '../../model/dataTables/dataChecks';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import { filterRows, rowsFilterProblem } from '../../model/dataTables/dataTables';
 import {
@@ -108,9 +112,14 @@ function rolesProblem(state: DialogState, model: Model): string | undefined {
   const filter = rowsFilterProblem(whole, data.rows);
   if (filter) return filter;
   const table = filterRows(whole, data.rows);
-  const problems = listMappingProblems(dialogConstruct(state, model), table, data.map);
-  return problems.length
-    ? `Choose the data set's column for each role (step 2): ${problems.join(' ')}`
+  const construct = dialogConstruct(state, model);
+  const ungrouped = ungroupedProblem(construct, data.map);
+  const problems = new Set([
+    ...listMappingProblems(construct, table, data.map),
+    ...(ungrouped ? [ungrouped] : []),
+  ]);
+  return problems.size
+    ? `Choose the data set's column for each role (step 2): ${[...problems].join(' ')}`
     : undefined;
 }
 

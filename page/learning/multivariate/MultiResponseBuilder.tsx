@@ -68,7 +68,7 @@ export function MultiResponseBuilder({ editId, typeChoice, onClose }: LearningBu
   const model = useModelStore((state) => state.model);
   const title = learningKindLabel('multiResponse');
   const name = builderName(model, editId, typedName, title);
-  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose);
+  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose, [form, table, typedName]);
   const { spec, problem } = useMemo((): { spec?: MultiResponseSpec; problem?: string } => {
     try {
       return { spec: outcomesSpec(form, columns, table, source) };

@@ -61,7 +61,7 @@ export function MultivariateBuilder({ kind: asked, editId, typeChoice, onClose }
   const { candidates, variables } = useMemo(() => multivariateColumns(form, table), [form, table]);
   const model = useModelStore((state) => state.model);
   const name = builderName(model, editId, typedName, learningKindLabel(kind));
-  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose);
+  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose, [form, table, typedName]);
   const { spec, problem } = useMemo((): { spec?: MultivariateSpec; problem?: string } => {
     try {
       return { spec: multivariateSpec(form, variables, table, source) };

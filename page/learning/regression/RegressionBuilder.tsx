@@ -85,7 +85,7 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
   const base = `${title}: ${outcomeName(form, columns)}`;
   const [openedBase] = useState(base);
   const name = builderName(model, editId, form.name, base, openedBase);
-  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose);
+  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose, [form, table]);
   const [isWanted, setWanted] = useState(false);
   const [sizeNote, setSizeNote] = useState('');
 

@@ -93,7 +93,7 @@ export function RegressionModelStep({ makeSpec, ...step }: RegressionModelStepPr
       />
       {family === 'gaussian' && <ResidualSpread {...step} />}
       <div className={styles.notes}>
-        <div>{regressionFormulaLine(family, form.link, form.standardise)}</div>
+        <div>{regressionFormulaLine(family, form.link, form)}</div>
         {notes.lines.map((line) => (
           <MutedText key={line}>{line}</MutedText>
         ))}
@@ -177,6 +177,12 @@ function Terms({ form, columns, change }: RegressionStepProps) {
           }
         />
       </div>
+      {!form.intercept && form.standardise && !isOrdinal && columns.covariates.length > 0 && (
+        <MutedText>
+          Centred covariates are 0 at their averages, so without an intercept the line goes through 0 there.
+          For a line through the origin untick “Standardise covariates”.
+        </MutedText>
+      )}
     </FormRowOf>
   );
 }

@@ -39,12 +39,13 @@ export function regressionDescription({ kind }: RegressionForm, family: Regressi
 export function regressionFormulaLine(
   family: RegressionFamily,
   link: RegressionLink,
-  standardise: boolean,
+  { intercept, standardise }: Pick<RegressionForm, 'intercept' | 'standardise'>,
 ): string {
   const scale = standardise
     ? 'Covariates are standardised, so coefficients are per SD of each covariate.'
     : 'Coefficients are in the covariates’ own units.';
-  return `${FORMULAS[`${family} ${link}`] ?? FORMULAS[family]} ${scale}`;
+  const formula = FORMULAS[`${family} ${link}`] ?? FORMULAS[family];
+  return `${intercept ? formula : formula.replace('β₀ + ', '')} ${scale}`;
 }
 
 const FORMULAS: Record<string, string> = {

@@ -1,12 +1,13 @@
 import { makeStyles, Radio, RadioGroup, Switch } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { withMinusSigns } from '../../../common/text/minusSign';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
 import { FoldButton } from '../../kit/controls/FoldButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { formatParameterNumber } from '../../kit/text/displayNumbers';
 import { useModelStore } from '../../model/store/modelStore';
-import { readClosedFitSections, rememberFitSectionClosed } from './closedFitSections';
+import { isFitSectionOpen, rememberFitSection } from './closedFitSections';
 import { requestClassicalFit, requestConstructDescription, usePromisedValue } from './constructAnswers';
 import { FittedModelNotes } from './FittedModelNotes';
 import { FittedLevelsTable, FittedTermsTable } from './FittedTables';
@@ -40,7 +41,6 @@ export function FittedModelSection({ construct }: { construct: LearningConstruct
   const model = useModelStore((state) => state.model);
   const [chosen, setScale] = useState<CoefficientScale>();
   const [showsClassical, setShowsClassical] = useState(true);
-  const [open, toggle] = useOpenSection(`${model.id ?? ''}:${construct.network ?? construct.id}`);
   const description = usePromisedValue(construct, requestConstructDescription)?.answer;
   const fit = usePromisedValue(construct, requestClassicalFit);
   const classical = (showsClassical && fit?.answer) || undefined;
@@ -59,6 +59,9 @@ export function FittedModelSection({ construct }: { construct: LearningConstruct
     const isBlank = !chosen && first.summary?.calculated && first.summary.scaleUnavailable;
     return isBlank ? summaryOn('standardised') : first;
   }, [model, construct, chosen, description, classical]);
+  // The parameters below say the same of what is no regression.
+  const beginsOpen = !summary?.lines || !!construct.spec?.covariates?.length;
+  const [open, toggle] = useOpenSection(`${model.id ?? ''}:${construct.network ?? construct.id}`, beginsOpen);
   if (!summary) return null;
   const columns = {
     // On the original scale each coefficient has a unit of its own.
@@ -135,11 +138,11 @@ export function FittedModelSection({ construct }: { construct: LearningConstruct
 }
 
 /** Whether the tables are shown, which is kept for each network. */
-function useOpenSection(key: string): [open: boolean, toggle: () => void] {
+function useOpenSection(key: string, beginsOpen: boolean): [open: boolean, toggle: () => void] {
   const [held, setHeld] = useState<{ key: string; open: boolean }>();
-  const open = held?.key === key ? held.open : !readClosedFitSections().includes(key);
+  const open = held?.key === key ? held.open : isFitSectionOpen(key, beginsOpen);
   const toggle = () => {
-    rememberFitSectionClosed(key, !open);
+    rememberFitSection(key, !open, beginsOpen);
     setHeld({ key, open: !open });
   };
   return [open, toggle];
@@ -159,7 +162,8 @@ function Formulas({ summary: { lines, equations } }: { summary: FittedModelSumma
       </div>
     );
   const texts =
-    lines ?? equations.map(({ lhs, terms, factors }) => `${lhs} = ${fittedEquationText(terms, factors)}`);
+    lines?.map(withMinusSigns) ??
+    equations.map(({ lhs, terms, factors }) => `${lhs} = ${fittedEquationText(terms, factors)}`);
   return (
     <div className={styles.formulas}>
       {texts.map((text) => (

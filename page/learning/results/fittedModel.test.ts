@@ -51,6 +51,16 @@ test('columns whose names give one identifier keep their own figures, and so do 
   expect(words).toBe(
     "Logistic regression of failed (yes = 1), logit link, on a b and a-b; with site (against North) as categories, each level's effect against the first. Coefficients Normal(0, 2.5²) on standardised covariates. 4 rows.",
   );
+
+  // Centred covariates without an intercept: the line goes through 0 at their averages.
+  const through = { ...construct, spec: { ...construct.spec, intercept: false } };
+  const standardisation = { mean: [1.5, -1.5], sd: [1, 1] };
+  const equationIn = (scale: 'original' | 'standardised') => {
+    const [equation] = regressionSummary(model, through, scale, { standardisation })!.equations;
+    return fittedEquationText(equation.terms, []);
+  };
+  expect(equationIn('original')).toBe('2 ± 1 · (a b − 1.5)  −3 ± 1 · (a-b + 1.5)');
+  expect(equationIn('standardised')).toBe('2 ± 1 · a b  −3 ± 1 · a-b');
 });
 
 const figuresAt = (mean: number): CoefficientFigures => ({

@@ -78,6 +78,8 @@ export interface FittedTerm {
   intercept?: true;
   /** "perSD": per standard deviation of the covariate. */
   scale?: FigureScale;
+  /** The covariate counts from here: without an intercept the line of a centred one goes through 0 there. */
+  countsFrom?: number;
   mean?: number;
   sd?: number;
   median?: number;

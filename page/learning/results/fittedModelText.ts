@@ -24,12 +24,17 @@ function fitStatisticText(value: unknown): string {
 /** The right side of an equation: "1.5 ± 0.2  −0.2 ± 0.1 · x  + u(site)". */
 export function fittedEquationText(terms: readonly FittedTerm[], factors: readonly FittedFactor[]): string {
   const pieces = [
-    ...terms.map((term) => `${coefficientTerm(term)}${term.intercept ? '' : ` · ${term.label}`}`),
+    ...terms.map((term) => `${coefficientTerm(term)}${term.intercept ? '' : ` · ${countedText(term)}`}`),
     ...factors.map(({ name, random, slopeOf }) =>
       slopeOf ? `u(${name}, ${slopeOf}) · (${slopeOf} − average)` : random ? `u(${name})` : name,
     ),
   ];
   return pieces.map((piece, i) => (i && !piece.startsWith('−') ? `+ ${piece}` : piece)).join('  ') || '0';
+}
+
+function countedText({ label, countsFrom }: FittedTerm) {
+  if (!countsFrom) return label;
+  return `(${label} ${countsFrom < 0 ? '+' : '−'} ${formatParameterNumber(Math.abs(countsFrom))})`;
 }
 
 /** What the levels of a factor change, and where. */

@@ -117,7 +117,7 @@ function describeTimeSeriesFit(
     ? `, with regressor${covariates.length > 1 ? 's' : ''} ${joinWithAnd(covariates)}`
     : '';
   const sentences = [
-    `${label}${parts.length ? ` (${parts.join(', ')})` : ''}: ${countOf(rows, 'value')} of ${name}${regressors}; forecasts ${horizon} step${horizon === 1 ? '' : 's'} ahead.`,
+    `${label}${parts.length ? ` (${parts.join(', ')})` : ''}: ${countOf(rows, 'value')} of ${name}${regressors}; ${horizon ? `forecasts ${horizon} step${horizon === 1 ? '' : 's'} ahead` : 'nothing is forecast'}.`,
     spec.model !== 'ar' && 'Calculated as one series node, its likelihood exact given the parameters.',
   ];
   const words = sentences.filter(Boolean).join(' ');

@@ -61,6 +61,11 @@ function describeFittedRegression(
   const native = nativeScale(construct);
   const asked = scale === 'standardised' ? 'perSD' : 'raw';
   const isOtherScale = !!native && native !== asked && !!spec.covariates?.length;
+  const { classical } = answers;
+  const standardisation = standardisationRows(spec.covariates ?? [], learned, answers);
+  const isCentred = !regression.terms.some(({ kind }) => kind === 'intercept') && spec.standardise !== false;
+  const countsFrom = ({ covariate = -1 }: RegressionTerm) =>
+    isCentred && asked === 'raw' && family !== 'ordinal' ? standardisation?.[covariate]?.mean : undefined;
   const reader = figureReader({ model, construct, network, learned, asked, isOtherScale, answers });
   const equations = regression.equations.map((equation) => ({
     lhs: leftSide(spec, family, link, regression, equation),
@@ -68,7 +73,7 @@ function describeFittedRegression(
       if (term.kind === 'level') return [];
       const intercept = term.kind === 'intercept';
       const figures = reader.read(coefficientId(term, equation), intercept ? 'intercept' : term.name, true);
-      return [intercept ? { ...figures, intercept } : figures];
+      return [intercept ? { ...figures, intercept } : { ...figures, countsFrom: countsFrom(term) }];
     }),
     factors: fittedFactors(spec, regression, equation, reader),
   }));
@@ -82,8 +87,6 @@ function describeFittedRegression(
       isFiniteNumber(meanOf(model, network.id, id)) ||
       !!learned?.summary?.parameters?.some((parameter) => parameter.id === id),
   );
-  const { classical } = answers;
-  const standardisation = standardisationRows(spec.covariates ?? [], learned, answers);
   return {
     words: regressionWords(spec, { family, link, isOneNode: !!regressionNode(construct) }),
     equations,

@@ -6,6 +6,7 @@ import { isMultiSeriesKind, takesRegressors } from '../../../common/learning/ser
 import { seriesKindEntry } from '../../../common/learning/timeSeriesCatalogue';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
 import { typedFutureOf } from '../../engine/constructs/typedFuture';
+import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { BuilderDataStep } from '../builders/BuilderDataStep';
 import { BuilderShell, type BuilderStep } from '../builders/BuilderShell';
@@ -70,7 +71,7 @@ export function SeriesBuilder({ editId, preset, typeChoice, onClose }: LearningB
   const model = useModelStore((state) => state.model);
   const [openedLabel] = useState(entry.label);
   const name = builderName(model, editId, typedName, entry.label, openedLabel);
-  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose);
+  const { busy, error, analyse } = useBuilderAnalysis(editId, onClose, [chosen, table, typedName]);
 
   // Counts of a made-up test say nothing about the user's own.
   const exampleTest = isExample ? entry.exampleSpec?.test : undefined;
@@ -207,6 +208,7 @@ function ForecastStep({ form, change }: { form: SeriesForm; change(part: Partial
           />
         )}
       </LabelledField>
+      {form.horizon === 0 && <MutedText>With 0 steps nothing is forecast.</MutedText>}
     </div>
   );
 }

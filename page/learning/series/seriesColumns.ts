@@ -3,7 +3,7 @@ import { isMultiSeriesKind, takesRegressors, takesTrialsColumn } from '../../../
 import { numberOrNull } from '../../model/dataTables/columnTypes';
 import { columnTimes, TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
 import { type TimeOrder, timeOrder } from '../../model/dataTables/timeOrder';
-import { columnOutline, isNumericColumn } from '../data/columnProfile';
+import { isNumericColumn } from '../data/columnProfile';
 import type { SeriesForm } from './seriesForm';
 
 /** What each column of the data is to the series, by the user's choices and else by names and cells. */
@@ -60,7 +60,7 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
     return (
       [...(stated.values ?? []), ...(stated.outcomes ?? [])].find((name) => free.includes(name)) ??
       named(VALUE_NAMES, numbers) ??
-      likelySeries(free, table) ??
+      free.findLast((name) => isNumericColumn(table, name)) ??
       free.at(-1) ??
       columns.at(-1)
     );
@@ -75,15 +75,6 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
     ...{ time, value, trials, series: [], candidates },
     covariates: candidates.filter((name) => covariates.includes(name)),
   };
-}
-
-/** Of the columns of numbers the one that ends before the others, to be forecast; else the last that is no yes and no. */
-function likelySeries(names: string[], table: DataTable): string | undefined {
-  const numeric = names.filter((name) => isNumericColumn(table, name));
-  const last = table.rows.at(-1) ?? [];
-  const ended = numeric.filter((name) => !last[table.columns.indexOf(name)]?.trim());
-  if (ended.length === 1) return ended[0];
-  return numeric.findLast((name) => columnOutline(table, name).levelsUpTo(3) > 2) ?? numeric.at(-1);
 }
 
 /** The roles of the columns, as the data of a stored series know them. */

@@ -31,9 +31,7 @@ test('the columns are found by what the data set states, by their names and by w
     value: 'yield',
     covariates: [],
   });
-  const ahead = data('month,sales,price,promo|1,5,7,0|2,6,8,1|3,7,7.5,0|4,,8,1');
-  expect(columns('localLevel', ahead).value).toBe('sales');
-  expect(columns('localLevel', { ...ahead, rows: ahead.rows.slice(0, 3) }).value).toBe('price');
+  expect(columns('localLevel', data('month,price,sales,shop|1,7,5,x|2,8,6,y')).value).toBe('sales');
   const stated = { outcomes: [], values: ['note'], timeColumn: 'step' };
   expect(columns('localLevel', data('month,value,step,note|1,5,1,7|2,6,2,8', { stated }))).toMatchObject({
     time: 'step',

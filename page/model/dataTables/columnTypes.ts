@@ -17,7 +17,15 @@ export const DATA_COLUMN_TYPE_OPTIONS: readonly { value: DataColumnType; label: 
   { value: 'boolean', label: 'Boolean', tip: 'Yes or no: true / false, 1 / 0, yes / no.' },
 ];
 
-const BOOLEAN_TOKENS: readonly string[] = ['true', 'false', 'yes', 'no', 'y', 'n', '1', '0', 't', 'f'];
+const TRUE_WORDS: readonly string[] = ['true', 'yes', 'y', '1', 't'];
+const FALSE_WORDS: readonly string[] = ['false', 'no', 'n', '0', 'f'];
+const BOOLEAN_TOKENS: readonly string[] = [...TRUE_WORDS, ...FALSE_WORDS];
+
+/** What a cell of a Boolean column says; nothing for any other text. */
+export function truthInCell(text: string): boolean | undefined {
+  const word = text.trim().toLowerCase();
+  return TRUE_WORDS.includes(word) || (FALSE_WORDS.includes(word) ? false : undefined);
+}
 
 /** Ordered levels, lowest first; the first list that holds all of a column's texts gives their order. */
 const LEVEL_VOCABULARIES: readonly string[][] = [

@@ -6,6 +6,7 @@ import type {
   LearningKind,
   LearningSpec,
 } from '../../../common/document/learningTypes';
+import type { Draft } from '../store/drafts';
 import {
   constructTableWithOwnData,
   deriveGroupSummaries,
@@ -198,6 +199,11 @@ const ANSWERS = {
   ],
 } as LearningSpec;
 
+const ratesOf = (...groups: string[]): LearningSpec => ({
+  pooling: 'perGroup',
+  rows: groups.map((group) => ({ group, events: 1, exposure: 2 })),
+});
+
 test.each<[string, LearningKind, LearningSpec, string, RowsFilter | undefined, string?]>([
   [
     'a filter whose column has gone',
@@ -232,8 +238,23 @@ test.each<[string, LearningKind, LearningSpec, string, RowsFilter | undefined, s
     'Its outcome says “nein”, “ja” now: choose which counts as yes in Settings.',
   ],
   ['nothing where the rows are the same', 'glm', ANSWERS, 'x y|1 nein|2 ja', undefined],
+  [
+    'nothing where a rate for each group had one group before',
+    'eventRate',
+    ratesOf('all'),
+    'x y|1 2',
+    undefined,
+  ],
+  [
+    'several groups that would become one',
+    'eventRate',
+    ratesOf('A', 'B'),
+    'x y|1 2',
+    undefined,
+    'No column says which group each row belongs to: choose it, or Shared pooling.',
+  ],
 ])('what the form would refuse: %s', (_, kind, spec, text, rows, problem) => {
-  const map = { ...X_AND_Y, value: 'value', 'x:0': 'x' };
+  const map = { ...X_AND_Y, value: 'value', 'x:0': 'x', events: 'x', exposure: 'y' };
   const problems = listMappingProblems(construct(kind, spec, rows), table(text), map);
   expect(problems).toEqual(problem ? [problem] : []);
 });
@@ -359,12 +380,20 @@ test('an analysis begins with the data that the user brought last, else with tho
     name: id,
   }));
   const reads = { ...construct('normal'), dataTable: { id: 'old', map: {} } };
+  const drafts: Draft[] = [];
   const first = (tables: DataTable[], seed?: string) =>
-    dataToAnalyse({ model: modelWith(reads, ...tables), dataSeed: seed ?? null, seedForAnalysis: !!seed })
-      ?.id;
+    dataToAnalyse({
+      model: modelWith(reads, ...tables),
+      drafts,
+      dataSeed: seed ?? null,
+      seedForAnalysis: !!seed,
+    })?.id;
   const madeUp = { ...example, origin: EXAMPLE_ORIGIN };
   expect(first([old, brought, madeUp])).toBe('brought');
   expect(first([old, madeUp])).toBe('old');
   expect(first([madeUp, { ...brought, rows: [['']] }])).toBeUndefined();
   expect(first([old, brought], 'old')).toBe('old');
+  // What was imported and is not saved yet counts as brought.
+  drafts.push({ place: { table: 'brought' }, value: brought });
+  expect(first([old, { ...brought, rows: [['']] }])).toBe('brought');
 });

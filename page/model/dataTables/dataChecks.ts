@@ -125,14 +125,22 @@ export function listMappingProblems(construct: LearningConstruct, table: DataTab
   ];
 }
 
+/** The groups of a network would become one. One that has a single group already goes on with it. */
+function groupProblems(construct: LearningConstruct, map: RoleMap): string[] {
+  const rows = (construct.spec.rows ?? []) as { group?: string }[];
+  const problem = ungroupedProblem(construct, map);
+  return problem && new Set(rows.map(({ group }) => group)).size > 1 ? [problem] : [];
+}
+
 /**
  * An answer for each group needs their names, where rows without one are not groups of their own. Whoever learns a population
  * over groups is told that it needs several.
  */
-function groupProblems({ kind, spec }: LearningConstruct, map: RoleMap): string[] {
+export function ungroupedProblem({ kind, spec }: LearningConstruct, map: RoleMap): string | undefined {
   const isOneGroup = kind === 'eventRate' || kind === 'lifetime' || (kind === 'normal' && !!map.value);
-  if (!isOneGroup || map.group || spec.pooling !== 'perGroup' || spec.priorTreatment === 'learned') return [];
-  return ['No column says which group each row belongs to: choose it, or Shared pooling.'];
+  if (!isOneGroup || map.group || spec.pooling !== 'perGroup' || spec.priorTreatment === 'learned')
+    return undefined;
+  return 'No column says which group each row belongs to: choose it, or Shared pooling.';
 }
 
 /** A series learned from rows out of order would be another one. */

@@ -1,4 +1,5 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
+import { draftAt } from '../store/drafts';
 import type { StoreState } from '../store/storeState';
 import { tableReaders } from './tableReaders';
 
@@ -11,12 +12,21 @@ export function isExampleTable({ origin }: DataTable): boolean {
 
 /** The data set that a new analysis begins with: the one that it is started from, else the user's own. */
 export function dataToAnalyse({
-  model,
   dataSeed,
   seedForAnalysis,
-}: Pick<StoreState, 'model' | 'dataSeed' | 'seedForAnalysis'>): DataTable | undefined {
-  const seed = seedForAnalysis && model.dataTables?.find(({ id }) => id === dataSeed);
-  return seed || ownData(model);
+  ...state
+}: Pick<StoreState, 'model' | 'drafts' | 'dataSeed' | 'seedForAnalysis'>): DataTable | undefined {
+  const dataTables = tablesToAnalyse(state);
+  const seed = seedForAnalysis && dataTables.find(({ id }) => id === dataSeed);
+  return seed || ownData({ ...state.model, dataTables });
+}
+
+/** The data sets; those that nothing reads yet with their unsaved edits, as whoever analyses them means what he sees. */
+export function tablesToAnalyse({ model, drafts }: Pick<StoreState, 'model' | 'drafts'>): DataTable[] {
+  return (model.dataTables ?? []).map((table) => {
+    const edited = draftAt(drafts, { table: table.id }) as DataTable | undefined;
+    return edited && !tableReaders(model, table.id).length ? edited : table;
+  });
 }
 
 /** What the user brought last and nothing reads yet; else what he analysed last. */

@@ -1,7 +1,10 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { nodeParents } from '../../../common/document/parentCombinations';
 import type { ElicitationArchiveEntry, ElicitationRecord } from '../../../common/document/tableTypes';
 import { networkById } from '../store/storeModelHelpers';
 import { withNodeListed } from './elicitationPlan';
+import { elicitationKind } from './elicitationTypes';
+import { answersInStates } from './followedTables';
 
 /** After a deletion: the model with the answers that experts gave on the deleted nodes. `network` is as it was before. */
 export function archiveDeletedElicitations(
@@ -62,13 +65,36 @@ export function archiveElicitations(
   return { ...model, elicitationArchive: [...others, ...entries] };
 }
 
-/** The kept answers that can go back to their node: it is there, and nobody has answered for it since. */
+/** The kept answers that can go back to their node: it is there, asks the same, and nobody has answered for it since. */
 export function restorableArchiveEntries(model: Model): ElicitationArchiveEntry[] {
   return (model.elicitationArchive ?? []).filter((entry) => {
     const network = networkById(model, entry.network);
     const node = network?.nodes.find(({ id }) => id === entry.node);
-    return node && !node.configuration.table?.elicitation?.answers.length;
+    return node && !node.configuration.table?.elicitation?.answers.length && !!restoredRecord(model, entry);
   });
+}
+
+/** The kept answers as their node has its states now; nothing when they answer another question than it asks. */
+export function restoredRecord(
+  model: Model,
+  { network: networkId, node: nodeId, elicitation, asked }: ElicitationArchiveEntry,
+): ElicitationRecord | undefined {
+  const network = networkById(model, networkId);
+  const node = network?.nodes.find(({ id }) => id === nodeId);
+  if (!network || !node) return undefined;
+  const { answers } = elicitation;
+  const isOfNumbers = ['continuous', 'integer'].includes(elicitationKind(node) ?? '');
+  if (answers.some(({ typical }) => typical !== undefined) && !isOfNumbers) return undefined;
+  // A yes/no parent is known to the answers by the places of its states, others by their labels.
+  const isOther = ({ id, configuration: { type, states = [] } }: Node) =>
+    type === 'Boolean' && !!asked?.parents[id] && asked.parents[id].join('\n') !== states.join('\n');
+  if (nodeParents(network, node).some(isOther)) return undefined;
+  const shares = answers.flatMap(({ probabilities }) => (probabilities ? [probabilities] : []));
+  if (!shares.length) return elicitation;
+  const { states = [] } = node.configuration;
+  if (!asked) return shares.every(({ length }) => length === states.length) ? elicitation : undefined;
+  if (isOfNumbers || !asked.states.every((state) => states.includes(state))) return undefined;
+  return answersInStates(elicitation, asked.states, states);
 }
 
 /** Answers computed from a table name no source. */
@@ -78,14 +104,16 @@ function isGiven({ answers }: ElicitationRecord) {
 
 function entryOf(
   network: Network,
-  { id, name, configuration }: Node,
+  node: Node,
   why: ElicitationArchiveEntry['why'],
   removedOn: string,
 ): ElicitationArchiveEntry[] {
+  const { id, name, configuration } = node;
   const elicitation = configuration.table?.elicitation;
-  return elicitation?.answers?.length
-    ? [{ network: network.id, node: id, name, elicitation, removedOn, why }]
-    : [];
+  if (!elicitation?.answers?.length) return [];
+  const parents = nodeParents(network, node).map((parent) => [parent.id, parent.configuration.states ?? []]);
+  const asked = { states: configuration.states ?? [], parents: Object.fromEntries(parents) };
+  return [{ network: network.id, node: id, name, elicitation, asked, removedOn, why }];
 }
 
 /** As the document's dates are written: 2026-03-31, in UTC. */

@@ -17,11 +17,18 @@ import { elicitationKind } from './elicitationTypes';
 import { withAnswersKnown } from './elicitedTableMark';
 import { isDiscreteFactor, MAX_PARTITION_FACTORS, partitionFactors } from './partitionFactors';
 
+/** Between which values of a parent the expert is asked. */
+type RangeOf = (parent: Node) => [number, number];
+
 /** What a node's elicitation starts with. */
-export function defaultElicitation(network: Network, node: Node): ElicitationRecord {
+export function defaultElicitation(
+  network: Network,
+  node: Node,
+  rangeOf: RangeOf = continuousFactorRange,
+): ElicitationRecord {
   const kind = elicitationKind(node);
   const numeric = kind === 'continuous' || kind === 'integer';
-  const parents = nodeParents(network, node).map(defaultFactor);
+  const parents = nodeParents(network, node).map((parent) => defaultFactor(parent, rangeOf));
   const partitionBy = tablePartitions(node, parents);
   return {
     version: 1,
@@ -35,18 +42,18 @@ export function defaultElicitation(network: Network, node: Node): ElicitationRec
   };
 }
 
-function defaultFactor(parent: Node): ElicitationFactor {
+function defaultFactor(parent: Node, rangeOf: RangeOf): ElicitationFactor {
   const { id } = parent;
   if (nodeValueClass(parent) !== 'continuous')
     return { id, kind: 'discrete', reference: nodeStateValues(parent)[0] ?? '', coding: 'perState' };
-  const range = continuousFactorRange(parent);
+  const range = rangeOf(parent);
   return { id, kind: 'continuous', reference: usualValue(range), range, shape: 'auto' };
 }
 
 /** What the record says of the parent, as far as the parent still is so. */
-function factorOf(parent: Node, record: ElicitationRecord): ElicitationFactor {
+function factorOf(parent: Node, record: ElicitationRecord, rangeOf: RangeOf): ElicitationFactor {
   const known = record.parents.find(({ id }) => id === parent.id);
-  const usual = defaultFactor(parent);
+  const usual = defaultFactor(parent, rangeOf);
   if (known?.kind !== usual.kind) return usual;
   const values = nodeStateValues(parent);
   // Nobody can be asked about a usual case that is gone.
@@ -94,8 +101,9 @@ export function alignElicitationParents(
   network: Network,
   node: Node,
   record: ElicitationRecord,
+  rangeOf: RangeOf = continuousFactorRange,
 ): ElicitationRecord {
-  const parents = nodeParents(network, node).map((parent) => factorOf(parent, record));
+  const parents = nodeParents(network, node).map((parent) => factorOf(parent, record, rangeOf));
   if (parents.length === record.parents.length && parents.every((each, i) => each === record.parents[i]))
     return record;
   const ids = new Set(parents.map(({ id }) => id));

@@ -1,3 +1,4 @@
+import type { Analysis } from '../../../common/document/analysisTypes';
 import type { DataTable, GivenLaw, Model } from '../../../common/document/documentTypes';
 import type {
   ConstructDataBinding,
@@ -5,7 +6,9 @@ import type {
   LearningConstruct,
   LearningSpec,
 } from '../../../common/document/learningTypes';
+import { isSameData } from '../basis/digests';
 import { uniqueTableName } from '../dataTables/dataTables';
+import { tablesToAnalyse } from '../dataTables/dataToAnalyse';
 import { tableReaders, withTableNamed } from '../dataTables/tableReaders';
 import { withTable } from '../dataTables/withTable';
 import { deriveConstructSpecs } from '../document/constructSpecs';
@@ -17,7 +20,10 @@ import { keepSelectionOnNewModel, withNetwork } from '../store/storeModelHelpers
 import { tellOfGone } from './goneWithRebuild';
 import { rebuiltModel } from './rebuiltModel';
 
-/** What a construct has to be built from, now that its data have changed; its `spec` says what it stands on. */
+/**
+ * What a construct has to be built from, now that its data have changed; its `spec` says what it stands on. Without `next`
+ * it learns the same as before.
+ */
 export type ChangedReader = Pick<LearningConstruct, 'id' | 'spec' | 'next'>;
 
 export interface DataTableActions {
@@ -29,6 +35,8 @@ export interface DataTableActions {
    * after it stays one. False when it was refused.
    */
   putDataTable(table: DataTable, changed?: { readers: ChangedReader[]; draft?: DataTable }): boolean;
+  /** For an analysis of the data set: its edits are saved when nothing else reads it. */
+  saveUnreadEdits(tableId: string): void;
   /**
    * Takes over what a linked file holds. To read it is no edit, and Undo does not bring back the file's old content;
    * with `isNew` the model was made of another one.
@@ -77,6 +85,11 @@ export function dataTableActions(tools: StoreTools): DataTableActions {
       };
       // Generated networks read it too, and are built from it like the others.
       return readers.length || draft ? generatedUpdate(update) : mergingUpdate(TABLES_STEP, update);
+    },
+    saveUnreadEdits(tableId) {
+      const table = tablesToAnalyse(get()).find(({ id }) => id === tableId);
+      if (table && !get().model.dataTables!.includes(table))
+        get().putDataTable(table, { readers: [], draft: table });
     },
     putLinkedData(table, { isNew, readers }) {
       const { model, dirty } = get();
@@ -150,9 +163,26 @@ function whyOf({ name }: DataTable): Change[] {
 function withReaders(model: Model, table: DataTable, readers: readonly ChangedReader[]): Model {
   const marked = withOutdatedLaws(model, table);
   if (!readers.length) return marked;
+  const besides = new Set<string | undefined>();
   const constructs = marked.constructs?.map((construct) => {
     const reader = readers.find(({ id }) => id === construct.id);
-    return reader ? { ...construct, ...reader } : construct;
+    if (!reader) return construct;
+    const { next: _, ...own } = construct;
+    if (!isSameData(own.spec.leftOut, (reader.next ?? reader.spec).leftOut)) besides.add(own.network);
+    return { ...own, ...reader };
   });
-  return { ...marked, constructs };
+  const analyses = marked.analyses?.map((analysis) =>
+    analysis.kind === 'dataFit' && besides.has(analysis.scope.networkId) ? outdated(analysis) : analysis,
+  );
+  return { ...marked, constructs, ...(analyses && { analyses }) };
+}
+
+/** Of checks that look at columns beside those that a regression learns from: its own figures may be the same. */
+function outdated(analysis: Analysis): Analysis {
+  const { provenance } = analysis;
+  const { bases = {}, ...read } = provenance?.read ?? {};
+  if (!provenance) return analysis;
+  const none = Object.keys(bases).map((key) => [key, { [analysis.scope.networkId]: '' }]);
+  const { before: _, ...now } = read;
+  return { ...analysis, provenance: { ...provenance, read: { ...now, bases: Object.fromEntries(none) } } };
 }

@@ -1,7 +1,11 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationPlan, ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
-import { archiveElicitations, removeElicitationFromModel } from '../elicitation/elicitationArchive';
+import {
+  archiveElicitations,
+  removeElicitationFromModel,
+  restoredRecord,
+} from '../elicitation/elicitationArchive';
 import { withOrderedAnswers } from '../elicitation/elicitationRecord';
 import type { ElicitationWrite } from '../elicitation/elicitationTypes';
 import { nodeOf, withMembers, withNode, withTable } from '../networkEdits/editedNodes';
@@ -80,8 +84,9 @@ export function elicitationActions({ get, guardedUpdate, findingsUpdate }: Store
       const archived = model.elicitationArchive?.find(
         ({ network, node }) => network === networkId && node === nodeId,
       );
-      if (!archived || !nodeOf(networkById(model, networkId), nodeId)) return;
-      const restored = withNode(model, networkId, nodeId, (node) => withRecord(node, archived.elicitation));
+      const record = archived && restoredRecord(model, archived);
+      if (!record) return;
+      const restored = withNode(model, networkId, nodeId, (node) => withRecord(node, record));
       findingsUpdate({
         model: {
           ...withNetwork(restored, networkId, (network) => listed(network, nodeId)),

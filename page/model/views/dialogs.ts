@@ -74,6 +74,7 @@ export function dialogActions({ get, guardedUpdate }: StoreTools): DialogActions
     openConstructDialog(editId = null, init = null) {
       // Made-up rows are for those who have none of their own.
       const seed = editId ? undefined : dataToAnalyse(get());
+      if (seed) get().saveUnreadEdits(seed.id);
       const begins = seed && { dataSeed: seed.id, seedForAnalysis: true };
       guardedUpdate({ constructDialog: { editId, init: editId ? null : init }, ...begins });
     },
