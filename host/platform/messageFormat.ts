@@ -35,41 +35,111 @@ export function decodeMessage(frame: string | Uint8Array): unknown {
   const whole = { message };
   let at = headEnd;
   for (const { path, length } of places as { path: (string | number)[]; length: number }[]) {
-    const steps = ['message', ...path];
-    // biome-ignore lint/suspicious/noExplicitAny: any record or list that a message holds.
-    const holder = steps.slice(0, -1).reduce<any>((value, step) => value[step], whole);
-    holder[steps.at(-1)!] = frame.slice(at, at + length);
+    const { holder, key } = placeIn(whole, path);
+    holder[key] = frame.slice(at, at + length);
     at += length;
   }
   return whole.message;
 }
 
-const LONGEST_PART = 500_000;
-
-/** A page stands still while it takes a long text in, so that comes in parts: "+" before each, "=" before the last. */
-export function partsOf(frame: Frame): Frame[] {
-  if (typeof frame !== 'string' || frame.length <= LONGEST_PART) return [frame];
-  const parts: string[] = [];
-  for (let from = 0, to = 0; from < frame.length; from = to) {
-    to = Math.min(from + LONGEST_PART, frame.length);
-    // A character of two units stays whole.
-    if (to < frame.length && /[\uD800-\uDBFF]/.test(frame[to - 1])) to--;
-    parts.push((to < frame.length ? '+' : '=') + frame.slice(from, to));
-  }
-  return parts;
+/** Where a path leads in a message. */
+function placeIn(whole: { message?: unknown }, path: (string | number)[]) {
+  const steps = ['message', ...path];
+  // biome-ignore lint/suspicious/noExplicitAny: any record or list that a message holds.
+  const holder = steps.slice(0, -1).reduce<any>((value, step) => value[step], whole);
+  return { holder, key: steps.at(-1)! };
 }
 
-/** Takes the texts of one socket in turn, and answers each that is whole. */
-export function partsJoined(): (text: string) => string | undefined {
-  let begun = '';
-  return (text) => {
-    if (text[0] !== '+' && text[0] !== '=') return text;
-    begun += text.slice(1);
-    if (text[0] === '+') return undefined;
-    const whole = begun;
-    begun = '';
-    return whole;
+const LONGEST_PART = 500_000;
+
+/**
+ * A page stands still while it reads a long text, so a large message comes in parts, each of which it reads by itself: a
+ * path and what comes there next, after "+", or after "=" when it is the last.
+ */
+export function framesOf(message: unknown): Frame[] {
+  if (lengthOf(message) <= LONGEST_PART || holdsBytes(message)) return [encodeMessage(message)];
+  const parts: string[] = [];
+  split(message, [], (path, next) => parts.push(JSON.stringify([path, next])));
+  return parts.map((part, i) => (i < parts.length - 1 ? '+' : '=') + part);
+}
+
+function split(
+  value: unknown,
+  path: (string | number)[],
+  add: (path: (string | number)[], next: unknown) => void,
+): void {
+  if (typeof value === 'string') {
+    for (let from = 0; from < value.length; from += LONGEST_PART)
+      add(path, value.slice(from, from + LONGEST_PART));
+    return;
+  }
+  const members = value as Record<string | number, unknown>;
+  const keys = Array.isArray(value) ? undefined : Object.keys(members);
+  const size = keys ? keys.length : (value as unknown[]).length;
+  let next: [string | number, unknown][] = [];
+  let length = 0;
+  const addNext = () => {
+    add(path, keys ? Object.fromEntries(next) : next.map(([, each]) => each));
+    next = [];
+    length = 0;
   };
+  for (let i = 0; i < size; i++) {
+    const key = keys ? keys[i] : i;
+    const own = String(key).length + lengthOf(members[key]);
+    const isLong = own > LONGEST_PART && isDivisible(members[key]);
+    if (isLong || length + own > LONGEST_PART) addNext();
+    if (isLong) split(members[key], [...path, key], add);
+    else {
+      next.push([key, members[key]]);
+      length += own;
+    }
+  }
+  addNext();
+}
+
+/** Not what writes itself, nor a record with a member that cannot be set by its name. */
+function isDivisible(value: unknown) {
+  if (typeof value !== 'object' || value === null) return typeof value === 'string';
+  return !('toJSON' in value) && !Object.hasOwn(value, '__proto__');
+}
+
+/** About how long the value's text is; above the longest part it is only said that it is longer. */
+function lengthOf(value: unknown): number {
+  if (typeof value === 'string') return value.length;
+  if (typeof value !== 'object' || value === null) return 10;
+  let length = 2;
+  if (Array.isArray(value)) {
+    for (let i = 0; i < value.length && length <= LONGEST_PART; i++) length += 1 + lengthOf(value[i]);
+    return length;
+  }
+  for (const key in value) {
+    length += 4 + key.length + lengthOf((value as Record<string, unknown>)[key]);
+    if (length > LONGEST_PART) break;
+  }
+  return length;
+}
+
+/** Takes the texts of one socket in turn, and answers each message that is whole. */
+export function partsJoined(): (text: string) => unknown {
+  let begun: { message?: unknown } = {};
+  return (text) => {
+    if (text[0] !== '+' && text[0] !== '=') return decodeMessage(text);
+    const [path, next] = JSON.parse(text.slice(1));
+    const { holder, key } = placeIn(begun, path);
+    holder[key] = joined(holder[key], next);
+    if (text[0] === '+') return undefined;
+    const { message } = begun;
+    begun = {};
+    return message;
+  };
+}
+
+function joined(begun: unknown, next: unknown): unknown {
+  if (begun === undefined) return next;
+  if (typeof begun === 'string') return begun + next;
+  if (!Array.isArray(begun)) return Object.assign(begun as object, next);
+  for (const each of next as unknown[]) begun.push(each);
+  return begun;
 }
 
 /** Plain loops: most messages hold none, and some are large. */

@@ -1,7 +1,7 @@
 import type { RawData, WebSocket } from 'ws';
 import { errorSentence } from '../../common/files/systemErrors';
 import type { PageLoad, Platform } from './index';
-import { decodeMessage, encodeMessage, partsOf } from './messageFormat';
+import { decodeMessage, framesOf } from './messageFormat';
 
 /** What the page sends. The first message of a connection is the hello; nothing else counts before it. */
 export type PageMessage =
@@ -78,7 +78,7 @@ export function pageChannels(log: (line: string) => void): PageChannels {
     const page: PageLoad = { id: ++count, gone: gone.signal };
     const send = (message: HostMessage) => {
       if (socket.readyState !== socket.OPEN) return;
-      for (const part of partsOf(encodeMessage(message))) socket.send(part);
+      for (const frame of framesOf(message)) socket.send(frame);
     };
     pages.set(page, send);
     current = page;

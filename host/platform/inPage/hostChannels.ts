@@ -112,8 +112,8 @@ function connect(key: string, take: (message: HostMessage) => void, lost: () => 
     };
     const joined = partsJoined();
     socket.onmessage = ({ data }) => {
-      const frame = typeof data === 'string' ? joined(data) : new Uint8Array(data);
-      if (frame !== undefined) take(decodeMessage(frame) as HostMessage);
+      const message = typeof data === 'string' ? joined(data) : decodeMessage(new Uint8Array(data));
+      if (message !== undefined) take(message as HostMessage);
     };
     socket.onclose = () => {
       waiting = [];
