@@ -255,3 +255,18 @@ test('a new case takes the name that is typed next', async () => {
   await page.getByRole('list', { name: 'Cases' }).getByText('Autumn').waitFor();
   await nodesAre(ALL);
 });
+
+test('nodes pasted into another network come into view', async () => {
+  const [weather, harm] = model.networks;
+  const nodes = [...weather.nodes, node('delta', 'Delta', 4000)];
+  const opened = await openModel({ ...model, networks: [{ ...weather, nodes }, harm] });
+  const { application, key, inTree, choose } = opened;
+  await inTree('Delta').click();
+  await choose('Delta');
+  await key('Control+c');
+  await inTree('Harm').dblclick();
+  await card(application, 'Loss').click({ position: { x: 60, y: 10 } });
+  await key('Control+v');
+  // What lies out of view is not drawn.
+  await card(application, 'Delta').waitFor();
+});

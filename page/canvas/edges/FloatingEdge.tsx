@@ -1,13 +1,12 @@
 import { type EdgeProps, type Node, useInternalNode, useNodesStore } from '@xyflow/react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
+import { useStore } from 'zustand';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
-import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { useLinkTurn } from '../cards/useContentTurn';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import { useIsFar } from '../network/drawingDetail';
-import { nodeBoxes, useFlowStore } from '../network/flowElements';
-import { routeCanvasEdge } from './canvasEdgeRoute';
+import { type FlowStore, nodeBoxes, useFlowStore } from '../network/flowElements';
+import { linkLanes, linksBeside, routeCanvasEdge } from './canvasEdgeRoute';
 import { CutBadge, EdgeLabels } from './EdgeLabels';
 import { edgeStrokeStyle } from './edgeStroke';
 
@@ -52,22 +51,51 @@ function NearEdge(props: EdgeProps) {
   );
 }
 
-/** The way is sought again when an end, the links or the style changed, and when a card lies elsewhere or has grown. */
+/** The way is sought again when an end, its links or the style changed, and when a card lies elsewhere or has grown. */
 function useRoute(source: string, target: string, severed: boolean) {
   const store = useFlowStore();
   const from = useInternalNode(source);
   const to = useInternalNode(target);
   const places = useNodesStore(({ nodes }) => placesNear(nodes, from, to));
+  const beside = useStore(store.edgesStore, ({ edges }) => linksBeside(source, target, edges));
+  // Other links and other cards may both change it.
+  const laneNow = () => lanesOn(store).get(source);
+  useStore(store.edgesStore, laneNow);
+  const lane = useNodesStore(laneNow);
   const style = useModelStore((state) => state.edgeStyle);
   const curve = useModelStore((state) => state.edgeCurve);
-  const networkId = useCurrentNetworkId();
-  const links = useModelStore(({ model }) => networkById(model, networkId)?.links);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the ends and links say when the boxes are to be read
   return useMemo(() => {
     const { edges } = store.edgesStore.getState();
-    const isMoving = store.nodesStore.getState().nodes.some(({ dragging }) => dragging);
-    return routeCanvasEdge(source, target, nodeBoxes(store), edges, style, curve, { isMoving });
-  }, [store, source, target, placeOf(from), placeOf(to), places, links, severed, style, curve]);
+    return routeCanvasEdge(source, target, nodeBoxes(store), edges, style, curve, { lane });
+  }, [store, source, target, placeOf(from), placeOf(to), places, beside, lane, severed, style, curve]);
+}
+
+interface KnownLanes {
+  /** As the canvas was when they were last asked for. */
+  nodes: object;
+  edges: object;
+  /** What they were worked out from. */
+  drawing: string;
+  lanes: ReadonlyMap<string, number>;
+}
+
+const known = new WeakMap<FlowStore, KnownLanes>();
+
+/** The lanes as the cards lie now. While some are moved, the links of the others stay in theirs. */
+function lanesOn(store: FlowStore): ReadonlyMap<string, number> {
+  const { nodes } = store.nodesStore.getState();
+  const { edges } = store.edgesStore.getState();
+  const before = known.get(store);
+  if (before?.nodes === nodes && before.edges === edges) return before.lanes;
+  const boxes = nodeBoxes(store);
+  const isMoving = !!before && nodes.some(({ dragging }) => dragging);
+  const drawing = isMoving
+    ? before.drawing
+    : JSON.stringify([[...boxes], edges.map(({ source, target }) => [source, target])]);
+  const lanes = before?.drawing === drawing ? before.lanes : linkLanes(boxes, edges);
+  known.set(store, { nodes, edges, drawing, lanes });
+  return lanes;
 }
 
 type End = ReturnType<typeof useInternalNode>;

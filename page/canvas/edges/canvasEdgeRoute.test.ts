@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { routeCanvasEdge } from './canvasEdgeRoute';
+import { linkLanes, routeCanvasEdge } from './canvasEdgeRoute';
 import { type Box, facingSide, isInsideBox, type Point, roundedPolylinePath } from './edgeGeometry';
 import { routeOrthogonal } from './orthogonalRoute';
 
@@ -76,7 +76,8 @@ test.each([0, 4])('links from different nodes share no line, with %i links elsew
   }
   const edges = [{ source: 'a', target: 'd' }, ...others, { source: 'b', target: 'c' }];
   const [down, back] = [edges[0], edges[count + 1]].map(({ source, target }) => {
-    const { path } = routeCanvasEdge(source, target, boxes, edges, 'orthogonal', 0)!;
+    const lane = linkLanes(boxes, edges).get(source);
+    const { path } = routeCanvasEdge(source, target, boxes, edges, 'orthogonal', 0, { lane })!;
     return [...path.matchAll(/[ML] (\S+) \S+/g)].map(([, x]) => Number(x)).slice(1, -1);
   });
   expect(down.filter((x) => back.includes(x))).toEqual([]);

@@ -55,11 +55,11 @@ const MOST_ASIDE = 16;
 /** Around more boxes than this no way is sought; it then may cross cards. */
 const MOST_OBSTACLES = 60;
 
-interface Haste {
+interface RouteOptions {
+  /** How far aside the links of this source run, by `linkLanes`. */
+  lane?: number;
   /** The way does not even lead around the cards of a large network. */
   isRough?: boolean;
-  /** Cards are being moved: where the other links run is looked at once they lie. */
-  isMoving?: boolean;
 }
 
 /** The way of a link between two nodes; null when either is not on the canvas. */
@@ -70,7 +70,7 @@ export function routeCanvasEdge(
   edges: readonly EdgeEnds[],
   style: string,
   curve: number,
-  { isRough = false, isMoving = false }: Haste = {},
+  { lane, isRough = false }: RouteOptions = {},
 ): EdgeRoute | null {
   const box = boxes.get(source);
   if (!box || !boxes.has(target)) return null;
@@ -94,8 +94,9 @@ export function routeCanvasEdge(
   }
 
   const plain = plainWay(source, target, boxes, edges, isRough && boxes.size > MOST_OBSTACLES);
-  const lane = laneOf(source, target, boxes, edges, !isRough && !isMoving);
-  const way = inLane(plain.way, lane, plain.boxes);
+  const { sources, severed } = neighboursOf(edges);
+  const own = lane ?? usualLane(sources.indexOf(source));
+  const way = inLane(plain.way, severed.has(`${source}\0${target}`) ? nextLane(own) : own, plain.boxes);
   return {
     path: roundedPolylinePath(way, curve),
     get label() {
@@ -123,31 +124,16 @@ function plainWay(
   return { source, way: [from.point, ...corners, to.point], boxes: others };
 }
 
-function laneOf(source: string, target: string, boxes: Boxes, edges: readonly EdgeEnds[], compares: boolean) {
-  const { sources, severed } = neighboursOf(edges);
-  const lane =
-    compares && edges.length <= MOST_COMPARED
-      ? (lanesIn(boxes, edges).get(source) ?? 0)
-      : usualLane(sources.indexOf(source));
-  return severed.has(`${source}\0${target}`) ? nextLane(lane) : lane;
-}
-
 /** It takes too long to look at where more links run, and nobody follows a single one among them. */
 const MOST_COMPARED = 80;
 
-/** Worked out once for all links that ask while the boxes lie so. */
-const known = new WeakMap<Boxes, { edges: readonly EdgeEnds[]; lanes: Map<string, number> }>();
-
-function lanesIn(boxes: Boxes, edges: readonly EdgeEnds[]): Map<string, number> {
-  const before = known.get(boxes);
-  if (before?.edges === edges) return before.lanes;
+/** For each source the lane in which its links can be told from those of others. */
+export function linkLanes(boxes: Boxes, edges: readonly EdgeEnds[]): ReadonlyMap<string, number> {
+  if (edges.length > MOST_COMPARED)
+    return new Map(neighboursOf(edges).sources.map((source, i) => [source, usualLane(i)]));
   const isDrawn = ({ source, target, data }: EdgeEnds) =>
     source !== target && boxes.has(source) && boxes.has(target) && !data?.confounder;
-  const lanes = freeLanes(
-    edges.filter(isDrawn).map(({ source, target }) => plainWay(source, target, boxes, edges)),
-  );
-  known.set(boxes, { edges, lanes });
-  return lanes;
+  return freeLanes(edges.filter(isDrawn).map(({ source, target }) => plainWay(source, target, boxes, edges)));
 }
 
 /** The middle of the longest stretch beside which no card is in the way; a corner would leave the label off the line. */
@@ -255,6 +241,12 @@ const neighboursOf = keptPerObject((edges: readonly EdgeEnds[]) => {
   );
   return { directed, byNode, sources, severed };
 });
+
+/** All links that share the sides of the two cards with the link between them, as text. */
+export function linksBeside(source: string, target: string, edges: readonly EdgeEnds[]): string {
+  const { byNode } = neighboursOf(edges);
+  return JSON.stringify([byNode.get(source), byNode.get(target)]);
+}
 
 function anchorsOf(source: string, target: string, boxes: Boxes, edges: readonly EdgeEnds[]) {
   const key = edgeKey(source, target, edges);

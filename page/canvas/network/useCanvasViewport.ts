@@ -37,6 +37,11 @@ export function openNetworkFit() {
   return { ...CANVAS_FIT_OPTIONS, padding: { ...CANVAS_FIT_OPTIONS.padding, top: `${top}px` as const } };
 }
 
+interface CanvasSize {
+  width: number;
+  height: number;
+}
+
 /** Sizes settle this long after a fit; then it is done once more. */
 const SETTLE_AFTER = 350;
 
@@ -116,30 +121,51 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
       requestFit();
   }, [opening, network?.id, network?.kind, nodes, flow, requestFit, showWanted]);
 
+  const glide = useCallback(
+    (networkId: string, targetOf: (view: Viewport, size: CanvasSize) => Viewport | null): boolean => {
+      const { netViewports, setNetViewport } = useModelStore.getState();
+      // The view may still glide to the last one.
+      const view = netViewports[networkId] ?? flow.getViewport();
+      const { clientWidth: width, clientHeight: height } = store.optionsStore.getState().domNode!;
+      const target = targetOf(view, { width, height });
+      if (!target) return false;
+      wanted.current = { fit: false };
+      cancelAnimationFrame(frame.current);
+      clearTimeout(settleTimer.current);
+      flow.setViewport(target, { duration: 400 });
+      setNetViewport(networkId, target);
+      return true;
+    },
+    [flow, store],
+  );
+
   const focusRequest = useModelStore((state) => state.focusRequest);
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits until its node is drawn
   useEffect(() => {
     if (!focusRequest || focusRequest === handledFocus || !network) return;
-    const { netViewports, setNetViewport } = useModelStore.getState();
-    // The view may still glide to the last one.
-    const view = netViewports[network.id] ?? flow.getViewport();
-    const { clientWidth: width, clientHeight: height } = store.optionsStore.getState().domNode!;
-    const target = focusViewport(flowNodes(store), focusRequest, network.id, view, { width, height });
-    if (!target) return;
+    const hasGone = glide(network.id, (view, size) =>
+      focusViewport(flowNodes(store), focusRequest, network.id, view, size),
+    );
+    if (!hasGone) return;
     handledFocus = focusRequest;
-    wanted.current = { fit: false };
-    cancelAnimationFrame(frame.current);
-    clearTimeout(settleTimer.current);
-    flow.setViewport(target, { duration: 400 });
-    setNetViewport(network.id, target);
     useModelStore.getState().setSelectedNodeIds([focusRequest.id]);
-  }, [focusRequest, nodes, flow, store]);
+  }, [focusRequest, nodes, glide, store]);
 
   const selectRequest = useModelStore((state) => state.selectRequest);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: carried out once, whatever shows later
   useEffect(() => {
     if (!selectRequest || selectRequest === handledSelection) return;
     handledSelection = selectRequest;
-    useModelStore.getState().setSelectedNodeIds(selectRequest.ids);
+    const { ids } = selectRequest;
+    useModelStore.getState().setSelectedNodeIds(ids);
+    if (!network || wanted.current.fit) return;
+    // Pasted nodes keep the places of another network, which may lie far out of view.
+    glide(network.id, (view, size) =>
+      ids.reduceRight(
+        (from, id) => focusViewport(flowNodes(store), { id }, network.id, from, size) ?? from,
+        view,
+      ),
+    );
   }, [selectRequest]);
 
   const keepViewport = useCallback(
@@ -175,7 +201,7 @@ export function focusViewport(
   { id, networkId, minZoom }: Omit<FocusRequest, 'nonce'>,
   shownNetworkId: string,
   view: Viewport,
-  size: { width: number; height: number },
+  size: CanvasSize,
 ): Viewport | null {
   if (networkId && networkId !== shownNetworkId) return null;
   const node = nodes.find((each) => each.id === id && each.data.networkId === shownNetworkId);

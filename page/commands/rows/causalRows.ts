@@ -132,7 +132,11 @@ export function networkKindCommands(now: CommandConditions): Command[] {
             label: 'Convert to a causal network',
             icon: BranchRegular,
             enabled: now.idle,
-            run: () => store().setNetworkCausal(store().activeNetworkId, true),
+            run() {
+              store().setNetworkCausal(store().activeNetworkId, true);
+              // Elsewhere nothing would tell that it has happened.
+              showWorkspace('network');
+            },
           },
         ]
       : []),

@@ -8,7 +8,9 @@ const BESIDE_NEW_NODES = { x: 10_000, y: 140 };
 
 /** Lets the user type the name of a node just added: in the inspector, or in a window while that is closed. */
 export function typeNodeName(nodeId: string) {
-  // The field appears with the node's selection, and a menu that closes gives the focus back first.
+  // The field is there when the page has been drawn again. Letters typed meanwhile come before any timer.
+  queueMicrotask(() => focusName(nodeId));
+  // A menu that closes gives the focus back first.
   setTimeout(() => {
     if (focusName(nodeId)) return;
     const { cardPositions, openFloatingSection } = useModelStore.getState();
@@ -21,6 +23,8 @@ export function typeNodeName(nodeId: string) {
 function focusName(nodeId: string) {
   const fields = document.querySelectorAll<HTMLInputElement>(`[data-names-node="${CSS.escape(nodeId)}"]`);
   return [...fields].some((field) => {
+    // It may hold the first letters already.
+    if (document.activeElement === field) return true;
     field.focus();
     field.select();
     return document.activeElement === field;
