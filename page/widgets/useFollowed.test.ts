@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { linkedModel } from '../model/store/testing/storeFixture';
-import { renamesBetween } from './useFollowed';
+import { isAnyGone, renamesBetween } from './useFollowed';
 
 test('an id that changed in its place was renamed, also back; another list is none', () => {
   const model = linkedModel();
@@ -17,4 +17,13 @@ test('an id that changed in its place was renamed, also back; another list is no
 
   const called = { ...model, networks: [{ ...weather, id: 'sky' }, ...others] };
   expect(renamesBetween(model, called)!.networkId(weather.id)).toBe('sky');
+
+  const [{ uid, ...added }] = model.dataSets;
+  const replaced = { ...model, dataSets: [{ ...added, id: 'Storm' }, ...model.dataSets.slice(1)] };
+  expect(renamesBetween(model, replaced)).toBeUndefined();
+
+  expect([called, { ...model, networks: others }].map((each) => isAnyGone(model, each))).toEqual([
+    false,
+    true,
+  ]);
 });

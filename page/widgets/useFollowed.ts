@@ -30,8 +30,8 @@ export function useFollowed<Choices>(
 ): [Choices, (choices: Choices) => void] {
   const model = useModelStore((state) => state.model);
   const [held, hold] = useState<Held<Choices>>(() => {
-    const before = of && as && left.get(of)?.get(as);
-    return (before as Held<Choices> | undefined) ?? { model, choices: start() };
+    const before = (of && as && left.get(of)?.get(as)) as Held<Choices> | undefined;
+    return before && !isAnyGone(before.model, model) ? before : { model, choices: start() };
   });
   useEffect(() => {
     if (of && as) left.set(of, new Map(left.get(of)).set(as, held));
@@ -66,14 +66,37 @@ export function renamesBetween(before: Model, now: Model): Renames | undefined {
   };
 }
 
+/** Whether networks or cases are gone, which may be those that were chosen. */
+export function isAnyGone(before: Model, now: Model): boolean {
+  return [
+    [before.networks, now.networks],
+    [before.dataSets, now.dataSets],
+  ].some(([had, has]) => had.some(({ id }) => !has.some((each) => each.id === id)) && !renamed(had, has));
+}
+
 interface Renamed {
   from: string;
   to: string;
 }
 
-/** One entry has another id in its old place, and all others are the same. */
-function renamed(before: readonly { id: string }[], now: readonly { id: string }[]): Renamed | undefined {
+/** A case, a network or a node. */
+interface Entry {
+  id: string;
+  uid?: string;
+  name?: string;
+  configuration?: object;
+  nodes?: object;
+}
+
+/** What stays when the id of an entry changes. */
+const LASTING = ['uid', 'name', 'configuration', 'nodes'] as const;
+
+/** One entry has another id in its old place, and all others are the same. What was added after it was deleted is another. */
+function renamed(before: readonly Entry[], now: readonly Entry[]): Renamed | undefined {
   if (before.length !== now.length) return undefined;
-  const others = before.flatMap(({ id }, i) => (id === now[i].id ? [] : { from: id, to: now[i].id }));
-  return others.length === 1 ? others[0] : undefined;
+  const changed = [...before.keys()].filter((i) => before[i].id !== now[i].id);
+  if (changed.length !== 1) return undefined;
+  const [from, to] = [before[changed[0]], now[changed[0]]];
+  const isSame = LASTING.some((member) => from[member] !== undefined && from[member] === to[member]);
+  return isSame ? { from: from.id, to: to.id } : undefined;
 }

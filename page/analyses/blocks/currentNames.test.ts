@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import { linkedModel } from '../../model/store/testing/storeFixture';
-import { withCurrentNames } from './currentNames';
+import { namedAnalysis, withCurrentNames } from './currentNames';
 
 test('results name their nodes as they are called now, and those that are gone as they were', () => {
   const { networks } = linkedModel();
@@ -15,7 +15,10 @@ test('results name their nodes as they are called now, and those that are gone a
     ...{ id: 'a', kind: 'sensitivity', title: 'A', settings: {}, scope: { networkId: 'weather' } },
     data: named('Flood', 'Old'),
   };
-  expect(withCurrentNames(now, analysis).data).toEqual(named('Inundation', 'Old'));
+  const shown = namedAnalysis(now, analysis);
+  expect(shown.data).toEqual(named('Inundation', 'Old'));
+  // What was chosen on its page is kept by this object.
+  expect(namedAnalysis([...now], analysis)).toBe(shown);
 });
 
 test('a comparison speaks of its networks as they are called now', () => {

@@ -74,7 +74,17 @@ const LABEL_PLACES = [
   ...['a', 'b'].map((end) => `classical.pairwise.*.${end}`),
 ];
 
+/** The last answer for each: pages keep by that object what was chosen on them. */
+const lastNamed = new WeakMap<Analysis, Analysis>();
+
+/** The same object as long as all names are as they were. */
+export function namedAnalysis<A extends Analysis>(networks: readonly Network[], analysis: A): A {
+  const named = withCurrentNames(networks, (lastNamed.get(analysis) as A | undefined) ?? analysis);
+  lastNamed.set(analysis, named);
+  return named;
+}
+
 export function useCurrentNames<A extends Analysis>(analysis: A): A {
   const networks = useModelStore((state) => state.model.networks);
-  return useMemo(() => withCurrentNames(networks, analysis), [networks, analysis]);
+  return useMemo(() => namedAnalysis(networks, analysis), [networks, analysis]);
 }

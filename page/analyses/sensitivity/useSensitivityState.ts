@@ -95,7 +95,11 @@ export function useSensitivityState(analysis: SensitivityAnalysis, startView?: s
   useEffect(() => {
     if (askedView) setView(askedView);
   }, [askedView]);
-  const [graphIndex, setGraphIndex] = useState(0);
+  const [graphIndex, setGraphIndex] = useFollowed(
+    () => 0,
+    (index) => index,
+    { of: analysis, as: 'graph' },
+  );
   const [choicesOpen, setChoicesOpen] = useState(false);
   const [optionsOpen, setOptionsOpen] = useState(false);
   const [engineWarning, setEngineWarning] = useState(false);

@@ -121,6 +121,25 @@ function expectUnlocked() {
   });
 }
 
+test('a warning holds as long as the figures that it is about', async () => {
+  const model = gardenModel({ links: [], dataSets: [newCase('Case 1')] });
+  const [rain] = model.networks[0].nodes;
+  rain.configuration.table!.probabilities = [[0.5], [0.2]];
+  const scaled = [expect.stringContaining('The table of rain')];
+  open(model);
+  await calculateCommand();
+  expect(store().calcWarnings).toEqual(scaled);
+
+  store().setObservation('slip', 'Yes', 'Case 1', 'garden');
+  await calculateCommand();
+  expect(calculations()).toHaveLength(2);
+  expect(store().calcWarnings).toEqual(scaled);
+
+  store().applyGeneratedManualNpt('rain', [[0.8], [0.2]], 'weather');
+  await calculateCommand();
+  expect(store().calcWarnings).toEqual([]);
+});
+
 test('a finding changes the posterior, and only its case is calculated again', async () => {
   open(gardenModel());
   await calculateCommand();

@@ -84,7 +84,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     throwIfCancelled(signal);
     if (refusal) {
       useModelStore.getState().setCalcError(refusal);
-      unlockModel([]);
+      unlockModel();
       return end('failed');
     }
     started = performance.now();
@@ -112,17 +112,13 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     const outcome = applyAnswer(run, results, engineMs);
     const done = end(outcome, engineMs);
     recordCalcTiming(engineMs, done.totalMs - engineMs);
-    unlockModel([
-      ...warnings,
-      ...scaledTableLines(model, networksIn(results)),
-      ...missingValueLines(model, results),
-    ]);
+    unlockModel(standingWarnings(networksIn(results), warnings));
     return done;
   } catch (error) {
     progress?.end();
     const outcome = signal.aborted ? 'cancelled' : await failureOf(error as Error, run, signal);
     if (outcome === 'cancelled') console.info(`${log} cancelled by user`);
-    unlockModel([]);
+    unlockModel();
     return end(outcome);
   } finally {
     progress?.end();
@@ -144,9 +140,24 @@ function lockModel({ auto = false }: EngineRun) {
   return { signal: controller.signal, calcId };
 }
 
-function unlockModel(warnings: string[]) {
+/** Without warnings the earlier ones hold: so do the figures that they are about. */
+function unlockModel(warnings?: string[]) {
   useModelStore.setState({ calculating: false, calcCancel: null, calcWarning: null, calcStartedAt: null });
-  useModelStore.getState().setCalcWarnings([...new Set(warnings)]);
+  if (warnings) useModelStore.getState().setCalcWarnings([...new Set(warnings)]);
+}
+
+/** What the engine itself said last, and of which networks. */
+let said: { modelId?: string; networks: string[]; texts: string[] } = { networks: [], texts: [] };
+
+/** The warnings about all figures that are shown after a calculation of some networks. */
+function standingWarnings(calculated: string[], texts: string[]): string[] {
+  const { model } = useModelStore.getState();
+  const shown = model.dataSets.flatMap(({ results }) => (results ? [{ results }] : []));
+  const networks = networksIn(shown);
+  const isOfOthers = ({ modelId, networks: earlier }: typeof said) =>
+    modelId === model.id && earlier.some((id) => networks.includes(id) && !calculated.includes(id));
+  if (texts.length || !isOfOthers(said)) said = { modelId: model.id, networks: calculated, texts };
+  return [...said.texts, ...scaledTableLines(model, networks), ...missingValueLines(model, shown)];
 }
 
 function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok' | 'discarded' {
@@ -181,7 +192,7 @@ function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok
   return 'ok';
 }
 
-export function networksIn(results: readonly CaseCalcResult[]): string[] {
+export function networksIn(results: readonly Pick<CaseCalcResult, 'results'>[]): string[] {
   return [...new Set(results.flatMap((each) => each.results.flatMap(({ network }) => network ?? [])))];
 }
 
