@@ -42,6 +42,12 @@ test.each<[string, Partial<Model>, Partial<Model>, string[]]>([
     ['+ Case “Case 2”', '~ 2 observation changes in case “Case 1”'],
   ],
   [
+    'a network that comes with its data',
+    { networks: [road], dataSets: [{ ...first, observations: [] }] },
+    { networks: [weather, road], dataSets: [{ ...first, observations: [finding('rain', 'No')] }] },
+    ['+ Network Weather (weather)'],
+  ],
+  [
     'settings',
     { settings: { iterations: 50, notes: 'a', tolerance: 1, particle: { count: 1 } } },
     { settings: { iterations: 100, notes: 'b', particle: { count: 2 }, discreteTails: true } },

@@ -122,8 +122,12 @@ function diffCases(diff: Lists, older: Model, newer: Model) {
   diff.added.push(...added.map(titled));
   diff.removed.push(...removed.map(titled));
   const before = new Map(both.map(([each]) => [each.id, each]));
+  // What is observed in a network that came or went is told with it: a learned one brings all rows of its data.
+  const networks = new Set(matched(older.networks, newer.networks).both.map(([{ id }]) => id));
+  const inBoth = ({ network }: Observation) => !network || networks.has(network);
   for (const now of newer.dataSets) {
-    const count = before.has(now.id) ? observationChanges(before.get(now.id)!, now) : 0;
+    const was = before.get(now.id)?.observations.filter(inBoth);
+    const count = was ? observationChanges(was, now.observations.filter(inBoth)) : 0;
     if (count)
       diff.changed.push({
         kind: 'evidence',
@@ -132,8 +136,8 @@ function diffCases(diff: Lists, older: Model, newer: Model) {
   }
 }
 
-function observationChanges(older: Case, newer: Case): number {
-  const [before, now] = [entriesByPlace(older.observations), entriesByPlace(newer.observations)];
+function observationChanges(older: Observation[], newer: Observation[]): number {
+  const [before, now] = [entriesByPlace(older), entriesByPlace(newer)];
   const places = new Set([...before.keys(), ...now.keys()]);
   return [...places].filter((place) => before.get(place) !== now.get(place)).length;
 }

@@ -7,7 +7,7 @@ import { SharpenButton } from '../../calculation/precision/SharpenButton';
 import {
   type AccuracyDisplay,
   accuracyDisplayLabel,
-  ownErrorForDisplay,
+  displayedError,
 } from '../../engine/figures/figureAccuracy';
 import { formatProbability } from '../../engine/figures/figureTexts';
 import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
@@ -60,7 +60,7 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
             tip="Copy state probabilities (for .csv)"
             icon={<CopyRegular />}
             disabled={!hasValues}
-            onClick={() => copyToClipboard(stateProbabilitiesTsv(result!, errors, display))}
+            onClick={() => copyToClipboard(stateProbabilitiesTsv(result!, errors, display, replicates))}
           />
         </span>
       </div>
@@ -87,6 +87,7 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
                 const precision = statePrecision({
                   value,
                   particles,
+                  replicates,
                   display,
                   error: errors?.[i],
                   sampled: !!errors,
@@ -149,11 +150,14 @@ interface StateFigure {
   sampled: boolean;
   impossible: boolean;
   particles: number;
+  /** Independent runs that the errors come from: few of them tell it roughly. */
+  replicates?: number;
   display: AccuracyDisplay;
 }
 
 /** What stands beside a state's probability. */
-export function statePrecision({ value, error, sampled, impossible, particles, display }: StateFigure) {
+export function statePrecision(figure: StateFigure) {
+  const { value, error, sampled, impossible, particles, replicates, display } = figure;
   if (impossible)
     return {
       text: LOGICAL_ZERO,
@@ -164,7 +168,8 @@ export function statePrecision({ value, error, sampled, impossible, particles, d
       text: `≤ ${formatProbability(wilsonUpperBound(value, particles))}`,
       tip: 'Fewer than ~10 particles support this state, so a sampling error means little; this is the 95% upper bound on its probability.',
     };
-  return error === undefined ? null : { text: `±${formatProbability(ownErrorForDisplay(error, display))}` };
+  if (error === undefined) return null;
+  return { text: `±${formatProbability(displayedError(error, display, replicates, particles))}` };
 }
 
 /** The states for a spreadsheet, their numbers in full. */
@@ -172,10 +177,11 @@ export function stateProbabilitiesTsv(
   { resultValues, summaryStatistics }: Pick<NodeResult, 'resultValues' | 'summaryStatistics'>,
   errors: readonly number[] | undefined,
   display: AccuracyDisplay,
+  replicates?: number,
 ): string {
   const precision = (label: string, i: number) => {
     if (summaryStatistics?.impossibleStates?.includes(label)) return LOGICAL_ZERO;
-    return errors?.[i] === undefined ? '' : ownErrorForDisplay(errors[i], display);
+    return errors?.[i] === undefined ? '' : displayedError(errors[i], display, replicates);
   };
   const rows = resultValues.map(({ label, value }, i) => [
     tsvCell(label),

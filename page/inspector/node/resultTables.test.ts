@@ -42,7 +42,9 @@ test('what stands beside a state depends on the particles behind it', () => {
     impossible: false,
     error: 0.01,
   };
-  expect(statePrecision({ ...figure, value: 0.4 })?.text).toBe('±0.01645');
+  // Four runs tell an error less surely than many.
+  expect(statePrecision({ ...figure, value: 0.4, replicates: 4 })?.text).toBe('±0.02353');
+  expect(statePrecision({ ...figure, value: 0.4, replicates: 30 })?.text).toBe('±0.01645');
   expect(statePrecision({ ...figure, value: 0.4, display: 'se' })?.text).toBe('±0.01');
   expect(statePrecision({ ...figure, value: 0.004 })?.text).toBe(
     `≤ ${formatProbability(wilsonUpperBound(0.004, 1000))}`,

@@ -27,7 +27,7 @@ import {
   withOpenLast,
 } from './binBoundaries';
 import { confirmStateRemoval } from './confirmStateRemoval';
-import { AddPoint, GenerateIntervals, ListActions } from './IntervalEditorParts';
+import { AddPoint, GenerateIntervals, ListActions, useEndRow } from './IntervalEditorParts';
 import { StatesBlock, useStateStyles } from './StatesBlock';
 
 /** The states of a continuous node, edited as the boundaries between them. */
@@ -67,6 +67,7 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
   const remove = async (position: number) => {
     if (await confirmStateRemoval(node, networkId, 'bins')) commit(boundaries.toSpliced(position, 1));
   };
+  const withEndRow = useEndRow();
   const list = useRef<HTMLDivElement>(null);
   const add = () => {
     typeInNewField(list.current);
@@ -90,12 +91,16 @@ export function ContinuousBinsEditor({ node }: { node: Node }) {
         <Checkbox
           label="−∞ start"
           checked={boundaries[0] === '-Infinity'}
-          onChange={(_, { checked }) => commit(withOpenFirst(boundaries, checked === true))}
+          onChange={(_, { checked }) =>
+            commit(withEndRow(boundaries, withOpenFirst(boundaries, checked === true), 0))
+          }
         />
         <Checkbox
           label="+∞ end"
           checked={boundaries[last] === 'Infinity'}
-          onChange={(_, { checked }) => commit(withOpenLast(boundaries, checked === true))}
+          onChange={(_, { checked }) =>
+            commit(withEndRow(boundaries, withOpenLast(boundaries, checked === true), -1))
+          }
         />
       </div>
       <div ref={list} className={styles.rows}>

@@ -10,7 +10,7 @@ import { NODE_TYPES } from '../../model/document/nodeTypes';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { confirmStateRemoval } from './confirmStateRemoval';
-import { AddPoint, GenerateIntervals, ListActions } from './IntervalEditorParts';
+import { AddPoint, GenerateIntervals, ListActions, useEndRow } from './IntervalEditorParts';
 import {
   type EditedRows,
   equalIntegerStates,
@@ -59,6 +59,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
   const remove = async (position: number) => {
     if (await confirmStateRemoval(node, networkId, 'state')) commit(rows.toSpliced(position, 1));
   };
+  const withEndRow = useEndRow();
   const list = useRef<HTMLDivElement>(null);
   const add = () => {
     typeInNewField(list.current);
@@ -85,12 +86,12 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
         <Checkbox
           label="−∞ start"
           checked={isOpenAtStart(rows)}
-          onChange={(_, { checked }) => commit(withOpenStart(rows, checked === true))}
+          onChange={(_, { checked }) => commit(withEndRow(rows, withOpenStart(rows, checked === true), 0))}
         />
         <Checkbox
           label="+∞ end"
           checked={isOpenAtEnd(rows)}
-          onChange={(_, { checked }) => commit(withOpenEnd(rows, checked === true))}
+          onChange={(_, { checked }) => commit(withEndRow(rows, withOpenEnd(rows, checked === true), -1))}
         />
       </div>
       <div ref={list} className={styles.rows}>

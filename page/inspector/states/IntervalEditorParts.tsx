@@ -1,10 +1,22 @@
 import { Button } from '@fluentui/react-components';
 import { ArrowResetRegular, ClipboardPasteRegular, CopyRegular } from '@fluentui/react-icons';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { IconButton } from '../../kit/controls/IconButton';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { useStateStyles } from './StatesBlock';
+
+/** Puts another first (0) or last (-1) row into a list. Ticked and unticked again, "∞" leaves the row that was there. */
+export function useEndRow() {
+  const replaced = useRef(new Map<string, string>());
+  const placeOf = (rows: readonly string[], end: 0 | -1) =>
+    [end, rows.at(end), rows.at(end ? -2 : 1)].join('\n');
+  return (rows: readonly string[], next: readonly string[], end: 0 | -1): string[] => {
+    const before = replaced.current.get(placeOf(rows, end));
+    replaced.current.set(placeOf(next, end), rows.at(end)!);
+    return next.with(end, before ?? next.at(end)!);
+  };
+}
 
 interface ListActionsProps {
   /** "states" or "boundaries". */

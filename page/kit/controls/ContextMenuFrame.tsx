@@ -46,6 +46,14 @@ export function ContextMenuFrame({ x, y, name, place, onClose, children }: Conte
       if (document.activeElement === document.body && before instanceof HTMLElement) before.focus();
     };
   }, []);
+  useEffect(() => {
+    const menu = list.current!;
+    // By this event the kit's own menus tell a further one that the pointer has come back, and it closes.
+    const tell = (nativeEvent: MouseEvent) =>
+      menu.dispatchEvent(new CustomEvent('fuimenuenter', { bubbles: true, detail: { nativeEvent } }));
+    menu.addEventListener('mouseover', tell);
+    return () => menu.removeEventListener('mouseover', tell);
+  }, []);
   useLayoutEffect(() => {
     const menu = list.current!;
     if (place || menu.scrollHeight <= menu.clientHeight) return;

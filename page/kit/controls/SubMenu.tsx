@@ -1,5 +1,5 @@
 import { Menu, MenuItem, MenuList, MenuPopover, MenuTrigger, makeStyles } from '@fluentui/react-components';
-import type { ReactElement, ReactNode, SyntheticEvent } from 'react';
+import { type ReactElement, type ReactNode, type SyntheticEvent, useState } from 'react';
 import { fadeMotion } from '../blocks/fadeMotion';
 
 const useStyles = makeStyles({
@@ -12,11 +12,16 @@ interface SubMenuProps {
   children: ReactNode;
 }
 
-/** A row that opens a further menu beside it. Pressing it leaves the whole menu open. */
+/** A row that opens a further menu beside it. Pressing it leaves both open: the pointer has opened the further one. */
 export function SubMenu({ label, icon, children }: SubMenuProps) {
   const styles = useStyles();
+  const [open, setOpen] = useState(false);
   return (
-    <Menu surfaceMotion={fadeMotion}>
+    <Menu
+      surfaceMotion={fadeMotion}
+      open={open}
+      onOpenChange={(_, change) => setOpen(change.open || change.type === 'menuTriggerClick')}
+    >
       <MenuTrigger disableButtonEnhancement>
         <MenuItem icon={icon} onClick={(event: SyntheticEvent) => event.stopPropagation()}>
           {label}

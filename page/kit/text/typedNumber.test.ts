@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { typedNumber } from './typedNumber';
+import { noNumberText, typedNumber } from './typedNumber';
 
 test.each<[string, number | undefined]>([
   [' 0.3 ', 0.3],
@@ -13,4 +13,12 @@ test.each<[string, number | undefined]>([
   ),
 ])('"%s" is %s', (text, value) => {
   expect(typedNumber(text)).toBe(value);
+});
+
+test.each([
+  ['4,000', 'Write 4000, or 4.000 for a decimal number'],
+  ['0,300', 'Numbers need a decimal point'],
+  ['much', '“much” is not a number'],
+])('who types "%s" reads what to write', (text, title) => {
+  expect(noNumberText(text).title).toBe(title);
 });

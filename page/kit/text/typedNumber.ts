@@ -27,6 +27,12 @@ function withPlainMinus(text: string) {
 /** What to say of a text that is no number. */
 export function noNumberText(text: string): { title: string; body: string } {
   const written = text.trim();
+  // "4,000" is four thousand for one reader and four for the other.
+  if (/^[-+]?[1-9]\d{0,2},\d{3}$/.test(written))
+    return {
+      title: `Write ${written.replace(',', '')}, or ${written.replace(',', '.')} for a decimal number`,
+      body: 'Nothing was changed: the comma can mean either.',
+    };
   const hasComma = /^[-+]?\d*,\d+$/.test(written);
   const title = hasComma
     ? 'Numbers need a decimal point'

@@ -19,6 +19,12 @@ export const EXPRESSION_TEXTS = {
   drawnFunction: (name: string) =>
     `${name}(…) is calculated from draws, which DD has none of: calculate this network with TRAVEX.`,
 
+  comparisonChain:
+    'The second comparison takes the answer of the first, true or false, and not its value. Write 1 < x && x < 5, not 1 < x < 5.',
+
+  percentSign: (number: string) =>
+    `"%" gives the remainder of a division. For a percentage write ${Number((Number(number) / 100).toPrecision(12))}, not ${number}%.`,
+
   strayComma:
     'A comma cannot stand here: it parts the arguments of a function. Decimals are written with a point, as in 3.5.',
 

@@ -70,6 +70,11 @@ test.each([
   ['foo(x)', 'unknown-fn: foo'],
   ['Arithmetic(far + 2e5)', 'unlinked-parent: far'],
   ['CompoundSum(far, x)'],
+  ['CompoundSum(lost, x)', 'dangling-parent: lost'],
+  ['if(1 < x < 5, 1, 0)', 'comparison-chain: <'],
+  ['if((1 < x) < max(x, 5) && 1 < x, 1, 0)'],
+  ['100 * 3% + x', 'percent-sign: %'],
+  ['x % 7 + 17 % -3'],
   ['max(0, CompoundSum(far, x) - 20)', 'dist-nested: CompoundSum'],
   ['CompoundSum(far, x) * 1.05', 'dist-nested: CompoundSum'],
   ['CompoundSum(far, x)', 'drawn-function: CompoundSum', { dd: true }],
@@ -131,6 +136,7 @@ test.each(['light', 'colour'])('what is advised for arithmetic with states can b
 test.each([
   ['Arithmetic(Site works + site)', 'Arithmetic(far + x)'],
   ['Arithmetic(Cost (EUR) * 2)', 'Arithmetic(flag * 2)'],
+  ['CompoundSum(Site works, Site)', 'CompoundSum(far, x)'],
   // What has a meaning of its own, or is no name at all, stays.
   ['Arithmetic(size + k + max(k, 1) + Sites)', 'Arithmetic(size + k + max(k, 1) + Sites)'],
   ['Arithmetic(Site(2) + Indicator(colour, "Site"))', 'Arithmetic(Site(2) + Indicator(colour, "Site"))'],

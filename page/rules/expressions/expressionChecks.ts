@@ -207,7 +207,7 @@ function checkValue(
     if (context.numericPartitionParentIds.has(name)) return [];
     return [expressionError('expr.partition-parent', EXPRESSION_TEXTS.partitionParent(name), span, name)];
   }
-  if (parentIds.has(name) || asNodes.has(name)) return [];
+  if (parentIds.has(name) || (asNodes.has(name) && nodeIds.has(name))) return [];
   if (nodeIds.has(name))
     return [expressionError('expr.unlinked-parent', EXPRESSION_TEXTS.unlinkedParent(name), span, name)];
   const named = nodeNamedAt(expression, span.from, context.idsByName);

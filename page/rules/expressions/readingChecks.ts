@@ -9,30 +9,64 @@ import {
 import { functionNamed, refusedFunction } from '../../../common/functions/functionLookup';
 import { lawOf, lawParameters, parameterCounts } from '../../../common/laws/lawTable';
 import { EXPRESSION_TEXTS } from './expressionCheckTexts';
-import { type ExpressionDiagnostic, expressionError } from './expressionDiagnostic';
-import { callArgumentSpans } from './expressionScan';
+import { type ExpressionDiagnostic, expressionError, expressionWarning } from './expressionDiagnostic';
+import { callArgumentSpans, withoutQuotedText } from './expressionScan';
 
 /**
  * What the engine would refuse: a missing operator or value, a function with too few or too many arguments, numbers
- * that a law or a function cannot take.
+ * that a law or a function cannot take. And what it reads otherwise than a spreadsheet's user means it.
  */
 export function checkReading(expression: string): ExpressionDiagnostic[] {
   if (!expression.trim()) return [];
+  const text = withoutQuotedText(expression);
+  const misread = percentages(text);
   const visit = (part: Formula) => {
     if (part.kind === 'call') checkCalled(part);
+    if (isComparisonChain(part, text))
+      misread.push(
+        expressionWarning('expr.comparison-chain', EXPRESSION_TEXTS.comparisonChain, spanAt(part.at)),
+      );
     partsOf(part).forEach(visit);
   };
   try {
     const whole = parseFormula(expression);
     visit(whole);
     if (whole.kind === 'call') checkWhole(whole, expression);
-    return [];
+    return misread;
   } catch (error) {
     if (!(error instanceof FormulaError)) throw error;
     const from = Math.min(error.position, expression.length - 1);
     const [name] = /^\w*/.exec(expression.slice(from))!;
     return [expressionError('expr.unreadable', error.message, { from, to: from + Math.max(1, name.length) })];
   }
+}
+
+const spanAt = (from: number) => ({ from, to: from + 1 });
+
+/** "3% + 5", which is 3 % (+5). */
+function percentages(text: string): ExpressionDiagnostic[] {
+  return [...text.matchAll(/(?<![\w.])(\d+(?:\.\d+)?)%\s*[+-]/g)].map(({ 1: number, index }) =>
+    expressionWarning(
+      'expr.percent-sign',
+      EXPRESSION_TEXTS.percentSign(number),
+      spanAt(index + number.length),
+    ),
+  );
+}
+
+const ORDER = ['<', '<=', '>', '>='];
+
+/** "1 < x < 5", but not "(1 < x) < 5". */
+function isComparisonChain(part: Formula, text: string): boolean {
+  if (part.kind !== 'binary' || !ORDER.includes(part.operator)) return false;
+  const { left, at } = part;
+  if (left.kind !== 'binary' || !ORDER.includes(left.operator)) return false;
+  let depth = 0;
+  for (const character of text.slice(left.at, at)) {
+    if (character === '(') depth++;
+    else if (character === ')' && depth-- === 0) return false;
+  }
+  return true;
 }
 
 /** Function → the whole of which its second argument is a share. */

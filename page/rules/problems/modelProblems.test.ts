@@ -222,6 +222,18 @@ test('a link that is missing gives the step that the expression reads', () => {
   expect(fixes('Arithmetic(a)')).toMatchObject([fix]);
 });
 
+test('a link that would close a loop is not offered', () => {
+  const nodes = [formula('a', 'Arithmetic(b + 1)'), formula('b', 'Arithmetic(a + 1)')];
+  const linked = network('N', nodes, 'a>b');
+  const problemsOf = (each: Network) =>
+    findModelProblems(model([each])).map(({ fix, message }) => fix?.label ?? message);
+  expect(problemsOf(linked)).toEqual([expect.stringContaining('"b" depends on this node')]);
+  expect(problemsOf({ ...linked, links: [] })).toEqual(['Add link The b → The a', 'Add link The a → The b']);
+  expect(problemsOf(network('N', [formula('a', 'Arithmetic(a + 1)')]))).toEqual([
+    expect.stringContaining('this node itself'),
+  ]);
+});
+
 test('a value that a link passes has a name, and a wrong one can be put right', () => {
   const source = network('rain', [formula('amount', 'Normal(3, 1)')]);
   const link = { sourceNetwork: 'rain', sourceNode: 'amount', targetNetwork: 'dam', type: 'Mean' as const };

@@ -5,7 +5,7 @@ import { statePositions } from '../../../common/document/parentCombinations';
 import { parseExpressionCall, wrapArithmetic } from '../../../common/expressions/expressionCall';
 import { lawOf } from '../../../common/laws/lawTable';
 import { counted } from '../../../common/text/countTexts';
-import { lagsByParent, maxLagByParent } from '../../model/dynamic/lagRules';
+import { lagsByParent, maxLagByParent, reachesWithinStep } from '../../model/dynamic/lagRules';
 import { dynamicNameRepairFor } from '../../model/links/linkedNameRepairs';
 import { SIMULATION_NODE_EXPRESSION } from '../../model/store/storeModelHelpers';
 import { parentsComparedToBoolean, trueFirstBooleanParents } from '../../model/tables/conditionTreeEdits';
@@ -125,9 +125,14 @@ function fixOf(
   node: Node,
   { code, token }: ExpressionDiagnostic,
   expression: string,
-): { fix?: ProblemFix } {
+): { fix?: ProblemFix; message?: string } {
   const networkId = network.id;
-  if (code === 'expr.unlinked-parent' && token) return { fix: linkFix(network, node, token, expression) };
+  if (code === 'expr.unlinked-parent' && token) {
+    // In a dynamic network such a link reads the step before.
+    const closesLoop = network.kind !== 'dynamic' && reachesWithinStep(network.links, token, node.id);
+    if (closesLoop) return { message: PROBLEM_TEXTS.loop(token, token === node.id) };
+    return { fix: linkFix(network, node, token, expression) };
+  }
   if (code === 'expr.drawn-function')
     return { fix: { kind: 'use-particles', label: 'Calculate with TRAVEX', networkId } };
   const repair = token?.startsWith('dynamic_') && dynamicNameRepairFor(model, networkId, node.id);

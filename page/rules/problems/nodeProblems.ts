@@ -60,6 +60,9 @@ function isSameList(a: readonly unknown[], b: readonly unknown[]) {
   return a.length === b.length && a.every((each, i) => each === b[i]);
 }
 
+/** What is said of an unknown name depends on the names of all nodes, that of a missing link on all links. */
+const DEPEND_ON_ALL = ['expr.dangling-parent', 'expr.unlinked-parent'];
+
 /** A node is checked again only when it, or something that its table reads, has changed. */
 function nodeProblems(context: NodeCheckContext, node: Node): NodeProblems {
   const { model, network, functions, linkedNames } = context;
@@ -80,8 +83,7 @@ function nodeProblems(context: NodeCheckContext, node: Node): NodeProblems {
     ...links.map(({ parent }) => nodeById.get(parent)),
     ...names.map((name) => nodeById.get(name)),
   ];
-  // What is said of an unknown name depends on the names of all nodes.
-  const isSettled = !before?.problems.table.some(({ code }) => code === 'expr.dangling-parent');
+  const isSettled = !before?.problems.table.some(({ code }) => DEPEND_ON_ALL.includes(code));
   if (before && isSettled && isSameList(before.reads, reads)) return before.problems;
   const parents = [...new Set(links.map(({ parent }) => nodeById.get(parent)!))];
   const checked = { node, parents, links };

@@ -11,6 +11,11 @@ export const PROBLEM_TEXTS = {
   intervalParent: (parent: string) =>
     `In a network over time the states of "${parent}" are read as numbers, so this node’s table must be an Expression.`,
 
+  loop: (id: string, isOwn: boolean) =>
+    isOwn
+      ? `"${id}" is this node itself, which cannot read its own value. Remove it from the expression.`
+      : `"${id}" depends on this node, which therefore cannot read it. Remove it from the expression, or a link between them.`,
+
   unevenColumn: (where: string, sum: number, others: number) =>
     `The probabilities${where} add up to ${formatSignificant(sum, 6)}, not 1${others ? `, nor do those of ${counted(others, 'other column')}` : ''}. The calculation scales them.`,
 

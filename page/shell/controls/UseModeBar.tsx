@@ -1,10 +1,12 @@
 import { Button, Divider, makeStyles, ToggleButton } from '@fluentui/react-components';
 import { CardUiRegular, DataBarVerticalRegular, PlayFilled, TableRegular } from '@fluentui/react-icons';
+import type { Observation } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
 import { useCalcButtonState } from '../../calculation/run/calcButtonState';
 import { useCalculate } from '../../calculation/run/calculateCommand';
 import { fileRows } from '../../commands/rows/fileRows';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { useCommandKeys } from '../../widgets/commands/useCommandKeys';
@@ -54,12 +56,13 @@ export function UseModeBar({ hasData }: { hasData: boolean }) {
   const inData = useModelStore((state) => state.workspace === 'data');
   const dataTableMode = useModelStore((state) => state.dataTableMode);
   const selected = useModelStore((state) => state.selectedNodeIds);
-  const observed = useModelStore(
-    ({ model, activeCaseId }) =>
-      caseById(model, activeCaseId)?.observations.filter(
-        ({ constantName, entries }) => !constantName && entries.length,
-      ).length ?? 0,
-  );
+  const observed = useModelStore(({ model, activeCaseId }) => {
+    // The rows that a learning network holds were not entered here.
+    const learned = new Set(model.networks.filter(isLearningOwned).map(({ id }) => id));
+    const isEntered = ({ constantName, entries, network }: Observation) =>
+      !constantName && entries.length > 0 && !learned.has(network ?? '');
+    return caseById(model, activeCaseId)?.observations.filter(isEntered).length ?? 0;
+  });
   const { setDataTableMode, setWorkspace, cycleNodeView } = useModelStore.getState();
   const showNextNodeView = () => {
     setWorkspace('network');

@@ -161,6 +161,7 @@ function LoadedEditor({
         {...view}
         functionKey={value.trim() ? key! : firstKey}
         partitioned={partitioned}
+        position={position}
         onPick={pick}
       />
     );

@@ -7,6 +7,7 @@ import { lawMassBetween } from '../../../common/laws/lawBins';
 import { distributionSupport } from '../../../common/laws/lawCdf';
 import { MathText } from '../../kit/text/MathText';
 import { MutedText } from '../../kit/text/MutedText';
+import { useModelStore } from '../../model/store/modelStore';
 import { checkExpression } from '../../rules/expressions/expressionChecks';
 import { ExpressionText } from '../../widgets/ExpressionText';
 import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
@@ -48,6 +49,8 @@ const useStyles = makeStyles({
 interface GuidedExpressionViewProps extends ExpressionViewProps {
   functionKey: string;
   partitioned: boolean;
+  /** Tells apart the expressions of one table. */
+  position: number;
   onPick(entry: FunctionPickerEntry): void;
 }
 
@@ -153,19 +156,47 @@ function guidedText({ token, args, window }: GuidedCall) {
   return joinCall(token, [...args, ...(window ?? [])]);
 }
 
+interface RefusedText {
+  at: number;
+  text: string;
+  args: string;
+}
+
+/** By model and expression, as long as the page lives. */
+const refusedTexts = new Map<string, RefusedText | undefined>();
+
+/** `useState` for a text with a bracket missing, which is there again when the node shows the next time. */
+function useRefusedText(expression: string) {
+  const key = `${useModelStore(({ model }) => model.id)} ${expression}`;
+  const [refused, setRefused] = useState(() => refusedTexts.get(key));
+  const refuse = (text?: RefusedText) => {
+    refusedTexts.set(key, text);
+    setRefused(text);
+  };
+  return [refused, refuse] as const;
+}
+
 interface ParameterFieldsProps extends GuidedExpressionViewProps {
   call: GuidedCall;
   onArgs(args: string[]): void;
 }
 
-function ParameterFields({ place, functionKey, firstStep, call, onArgs }: ParameterFieldsProps) {
+function ParameterFields({
+  place,
+  network,
+  functionKey,
+  firstStep,
+  position,
+  call,
+  onArgs,
+}: ParameterFieldsProps) {
   const { scope } = place;
   const { token, names, args } = call;
   const styles = useStyles();
   const context = checkContext(scope, useCalculatesByDd());
   const locked = lockedParameters(place, functionKey);
   /** A text that would change the other parameters stays in its field until they or it are changed. */
-  const [refused, setRefused] = useState<{ at: number; text: string; args: string }>();
+  const [refused, setRefused] = useRefusedText([network.id, place.node.id, firstStep, position].join(' '));
   const isRefused = (i: number) => refused?.at === i && refused.args === args.join();
   const open = names.flatMap((name, i) => (name in locked ? [] : i));
   const isDynamic = !!scope.lagged && !firstStep;

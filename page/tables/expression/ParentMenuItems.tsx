@@ -1,5 +1,5 @@
-import { Menu, MenuDivider, MenuItem, MenuList, MenuPopover, MenuTrigger } from '@fluentui/react-components';
-import { fadeMotion } from '../../kit/blocks/fadeMotion';
+import { MenuDivider, MenuItem } from '@fluentui/react-components';
+import { SubMenu } from '../../kit/controls/SubMenu';
 import {
   type ExpressionParent,
   indicatorExpression,
@@ -23,24 +23,17 @@ export function ParentMenuItems({ parents, comparative = false, onInsert }: Pare
   return (
     <>
       {targets.map((parent) => (
-        <Menu key={parent.id} surfaceMotion={fadeMotion}>
-          <MenuTrigger disableButtonEnhancement>
-            <MenuItem>Indicator({parent.name}, …)</MenuItem>
-          </MenuTrigger>
-          <MenuPopover>
-            <MenuList>
-              {indicatorStateChoices(parent).map(({ label, hint }) => (
-                <MenuItem
-                  key={label}
-                  onClick={() => onInsert(indicatorExpression(parent, label) ?? parentText(parent))}
-                >
-                  {label}
-                  {hint && ` (your label: ${hint})`}
-                </MenuItem>
-              ))}
-            </MenuList>
-          </MenuPopover>
-        </Menu>
+        <SubMenu key={parent.id} label={`Indicator(${parent.name}, …)`}>
+          {indicatorStateChoices(parent).map(({ label, hint }) => (
+            <MenuItem
+              key={label}
+              onClick={() => onInsert(indicatorExpression(parent, label) ?? parentText(parent))}
+            >
+              {label}
+              {hint && ` (your label: ${hint})`}
+            </MenuItem>
+          ))}
+        </SubMenu>
       ))}
       {targets.length > 0 && <MenuDivider />}
       {parents.map((parent) => {
