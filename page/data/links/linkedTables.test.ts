@@ -90,6 +90,17 @@ test('networks that read a changed file are built again, those that fail with th
   expect(stateNow()).toMatchObject({ status: 'ok', path: '/data/x.csv' });
 });
 
+test('figures that rest on a file are told to be gone, also when a column changed that no network reads', async () => {
+  const map = { category: 'a' };
+  const shares = { ...learned, kind: 'multinomial', spec: { predict: {} }, dataTable: { id: 't', map } };
+  const files = { '/data/x.csv': { hash: 'new', text: 'a,note\nx,1\ny,2' } };
+  open(files, { constructs: [shares] as never });
+  await reloadLinkedTable('t');
+  files['/data/x.csv'] = { hash: 'newer', text: 'a,note\nx,1\ny,3' };
+  await reloadLinkedTable('t');
+  expect(stateNow()!.message).toMatch(/saved: Weather was rebuilt from it and needs calculating\.$/);
+});
+
 test('Undo brings back no older content of a file, and a calculation never finds a table without its rows', async () => {
   const aggregate = { expressions: ['AggregateLoss("Sales", x)'] };
   const [weather, road] = linkedModel().networks;

@@ -2,12 +2,16 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import { continuousFactorRange } from '../../model/elicitation/elicitationRecord';
+import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { referenceCaseMarginal, resultQuantiles } from '../../rules/entries/valueBounds';
 
 /** What lies further out hardly ever occurs, and nobody can say much of it. */
 const ENDS = [0.005, 0.995];
 
-/** Between which values of a parent the expert is asked: by its states, else where its calculated values lie. */
+/**
+ * Between which values of a parent the expert is asked: by its states, else where its calculated values lie, or where an
+ * expert said that they do.
+ */
 export function askedRange(model: Model, network: Network, parent: Node): [number, number] {
   const { states = [], type } = parent.configuration;
   const isWhole = type === 'IntegerInterval';
@@ -16,9 +20,30 @@ export function askedRange(model: Model, network: Network, parent: Node): [numbe
     !isSimulationNode(parent) &&
     !!states.length &&
     intervalBoundaries(states, isWhole).every(Number.isFinite);
-  const found = isBounded ? null : referenceCaseMarginal(model, network, parent.id);
-  const ends = found && resultQuantiles(found.values, ENDS, found.statistics);
+  const found = isBounded ? null : referenceCaseMarginal(withoutEvidence(model, network), network, parent.id);
+  const ends = found
+    ? resultQuantiles(found.values, ENDS, found.statistics)
+    : !isBounded && statedEnds(parent);
   return ends && ends[1] > ends[0] ? roundRange(ends[0], ends[1], isWhole) : continuousFactorRange(parent);
+}
+
+/** What is known of one case would say where the values lie there, not where the table has to hold. */
+function withoutEvidence(model: Model, { id }: Network): Model {
+  const read = [id, ...upstreamNetworks(model, id)];
+  const isRead = ({ network }: { network?: string }) => !network || read.includes(network);
+  const dataSets = model.dataSets.filter(
+    ({ observations, interventions = [] }) =>
+      !interventions.some(isRead) && !observations.some((each) => each.entries.length && isRead(each)),
+  );
+  return { ...model, dataSets };
+}
+
+/** From the least to the greatest value that the parent's own answers name. */
+function statedEnds({ configuration }: Node): [number, number] | undefined {
+  const values = (configuration.table?.elicitation?.answers ?? []).flatMap(({ low10, typical, high10 }) =>
+    [low10, typical, high10].filter((value) => value !== undefined),
+  );
+  return values.length ? [Math.min(...values), Math.max(...values)] : undefined;
 }
 
 /** Round numbers around the two ends; a positive range stays positive. */

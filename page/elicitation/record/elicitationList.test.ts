@@ -16,6 +16,8 @@ const modelOf = (network: Network, changes: Partial<Model> = {}): Model => ({
   ...changes,
 });
 
+const yesOrNo = (id: string, ...states: string[]) => nodeOfType(id, { type: 'Boolean', states });
+
 /** Why the node is on the list (+) or off it (-) below a yes/no node "p" and a node "q" of three states. */
 function reasonFor(table: NodeTable, type: 'Labelled' | 'Ranked' = 'Labelled') {
   const child = nodeOfType('child', { type, states: ['x', 'y'], table });
@@ -160,24 +162,25 @@ test('kept answers can go back to a node that has none now', () => {
   expect(restorableArchiveEntries(model).map(({ node }) => node)).toEqual(['a']);
 });
 
-test('kept answers go back to the states that they are about, or stay kept', () => {
-  const delay = (...states: string[]) => labelled('delay', ...states);
-  const { network, node, record } = elicitedFamily(delay('None', 'Short', 'Long'), [yesNo('night')]);
-  const elicitation = answered(record, {}, 0.7, 0.2, 0.1);
-  const asked: Network = {
-    ...network,
-    nodes: [{ ...node, configuration: { ...node.configuration, table: { elicitation } } }, yesNo('night')],
-  };
-  const archived = removeElicitationFromModel(modelOf(asked), 'net', 'delay').elicitationArchive!;
-  const sharesIn = (...nodes: Node[]) => {
-    const model = modelOf({ ...network, nodes }, { elicitationArchive: archived });
+const delay = (...states: string[]) => labelled('delay', ...states);
+
+test.each<[string, Node, Node, string, number[] | undefined]>([
+  ['another order', delay('None', 'Long'), delay('Long', 'None'), 'No,Yes', [0.3, 0.7]],
+  ['other states', delay('None', 'Long'), delay('Cheap', 'Dear'), 'No,Yes', undefined],
+  ['a state that is gone', delay('None', 'Long'), delay('None'), 'No,Yes', undefined],
+  ['other words for yes and no', yesNo('delay'), yesOrNo('delay', 'False', 'True'), 'False,True', [0.7, 0.3]],
+  ['a parent turned round', yesNo('delay'), yesNo('delay'), 'Yes,No', undefined],
+])(
+  'kept answers go back to the states that they are about, or stay kept: %s',
+  (_, was, now, night, shares) => {
+    const { network, node, record } = elicitedFamily(was, [yesNo('night')]);
+    const table = { elicitation: answered(record, {}, 0.7, 0.3) };
+    const asked = { ...node, configuration: { ...node.configuration, table } };
+    const before = modelOf({ ...network, nodes: [asked, yesNo('night')] });
+    const { elicitationArchive } = removeElicitationFromModel(before, 'net', 'delay');
+    const nodes = [now, yesOrNo('night', ...night.split(','))];
+    const model = modelOf({ ...network, nodes }, { elicitationArchive });
     const [entry] = restorableArchiveEntries(model);
-    return entry && restoredRecord(model, entry)!.answers[0].probabilities;
-  };
-  const night = yesNo('night');
-  expect(sharesIn(delay('Long', 'None', 'Short'), night)).toEqual([0.1, 0.7, 0.2]);
-  expect(sharesIn(delay('Cheap', 'Fair', 'Dear'), night)).toBeUndefined();
-  expect(sharesIn(delay('None', 'Short'), night)).toBeUndefined();
-  const turned = { ...night, configuration: { ...night.configuration, states: ['Yes', 'No'] } };
-  expect(sharesIn(delay('None', 'Short', 'Long'), turned)).toBeUndefined();
-});
+    expect(entry && restoredRecord(model, entry)!.answers[0].probabilities).toEqual(shares);
+  },
+);

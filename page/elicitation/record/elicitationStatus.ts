@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { nodeParents } from '../../../common/document/parentCombinations';
 import type { ElicitationLastFit, ElicitationRecord } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
@@ -144,6 +145,7 @@ function signOffChanges(
   current: SignOffFingerprint,
 ): string[] {
   const nameOf = (id: string) => factorNode(network, id)?.name ?? id;
+  const isNumber = (id: string) => isContinuousNode(factorNode(network, id)!);
   const [before, now] = [accepted.parents ?? {}, current.parents];
   const added = Object.keys(now).filter((id) => !Object.hasOwn(before, id));
   const removed = Object.keys(before).filter((id) => !Object.hasOwn(now, id));
@@ -151,7 +153,7 @@ function signOffChanges(
   return [
     ...added.map((id) => newParent(network, id)),
     ...removed.map((id) => `${nameOf(id)} is no longer a parent.`),
-    ...kept.flatMap((id) => stateChanges(nameOf(id), before[id], now[id])),
+    ...kept.flatMap((id) => stateChanges(nameOf(id), before[id], now[id], isNumber(id))),
     ...(JSON.stringify(accepted.childStates) === JSON.stringify(current.childStates)
       ? []
       : [`${node.name}’s own states have changed.`]),
@@ -164,7 +166,9 @@ function newParent(network: Network, id: string) {
   return `${factorNode(network, id)?.name ?? id} is a new parent: the answers say nothing about it.`;
 }
 
-function stateChanges(parent: string, before: string[], now: string[]) {
+function stateChanges(parent: string, before: string[], now: string[], isNumber: boolean) {
+  // The expert was asked about its values, and there may be dozens of intervals.
+  if (isNumber) return before.join('\n') === now.join('\n') ? [] : [`${parent}’s states have changed.`];
   const fresh = now.filter((state) => !before.includes(state));
   const gone = before.filter((state) => !now.includes(state));
   return [

@@ -170,7 +170,8 @@ function readersOf(table: DataTable): Reader[] {
 function changedReader({ construct, table }: Reader, next: LearningSpec): ChangedReader {
   const { next: _, ...built } = withSpecFrom(construct, table);
   const { id, kind, spec } = built;
-  if (learnsTheSame(construct, next)) return { id, spec: next };
+  // The figures of what learns from a linked file rest on all that it holds.
+  if (!table.link && learnsTheSame(construct, next)) return { id, spec: next };
   // What was set on a forecast's steps before is told from what is set while the engine builds.
   return { id, next, spec: kind === 'timeSeries' ? specWithPredictionInputs(store().model, built) : spec };
 }

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import type { Analysis } from '../../../common/document/analysisTypes';
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { analysisProvenance, isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { engineForTests } from '../client/testing/realEngine';
 import { rebuildConstructFromTable, saveDataTableAndRebuild } from './rebuildFromTables';
@@ -209,4 +211,31 @@ test.each(
   if (edit !== 'a group less') expect(after.size).toBeGreaterThanOrEqual(before.size);
   store().undo();
   expect(store().model.networks).toEqual(networks);
+});
+
+test('plots of data are out of date when their rows move, or what a regression leaves out changes', async () => {
+  const rows = [1, 2, 4, 5, 7].map((x) => [`${x}`, `${2 * x + (x % 3)}`, `${x % 2}`, 'note']);
+  const table = await learn({
+    kind: 'glm',
+    spec: { family: 'gaussian', outcome: 'y', covariates: ['x'], leftOut: [{ name: 'z', values: [] }] },
+    map: { 'x:x': 'x', y: 'y', 'x:z': 'z' },
+    columns: ['x', 'y', 'z', 'note'],
+    rows: [['', '3', '1', ''], ...rows],
+  });
+  const { model } = store();
+  const plots: Analysis = {
+    ...{ id: 'a', kind: 'dataFit', title: 'Plots', settings: {}, engine: 'tpx', computedAt: '2027-01-02' },
+    ...{
+      scope: { networkId: 'net' },
+      provenance: analysisProvenance(model, { scope: { networkId: 'net' } }),
+    },
+  };
+  const isStaleWith = async (edited: string[][]) => {
+    useModelStore.setState({ model: { ...model, analyses: [plots] } });
+    expect(await saveDataTableAndRebuild({ ...table, rows: edited })).toEqual([]);
+    return isAnalysisStale(store().model, store().model.analyses![0]);
+  };
+  expect(await isStaleWith(table.rows.map((row) => row.with(3, 'seen')))).toBe(false);
+  expect(await isStaleWith(table.rows.map((row) => row.with(2, '5')))).toBe(true);
+  expect(await isStaleWith(rows)).toBe(true);
 });

@@ -1,6 +1,8 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { nodeParents } from '../../../common/document/parentCombinations';
 import type { ElicitationArchiveEntry, ElicitationRecord } from '../../../common/document/tableTypes';
+import { truthInCell } from '../dataTables/columnTypes';
+import { changePlaces } from '../document/changePlaces';
 import { networkById } from '../store/storeModelHelpers';
 import { withNodeListed } from './elicitationPlan';
 import { elicitationKind } from './elicitationTypes';
@@ -86,16 +88,29 @@ export function restoredRecord(
   const isOfNumbers = ['continuous', 'integer'].includes(elicitationKind(node) ?? '');
   if (answers.some(({ typical }) => typical !== undefined) && !isOfNumbers) return undefined;
   // A yes/no parent is known to the answers by the places of its states, others by their labels.
-  const isOther = ({ id, configuration: { type, states = [] } }: Node) =>
-    type === 'Boolean' && !!asked?.parents[id] && asked.parents[id].join('\n') !== states.join('\n');
-  if (nodeParents(network, node).some(isOther)) return undefined;
+  const isTurned = ({ id, configuration: { type, states = [] } }: Node) => {
+    const were = asked?.parents[id]?.map(meaningOf) ?? [];
+    return (
+      type === 'Boolean' && states.map(meaningOf).some((each, i) => each !== were[i] && were.includes(each))
+    );
+  };
+  if (nodeParents(network, node).some(isTurned)) return undefined;
   const shares = answers.flatMap(({ probabilities }) => (probabilities ? [probabilities] : []));
   if (!shares.length) return elicitation;
-  const { states = [] } = node.configuration;
+  const { type, states = [] } = node.configuration;
   if (!asked) return shares.every(({ length }) => length === states.length) ? elicitation : undefined;
-  if (isOfNumbers || !asked.states.every((state) => states.includes(state))) return undefined;
-  return answersInStates(elicitation, asked.states, states);
+  // No and Yes are the states of a node that says False and True now.
+  const nameNow = (label: string) =>
+    (type === 'Boolean' && states.find((state) => meaningOf(state) === meaningOf(label))) || label;
+  const were = asked.states.map(nameNow);
+  if (isOfNumbers || !were.every((state) => states.includes(state))) return undefined;
+  const named = changePlaces(elicitation, ['newStates.*', 'parts.*.fixed.state'], (label) =>
+    nameNow(label as string),
+  );
+  return answersInStates(named, were, states);
 }
+
+const meaningOf = (label: string) => truthInCell(label) ?? label;
 
 /** Answers computed from a table name no source. */
 function isGiven({ answers }: ElicitationRecord) {

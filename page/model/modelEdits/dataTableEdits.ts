@@ -7,13 +7,16 @@ import type {
   LearningSpec,
 } from '../../../common/document/learningTypes';
 import { isSameData } from '../basis/digests';
+import { dataTableOfConstruct } from '../dataTables/constructTables';
 import { uniqueTableName } from '../dataTables/dataTables';
 import { tablesToAnalyse } from '../dataTables/dataToAnalyse';
+import { readRows } from '../dataTables/readRows';
 import { tableReaders, withTableNamed } from '../dataTables/tableReaders';
 import { withTable } from '../dataTables/withTable';
 import { deriveConstructSpecs } from '../document/constructSpecs';
 import { withNewTimeColumn } from '../document/timeTable';
 import { withOutdatedLaws, withRenewedLaws } from '../learning/givenLaws';
+import { constructOfNetwork } from '../networks/constructLookups';
 import type { Change } from '../store/modificationLog';
 import type { StoreTools } from '../store/storeActions';
 import { keepSelectionOnNewModel, withNetwork } from '../store/storeModelHelpers';
@@ -79,7 +82,7 @@ export function dataTableActions(tools: StoreTools): DataTableActions {
       const timed = draft ? withNewTimeColumn(model, table) : model;
       const stored = withTable(timed, table);
       const update = {
-        model: changed ? withReaders(stored, table, readers) : stored,
+        model: changed ? withReaders(stored, model, table, readers) : stored,
         why: whyOf(table),
         storedDraft: draft && { place: { table: table.id }, value: draft },
       };
@@ -96,7 +99,7 @@ export function dataTableActions(tools: StoreTools): DataTableActions {
       const read = deriveConstructSpecs(withTable(model, table), new Set([table.id]));
       return silentUpdate(
         {
-          model: readers ? withReaders(read, table, readers) : read,
+          model: readers ? withReaders(read, model, table, readers) : read,
           ...(isNew ? { why: whyOf(table) } : { sameFigures: true }),
         },
         { dirty: dirty || isNew },
@@ -160,24 +163,42 @@ function whyOf({ name }: DataTable): Change[] {
   return [[null, `Data changed: ${name}`]];
 }
 
-function withReaders(model: Model, table: DataTable, readers: readonly ChangedReader[]): Model {
+function withReaders(
+  model: Model,
+  before: Model,
+  table: DataTable,
+  readers: readonly ChangedReader[],
+): Model {
   const marked = withOutdatedLaws(model, table);
   if (!readers.length) return marked;
-  const besides = new Set<string | undefined>();
   const constructs = marked.constructs?.map((construct) => {
     const reader = readers.find(({ id }) => id === construct.id);
     if (!reader) return construct;
     const { next: _, ...own } = construct;
-    if (!isSameData(own.spec.leftOut, (reader.next ?? reader.spec).leftOut)) besides.add(own.network);
     return { ...own, ...reader };
   });
-  const analyses = marked.analyses?.map((analysis) =>
-    analysis.kind === 'dataFit' && besides.has(analysis.scope.networkId) ? outdated(analysis) : analysis,
-  );
-  return { ...marked, constructs, ...(analyses && { analyses }) };
+  const after = { ...marked, constructs };
+  const analyses = marked.analyses?.map((analysis) => {
+    const { networkId } = analysis.scope;
+    const { id } = constructOfNetwork(after, networkId) ?? {};
+    if (analysis.kind !== 'dataFit' || !readers.some((reader) => reader.id === id)) return analysis;
+    const [was, is] = [before, after].map((each) => shownBeside(each, networkId));
+    return isSameData(was, is) ? analysis : outdated(analysis);
+  });
+  return { ...after, ...(analyses && { analyses }) };
 }
 
-/** Of checks that look at columns beside those that a regression learns from: its own figures may be the same. */
+/** What the plots of a network's data show beside what it learns from: columns that it leaves out, and the rows' places. */
+function shownBeside(model: Model, networkId: string) {
+  const construct = constructOfNetwork(model, networkId);
+  const table = dataTableOfConstruct(model, construct);
+  if (!construct || !table) return undefined;
+  const { spec, next = spec, dataTable } = construct;
+  const { positions } = readRows(construct, next, table, dataTable!.map ?? {}, dataTable!.rows);
+  return [next.leftOut, positions];
+}
+
+/** Its network's own figures may be the same. */
 function outdated(analysis: Analysis): Analysis {
   const { provenance } = analysis;
   const { bases = {}, ...read } = provenance?.read ?? {};

@@ -102,6 +102,9 @@ test('removed answers can be put back as long as their node is there', () => {
     elicitationArchive: [],
     networks: [{}, { elicitationPlan: { exclude: [] } }],
   });
+  state.removeElicitation('road', 'slip');
+  state.setElicitation('slip', record, null, 'road');
+  expect(store.getState().model.networks[1].elicitationPlan?.exclude, 'asked again').toEqual([]);
   state.setActiveNetwork('road');
   state.deleteNodes(['slip']);
   const { model } = store.getState();

@@ -56,9 +56,15 @@ export function elicitationActions({ get, guardedUpdate, findingsUpdate }: Store
     if (!network || !node) return;
     const ordered = record && withOrderedAnswers(record);
     const before = keepAnswers ? archiveElicitations(state.model, network, [nodeId], 'removed') : state.model;
-    const model = withNode(before, network.id, nodeId, () =>
+    const answered = withNode(before, network.id, nodeId, () =>
       write ? withElicitedTable(network, node, ordered, write) : withRecord(node, ordered),
     );
+    // A node whose answers were removed left the list; one that is asked about again belongs there.
+    const isAskedAgain = !!record && !keepAnswers && !node.configuration.table?.elicitation;
+    const model =
+      isAskedAgain && network.elicitationPlan?.exclude?.includes(nodeId)
+        ? withNetwork(answered, network.id, (each) => listed(each, nodeId))
+        : answered;
     if (model === state.model) return;
     const text = `Table elicited: ${node.name || nodeId}`;
     // No figure rests on what was said, only on the table: an answer given during a calculation is not lost.
