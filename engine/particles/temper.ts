@@ -1,4 +1,5 @@
-import { randomStream } from '../numeric/random';
+import { type RandomStream, randomStream } from '../numeric/random';
+import { fillByWeight } from '../results/equalWeights';
 import { Refusal } from '../work/refusal';
 import { moverOf } from './moves';
 import { fillNoise } from './noise';
@@ -22,10 +23,18 @@ interface Tempered {
   ladderSteps: number;
   /** Draws replaced by copies of others. */
   refilled: number;
-  /** Share of the draws that moved in the last round. */
-  moved: number;
+  /** Share of the draws that moved in the last round, if any had to. */
+  moved?: number;
 }
 
+/** Moves of fewer variables are quick. */
+const MANY = 50;
+/** First draws worth so many times the number wanted need no moves. */
+const ENOUGH = 12;
+/** So many others tell beforehand how many that takes. */
+const ASKED = 8000;
+/** The more variables there are, the longer moves take: so many times as many first draws for each are quicker. */
+const TIMES_IN_PLACE = 20;
 /** First draws are tried so many times over when findings rule nearly all of them out, and at least so many in all. */
 const MOST_BATCHES = 20;
 const LEAST_TRIED = 200_000;
@@ -46,6 +55,8 @@ const MOST_STEPS = 1000;
  */
 export function temper(steps: Step[], count: number, around: Surroundings): Tempered {
   const random = randomStream({ ...around.key, node: steps[0].variable.index, purpose: LADDER });
+  const likely = likelyDraws(steps, count, around, random);
+  if (likely) return likely;
   const leading = Math.min(count, MOST_LEADING);
   const { population, tried, agreeing } = firstDraws(steps, leading, around);
   const nowhere = {
@@ -85,14 +96,71 @@ export function temper(steps: Step[], count: number, around: Surroundings): Temp
   const all = count === leading ? population : repeated(population, steps, count, around);
   const moveAll = count === leading ? move : moverOf(steps, all, around, random);
   const moved = moveAll(logLikelihoods, true);
-  // What the moves had no need of is drawn now, for each draw anew.
+  // What the moves had no need of is drawn now.
   all.draws.weighing = false;
+  drawLoose(all, steps, around);
+  return { population: all, logEvidence, ladderSteps, refilled, moved };
+}
+
+/**
+ * First draws, each as often as it is likely, where there can be enough for that. How many are made is settled before, by
+ * others: to stop once they look good would leave out rare ones that weigh a lot.
+ */
+function likelyDraws(
+  steps: Step[],
+  count: number,
+  around: Surroundings,
+  random: RandomStream,
+): Tempered | undefined {
+  const population = emptyPopulation(steps, count, around);
+  const most = TIMES_IN_PLACE * population.coordinates.length;
+  // Events take long to draw.
+  if (population.coordinates.length < MANY || steps.some(({ apart }) => apart)) return undefined;
+  const batch = emptyPopulation(steps, count, around);
+  const draw = (place: number) => {
+    renewNoise(batch, steps, place);
+    calculate(batch, steps);
+    return logLikelihoods(batch.draws);
+  };
+  const asked = Math.ceil(ASKED / count);
+  const likelihoods = new Float64Array(asked * count);
+  for (let i = 0; i < asked; i++) likelihoods.set(draw(i), i * count);
+  const times = Math.ceil(ENOUGH / worthOf(likelihoods, 1));
+  if (!(times <= most)) return undefined;
+
+  const from = new Int32Array(count);
+  const chances = new Float64Array(count);
+  const origins = new Float64Array(count);
+  let logSum = -Infinity;
+  for (let i = asked; i < asked + times; i++) {
+    const own = draw(i);
+    const log = logMean(own, 1);
+    if (!(log > -Infinity)) continue;
+    logSum = Math.max(log, logSum) + Math.log1p(Math.exp(-Math.abs(log - logSum)));
+    // Of each batch so many take the place of earlier ones as it weighs among all so far.
+    const share = Math.exp(log - logSum);
+    fillByWeight(from, weightsAt(own, 1), random.uniform());
+    random.fillUniform(chances);
+    for (let to = 0; to < count; to++) {
+      if (chances[to] >= share) continue;
+      population.cells.forEach((column, k) => {
+        column[to] = batch.cells[k][from[to]];
+      });
+      origins[to] = i * count + from[to];
+    }
+  }
+  drawLoose(population, steps, around);
+  const refilled = count - new Set(origins).size;
+  return { population, logEvidence: logSum - Math.log(times), ladderSteps: 0, refilled };
+}
+
+/** Draws what no weight depends on, for each draw anew. */
+function drawLoose({ draws, noise }: Population, steps: Step[], { key }: Surroundings) {
   steps.forEach((step, i) => {
     if (!isLoose(steps, i)) return;
-    fillNoise(all.noise[i], step, around.key, LAST);
-    step.run(all.draws, all.noise[i]);
+    fillNoise(noise[i], step, key, LAST);
+    step.run(draws, noise[i]);
   });
-  return { population: all, logEvidence, ladderSteps, refilled, moved };
 }
 
 function tooFarOff(steps: Step[], { sampling }: Surroundings) {
@@ -159,25 +227,27 @@ function firstDraws(steps: Step[], count: number, around: Surroundings) {
 
 /** The largest step after which the draws are still worth half their number. */
 function nextStep(likelihoods: Float64Array, left: number): number {
-  const worth = (step: number) => {
-    let sum = 0;
-    let squares = 0;
-    for (const weight of weightsAt(likelihoods, step)) {
-      sum += weight;
-      squares += weight * weight;
-    }
-    return (sum * sum) / squares / likelihoods.length;
-  };
-  if (worth(left) >= 0.5) return left;
+  if (worthOf(likelihoods, left) >= 0.5) return left;
   // Likelihoods may differ by any order of size, so the search halves the logarithm.
   let low = Math.log(left) - 60;
   let high = Math.log(left);
   for (let i = 0; i < 40; i++) {
     const middle = (low + high) / 2;
-    if (worth(Math.exp(middle)) >= 0.5) low = middle;
+    if (worthOf(likelihoods, Math.exp(middle)) >= 0.5) low = middle;
     else high = middle;
   }
   return Math.exp(low);
+}
+
+/** The effective share of draws when a part of their likelihood counts. */
+function worthOf(likelihoods: Float64Array, step: number): number {
+  let sum = 0;
+  let squares = 0;
+  for (const weight of weightsAt(likelihoods, step)) {
+    sum += weight;
+    squares += weight * weight;
+  }
+  return (sum * sum) / squares / likelihoods.length;
 }
 
 /** The logarithm of the mean likelihood, of which only this part counts. */
