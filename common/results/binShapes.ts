@@ -156,6 +156,16 @@ function groupedDraws(draws: readonly DrawCount[], factor: number): number[] {
   return groups;
 }
 
+/** One whole number was drawn far more often than those beside it, as 0 where many have none. A smooth curve would hide it. */
+export function hasPile({ bins }: MarginalBins): boolean {
+  const draws = bins.some(({ whole }) => whole) && countedDraws(bins);
+  if (!draws) return false;
+  return draws.some(({ count }, i) => {
+    const beside = Math.max(draws[i - 1]?.count ?? 0, draws[i + 1]?.count ?? 0);
+    return isBeyondChance(count, 3 * beside);
+  });
+}
+
 /** Two counts differ by more than three standard errors. */
 function isBeyondChance(peak: number, dip: number) {
   return peak - dip > 3 * Math.sqrt(peak + dip);

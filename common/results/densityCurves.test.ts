@@ -60,6 +60,18 @@ it('counts humps, not the noise of a sample', () => {
   expect(integerSmoothCurve(two, 1)).toBeUndefined();
 });
 
+it('does not smooth away a whole number that many draws have', () => {
+  const count = () => Math.round(60 + 8 * normal());
+  const curveOf = (values: number[]) => {
+    const resultValues = histogram(values);
+    const stored = kernelDensity(values);
+    return validatedDensityCurve(stored, resultValues, true) ?? integerSmoothCurve(resultValues, 1);
+  };
+  expect(curveOf(draws(1000, count))).toBeDefined();
+  expect(curveOf(draws(1000, () => (random() < 0.3 ? 0 : count())))).toBeUndefined();
+  expect(curveOf(draws(1000, () => Math.min(count(), 66)))).toBeUndefined();
+});
+
 it('takes few whole numbers as they are, where a density would have a hump at each', () => {
   const count = () => {
     let events = 0;

@@ -2,7 +2,15 @@ import type { Node } from '../document/documentTypes';
 import type { CurvePoint, CurveShape, NodeResult, ResultValue } from '../document/resultTypes';
 import { formatSignificant } from '../document/stateIntervals';
 import { parseExpressionCall } from '../expressions/expressionCall';
-import { binsPeakCount, continuousBins, countedDraws, hasSpike, isNarrowMass, massOf } from './binShapes';
+import {
+  binsPeakCount,
+  continuousBins,
+  countedDraws,
+  hasPile,
+  hasSpike,
+  isNarrowMass,
+  massOf,
+} from './binShapes';
 import { kernelDensity } from './kernelDensity';
 import { type MarginalBins, marginalBins } from './marginalBins';
 import { recogniseSampleShape } from './sampleShape';
@@ -33,7 +41,7 @@ export function roundCurve(curve: Curve): Curve {
 function canSmoothBins(bins: MarginalBins, factor = 1): boolean {
   if (!continuousBins(bins).some(({ mass }) => mass > 0) || isFlatPlateau(bins) || isNarrowMass(bins))
     return false;
-  return binsPeakCount(bins, factor) < 2;
+  return binsPeakCount(bins, factor) < 2 && !hasPile(bins);
 }
 
 const DRAWS_IN_BIN = 25;
@@ -158,6 +166,7 @@ export function validatedDensityCurve(
   const trimmed = curveOrUndefined(trimmedCurve(given, range));
   const bins = marginalBins(resultValues, integer);
   if (!trimmed || !bins) return trimmed;
+  if (hasPile(bins)) return undefined;
 
   const total = massOf(bins.bins);
   const pointShare = total > 0 ? massOf(bins.bins.filter(({ point }) => point)) / total : 0;

@@ -29,6 +29,8 @@ export interface Distribution {
   logDensity(x: number): number;
   /** The value below which the share lies. */
   quantile(share: number): number;
+  /** The value above which it lies, however small it is. Only exact laws know it. */
+  quantileAbove?(share: number): number;
   /** The mean of what lies above the quantile; NaN when it is not finite. */
   tailMean(share: number): number;
   /** So many draws of equal weight would tell as much; absent where nothing was drawn. */

@@ -75,6 +75,7 @@ export function exactDistribution(form: ExactForm): Distribution {
       return quantile(1);
     },
     quantile: (share) => quantile(share),
+    quantileAbove: (share) => quantile(1 - share, share),
     cdf,
     above,
     mass: (x) => parts.reduce((sum, part) => sum + part.share * part.mass(x), 0),

@@ -37,6 +37,10 @@ test.each([
 
 test.each([
   ['only even numbers', (random: () => number) => 2 * upTo(60, random)],
+  [
+    'numbers around every tenth',
+    (random: () => number) => 10 * upTo(9, random) + upTo(2, random) + upTo(2, random),
+  ],
   ['few numbers', (random: () => number) => upTo(10, random)],
   ['numbers drawn often', (random: () => number) => upTo(9, random) + upTo(9, random)],
 ])('%s are left as they are', (_, law) => {

@@ -10,10 +10,12 @@ const MOST_VALUES = 1000;
 const JUMP = 12;
 /** At the first and the last number there is often a real one, and less room for chance. */
 const JUMP_AT_END = 8;
+/** So many of their standard deviations, or nearly, may all counts together lie from what they are joined to. */
+const CHANCE = 10;
 
 /**
  * Whole numbers that were drawn only a few times each, joined with their neighbours as far as these differ by chance. What
- * stands out stays by itself, and where the law has a shape from number to number, such as even ones only, all do.
+ * stands out stays by itself, and where the law has a shape inside of the bars, such as even numbers only, all do.
  */
 export function joinedCounts(values: readonly ResultValue[], draws: number): readonly ResultValue[] {
   const shares = new Map(values.map(({ label, value }) => [Number(label), value]));
@@ -22,23 +24,24 @@ export function joinedCounts(values: readonly ResultValue[], draws: number): rea
   const span = last - first + 1;
   if (!numbers.every(Number.isInteger) || span > MOST_VALUES || span <= FEW_VALUES) return values;
   const counts = Array.from({ length: span }, (_, i) => draws * (shares.get(first + i) ?? 0));
-  const even = evenStretches(counts).filter(([from, to]) => to - from > 1);
-  if (even.some(([from, to]) => isRough(counts.slice(from, to)))) return values;
-
-  const joined = even.flatMap(([from, to]) => counts.slice(from, to));
+  const stretches = evenStretches(counts);
+  const joined = stretches.flatMap(([from, to]) => (to - from > 1 ? counts.slice(from, to) : []));
   const total = sum(joined);
   // The count of the number at which a draw usually lies, without that draw.
   const usual = total > 0 ? sum(joined.map((count) => count * count)) / total - 1 : 0;
   // Scott's rule: wide enough for chance to make no hills, and no wider than a smooth law allows.
   const width = Math.min(Math.round(total ** (2 / 3) / Math.max(usual, 1)), Math.floor(span / LEAST_BARS));
-  if (width < 2 || !even.length) return values;
-  return evenStretches(counts).flatMap(([from, to]) => {
-    const bars = Math.max(1, Math.round((to - from) / width));
-    return Array.from({ length: bars }, (_, i) => {
-      const [start, end] = [i, i + 1].map((bar) => from + Math.round((bar * (to - from)) / bars));
-      const label = end - start > 1 ? `${first + start} - ${first + end - 1}` : String(first + start);
-      return { label, value: sum(counts.slice(start, end)) / draws };
-    });
+  if (width < 2 || !joined.length) return values;
+  const bars = stretches.flatMap(([from, to]) => {
+    const parts = Math.max(1, Math.round((to - from) / width));
+    const ends = Array.from({ length: parts + 1 }, (_, i) => from + Math.round((i * (to - from)) / parts));
+    return ends.slice(1).map((end, i) => ({ start: ends[i], own: counts.slice(ends[i], end) }));
+  });
+  if (isUneven(bars.map(({ own }) => own))) return values;
+  return bars.map(({ start, own }) => {
+    const from = first + start;
+    const label = own.length > 1 ? `${from} - ${from + own.length - 1}` : String(from);
+    return { label, value: sum(own) / draws };
   });
 }
 
@@ -52,14 +55,15 @@ function evenStretches(counts: readonly number[]): [from: number, to: number][] 
   return starts.map((from, i) => [from, starts[i + 1] ?? counts.length]);
 }
 
-/** Whether the counts, taken together, lie further from the middle of their neighbours than chance lets them. */
-function isRough(counts: readonly number[]): boolean {
-  const deviations = counts.slice(1, -1).flatMap((count, i) => {
-    const [before, after] = [counts[i], counts[i + 2]];
-    const expected = (2 * count + before + after) / 4;
-    return expected > 0 ? [(count - (before + after) / 2) ** 2 / (1.5 * expected)] : [];
+/** Whether the counts, taken together, lie further from the means of their bars than chance lets them. */
+function isUneven(bars: readonly number[][]): boolean {
+  const filled = bars.filter((counts) => sum(counts) > 0);
+  const free = sum(filled.map(({ length }) => length - 1));
+  const deviations = filled.map((counts) => {
+    const mean = sum(counts) / counts.length;
+    return sum(counts.map((count) => (count - mean) ** 2)) / mean;
   });
-  return sum(deviations) > deviations.length + 8 * Math.sqrt(deviations.length);
+  return sum(deviations) > free + CHANCE * Math.sqrt(free);
 }
 
 function sum(values: readonly number[]): number {

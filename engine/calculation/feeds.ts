@@ -1,16 +1,16 @@
-import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { hasFindings, isPaired, sourcesOfDraws, upstream } from '../document/drawSources';
-import type { Feed, GroupAddress, GroupTask, JointDraws } from '../document/groupAnswer';
+import type { Feed, GroupAddress, JointDraws } from '../document/groupAnswer';
 import type { CaseSetting, EngineModel, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
-import { numbersInside } from '../expressions/stateNumbers';
 import { fedColumns } from '../particles/fedColumns';
 import { fillNoise } from '../particles/noise';
 import { sizesOf } from '../particles/replicates';
 import { drawnShares } from '../results/errors';
 import { sharedColumn } from '../work/sharedColumns';
+import { isNumberKnown } from './movingContents';
 import { evenDraws, type PassedDraws, pairedDraws, takesWeights, weighedDraws } from './passedDraws';
+import { numberLaw, numbersInStates } from './passedNumbers';
 import type { Solved } from './solveInStages';
 import type { Source } from './sources';
 
@@ -34,31 +34,38 @@ export function feedsOf(
     [...new Set(fed.map(({ source }) => placeOf(model, source.node)))],
     setting,
   );
-  return new Map(
+  const feeds = new Map(
     fed.map(({ variable, source }): [number, Feed] => {
-      const { node, solved, marginal, draws: kept } = source;
+      const { node, solved, marginal, draws: kept, inside } = source;
       const from = placeOf(model, node);
       const way = ways.get(from)!;
       const { meets, passed } = way;
       if (!solved) {
-        if (kept) {
-          const { columns, weights } = passed(kept);
-          return [variable, { marginal: marginal!, draws: columns[0], weights }];
-        }
-        const draws = engine !== 'dd' && meets ? drawsOfResult(model, from, source, count) : undefined;
-        return [variable, { marginal: marginal!, ...(draws && { draws }) }];
+        const states = inside ? { ...node.states!, inside } : node.states;
+        const stated = { index: variable, node: { ...node, states } };
+        const law = { marginal: marginal!, line: numberLaw(stated, { marginal: marginal! }) };
+        const known = kept && passed(kept);
+        const draws =
+          known?.columns[0] ??
+          (engine !== 'dd' && meets ? drawsOfResult(model, from, source, count) : undefined);
+        if (!draws) return [variable, law];
+        const numbers = known?.numbers?.[0] ?? numbersInStates(model, stated, { place: from }, draws);
+        return [variable, { ...law, draws, numbers, weights: known?.weights }];
       }
       const { task, answer } = solved;
       const position = task.group.positions.get(nodeKey(node))!;
       const known = answer.variables[position].marginal;
+      const stated = task.group.variables[position];
+      const line = numberLaw(stated, answer.variables[position]);
       // Dynamic discretisation takes each source by itself, and needs draws only of numbers that have no law.
       if (engine === 'dd') {
-        if (known.kind !== 'draws') return [variable, { marginal: known }];
+        if (known.kind !== 'draws') return [variable, { marginal: known, line }];
         if (!node.states)
           return [variable, { marginal: known, draws: drawsFor(solved, way)!.columns[position] }];
         const { columns, weights } = answer.draws!;
         const shares = drawnShares(columns[position], node.states.labels.length, weights);
-        return [variable, { marginal: { kind: 'states', shares } }];
+        const marginal = { kind: 'states', shares } as const;
+        return [variable, { marginal, line: numberLaw(stated, { marginal }) }];
       }
       const together =
         meets || fed.filter(({ source: other }) => placeOf(model, other.node) === from).length > 1;
@@ -71,11 +78,12 @@ export function feedsOf(
         variable,
         {
           marginal: known,
+          line,
           ...(draws && {
             draws: draws.columns[position],
             numbers:
               draws.numbers?.[position] ??
-              (meets ? numbersInStates(task, position, draws.columns[position]) : undefined),
+              numbersInStates(model, stated, task.address, draws.columns[position]),
             weights: draws.weights,
           }),
           ...(together &&
@@ -85,6 +93,10 @@ export function feedsOf(
       ];
     }),
   );
+  // Of a number that is known here, draws tell no other.
+  const { variables } = preparedGroup(model, place).group;
+  for (const [index, feed] of feeds) if (isNumberKnown({ setting }, variables[index])) delete feed.numbers;
+  return feeds;
 }
 
 /** How the draws of a source reach a group. */
@@ -103,9 +115,7 @@ function waysOf(
 ): Map<number, Way> {
   return new Map(
     sources.map((source) => {
-      const meets =
-        sources.some((other) => other !== source && related(model, { place: other }, { place: source })) ||
-        meetsAgain(model, source, place);
+      const meets = isRelated(model, place, source) || meetsAgain(model, source, place);
       const isWeighed = takesWeights(model, setting, { source, reader: place, meets });
       // Those that meet take the same draws wherever they are read; else it depends on how many weigh together.
       const least = meets ? NEARLY_EVEN : LEAST_WORTH ** (1 / sources.length);
@@ -177,24 +187,6 @@ function drawsOfResult(model: EngineModel, place: number, { node, marginal }: So
   return draws;
 }
 
-/** Numbers in the states of a node that is a range: the same for all that read it in a run. */
-function numbersInStates(
-  { group, address }: GroupTask,
-  position: number,
-  drawn: Float64Array,
-): Float64Array | undefined {
-  const variable = group.variables[position];
-  if (!variable.node.states?.lower) return undefined;
-  const numbers = sharedColumn(drawn.length);
-  const key = { seed: group.model.settings.particle.seed, group: address.place };
-  fillNoise([numbers], { variable, noises: 1 }, key, INSIDE);
-  for (let i = 0; i < numbers.length; i++) numbers[i] = standardNormalCdf(numbers[i]);
-  numbersInside(numbers, drawn, numbers, variable.node, numbers.length);
-  return numbers;
-}
-
-const INSIDE = 1;
-
 type GroupPlace = Pick<GroupAddress, 'place'>;
 
 /** Whether two groups are one or have read a common one. */
@@ -203,8 +195,15 @@ export function related(model: EngineModel, a: GroupPlace, b: GroupPlace): boole
   return [...first].some((place) => second.has(place));
 }
 
+/** Whether a reader takes from another source, too, what has an origin in common with this one. */
+export function isRelated(model: EngineModel, reader: number, source: number): boolean {
+  return sourcesOfDraws(model)[reader].some(
+    (other) => other !== source && related(model, { place: other }, { place: source }),
+  );
+}
+
 /** Whether a later group reads what comes from the reader together with what else comes from the source. */
-function meetsAgain(model: EngineModel, source: number, reader: number): boolean {
+export function meetsAgain(model: EngineModel, source: number, reader: number): boolean {
   const fromSource = upstream(model, source);
   const fromReader = new Set([reader]);
   // Groups stand in the order in which they are solved.

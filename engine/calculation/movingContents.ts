@@ -1,9 +1,11 @@
+import { isPaired } from '../document/drawSources';
 import type { GroupTask } from '../document/groupAnswer';
 import { nodeKey, type Variable } from '../document/networkModel';
 import type { LinePositions } from '../document/numberLine';
 import { preparedGroup } from '../document/preparedGroup';
-import { coversLine } from '../expressions/outsideStates';
+import { coversLine, hasRanges } from '../expressions/outsideStates';
 import { ancestorsOf } from '../particles/solving';
+import { numbersRead, sharedNumbers } from './sharedNumbers';
 import { lawfulVariables, numberedVariables } from './stateContents';
 
 /**
@@ -59,7 +61,9 @@ export function figureReaders({ group, address }: GroupTask): number[] {
 
 /** Variables whose contents others decide, by position, as far as the case and what reads them allow to do without their states. */
 export function variablesForLine(task: GroupTask): number[] {
-  return movingVariables(task).flatMap((variable) =>
+  const moving = movingVariables(task);
+  const fed = moving.length ? task.group.variables.filter((variable) => passesNumber(task, variable)) : [];
+  return [...fed, ...moving].flatMap((variable) =>
     isNumberKnown(task, variable) || areStatesRead(task, variable) ? [] : variable.index,
   );
 }
@@ -70,41 +74,62 @@ export function variablesForLine(task: GroupTask): number[] {
  * may lie outside of them.
  */
 export function variablesWithoutStates(task: GroupTask): Required<LinePositions> | undefined {
-  const { group, setting, feeds } = task;
+  const { group, setting, feeds, address } = task;
   const { variables } = group;
-  const isFree = (variable: Variable) => !feeds.has(variable.index) && !isNumberKnown(task, variable);
-  const lawful = lawfulVariables(task).filter(isFree);
+  const isFed = ({ index }: Variable) => feeds.has(index);
+  const isFree = (variable: Variable) =>
+    !isNumberKnown(task, variable) && (!isFed(variable) || passesNumber(task, variable));
+  const fed = variables.filter((variable) => isFed(variable) && isFree(variable));
+  const lawful = [
+    ...fed.filter(({ index, node }) => !feeds.get(index)!.numbers && node.states!.inside?.some(Boolean)),
+    ...lawfulVariables(task).filter((variable) => !isFed(variable) && isFree(variable)),
+  ];
   // A number found says more of those above it than which state they are in.
-  const found = variables.filter(
-    ({ node, as }) => !node.states && as.some((each) => setting.findings.has(nodeKey(each))),
-  );
+  const isKnown = ({ as }: Variable) => as.some((node) => setting.findings.has(nodeKey(node)));
+  const found = variables.filter((variable) => !variable.node.states && isKnown(variable));
   const above = ancestorsOf(
     variables,
     found.map(({ index }) => index),
   );
-  const read = numbersRead(task);
+  const read = numbersRead(group);
   const isStated = (variable: Variable) => areStatesRead(task, variable);
   const matters = ({ index }: Variable) => above.has(index) || read.has(index);
   // What depends on nothing has the same numbers in a state whatever is found.
   const moving = lawful.filter(({ parents }) => parents.length > 0);
   if (moving.some((variable) => !holdsAll(variable))) return undefined;
-  if (moving.some(isStated) && !lawful.some((variable) => isStated(variable) && matters(variable)))
-    return undefined;
+  const shared = sharedNumbers(group);
+  // Draws of an earlier group go together, down to the numbers; by themselves, their states say the same with less noise.
+  const isAnyKnown = variables.some(isKnown);
+  const isDrawnBeside =
+    [...feeds.values()].filter(({ draws }) => draws).length > 1 || isPaired(group.model, address.place);
+  const goesWithOthers = ({ index }: Variable) =>
+    shared.has(index) || (!!feeds.get(index)?.numbers && (isAnyKnown || (isDrawnBeside && read.has(index))));
+  const isBound = (variable: Variable) => above.has(variable.index) || goesWithOthers(variable);
+  const areStatesEnough =
+    !lawful.some((variable) => isStated(variable) && matters(variable)) && !variables.some(goesWithOthers);
+  if (moving.some(isStated) && areStatesEnough) return undefined;
+  const typed = variables.filter(
+    (variable) =>
+      !isFed(variable) &&
+      isFree(variable) &&
+      isBound(variable) &&
+      read.has(variable.index) &&
+      isTyped(task, variable),
+  );
   const onLine = new Set<number>();
-  for (const variable of numberedVariables(task)) {
+  const hasNumber = new Set(typed.map(({ index }) => index));
+  const numbered = new Set([...fed, ...numberedVariables(task).filter((variable) => !isFed(variable))]);
+  for (const variable of variables.filter((each) => numbered.has(each))) {
     const { index, parents } = variable;
     // What reads such a number is drawn anyway, so its own number may as well be told.
     const isWanted =
-      lawful.includes(variable) || above.has(index) || parents.some((each) => onLine.has(each));
-    const canLeave = isFree(variable) && holdsAll(variable);
-    if (isWanted && canLeave && (!isStated(variable) || variable.parents.length || matters(variable)))
-      onLine.add(index);
+      lawful.includes(variable) || isBound(variable) || parents.some((each) => hasNumber.has(each));
+    const canLeave = isFree(variable) && (isFed(variable) || holdsAll(variable));
+    if (!isWanted || !canLeave || (isStated(variable) && !parents.length && !matters(variable))) continue;
+    onLine.add(index);
+    hasNumber.add(index);
   }
-  const typed = variables.filter(
-    (variable) =>
-      above.has(variable.index) && read.has(variable.index) && isFree(variable) && isTyped(task, variable),
-  );
-  if (!onLine.size && !typed.length) return undefined;
+  if (!hasNumber.size) return undefined;
   return {
     onLine: [...onLine],
     stated: [
@@ -114,16 +139,10 @@ export function variablesWithoutStates(task: GroupTask): Required<LinePositions>
   };
 }
 
-/** Variables whose very numbers matter, as something without states is calculated from them. */
-function numbersRead({ group: { variables } }: GroupTask): ReadonlySet<number> {
-  const read = new Set<number>();
-  for (const { index, node, copies, parents, names } of [...variables].reverse()) {
-    if (node.states && !read.has(index)) continue;
-    if (copies) read.add(parents[0]);
-    else if (node.table.kind === 'expressions')
-      for (const position of names.values()) read.add(parents[position]);
-  }
-  return read;
+/** Whether an earlier group tells the number that lies in the variable's state. */
+function passesNumber({ feeds }: GroupTask, { index, node }: Variable): boolean {
+  const { line, numbers } = feeds.get(index) ?? {};
+  return hasRanges(node) && !!(line || numbers);
 }
 
 /** A table gives its state, which is a range of numbers, and nothing more is found of these. */
@@ -138,11 +157,11 @@ function isTyped({ setting }: GroupTask, { as, copies, node: { states, table, ty
 }
 
 /** Whether some state holds each number that the variable can have on the number line. */
-function holdsAll({ node: { states, table, type } }: Variable): boolean {
+function holdsAll({ copies, node: { states, table, type } }: Variable): boolean {
   const { lower, upper } = states!;
   const next = type === 'IntegerInterval' ? 1 : 0;
   if (lower!.some((from, state) => state > 0 && from > upper![state - 1] + next)) return false;
-  if (coversLine(states!)) return true;
+  if (copies || coversLine(states!)) return true;
   return (
     table.kind === 'expressions' &&
     table.expressions.every(
@@ -152,7 +171,10 @@ function holdsAll({ node: { states, table, type } }: Variable): boolean {
 }
 
 /** The case names the number itself. */
-function isNumberKnown({ setting: { findings, interventions } }: GroupTask, { as }: Variable): boolean {
+export function isNumberKnown(
+  { setting: { findings, interventions } }: Pick<GroupTask, 'setting'>,
+  { as }: Variable,
+): boolean {
   return as.some((node) => {
     const found = findings.get(nodeKey(node));
     return interventions.has(nodeKey(node)) || (found?.kind === 'state' && found.value !== undefined);

@@ -54,7 +54,7 @@ export function weighedDraws(
   const { seed } = model.settings.particle;
   fillByWeight(index, often, randomStream({ seed, group: place, purpose: COPIES }).uniform());
   for (let i = 0; i < count; i++) each[i] = weights[index[i]] / mean / often[index[i]];
-  return { ...taken(draws, index), weights: new Map([[place, each]]) };
+  return { ...takenDraws(draws, index), weights: new Map([[place, each]]) };
 }
 
 /** Draws that stand beside others by their positions, with the weights that they have taken along and their own. */
@@ -75,10 +75,11 @@ export function pairedDraws({ columns, numbers, count, weights }: JointDraws, ta
 /** The same by draws that weigh alike. */
 export function evenDraws(draws: JointDraws, model: EngineModel, place: number): PassedDraws {
   const index = equalWeightIndex(draws, model.settings.particle.seed, place);
-  return index ? taken(draws, index) : { columns: draws.columns, numbers: draws.numbers };
+  return index ? takenDraws(draws, index) : { columns: draws.columns, numbers: draws.numbers };
 }
 
-function taken({ columns, numbers }: JointDraws, index: Int32Array): PassedDraws {
+/** Those at some places. */
+export function takenDraws({ columns, numbers }: JointDraws, index: Int32Array): PassedDraws {
   const take = (column: Float64Array) => {
     const values = sharedColumn(index.length);
     for (let i = 0; i < index.length; i++) values[i] = column[index[i]];

@@ -4,6 +4,7 @@ import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import { meetingOrigins } from '../document/drawSources';
 import type { SolverContext, StateContents } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
+import { isLearning } from '../document/learningGroups';
 import { passesDistribution } from '../document/links';
 import type { CaseSetting, EngineModel, ModelLink, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
@@ -13,6 +14,7 @@ import { isTooLarge, Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
 import { byPart, type Doubts, doubtedSource, fewDraws, hasErrors } from './doubts';
 import { feedsOf } from './feeds';
+import { isEnough, sourcesAsFound } from './findingsBelow';
 import { withGuesses } from './guessedNumbers';
 import { basisOf } from './heldBasis';
 import { priorFeeds, sampledTables } from './particlePriors';
@@ -122,8 +124,16 @@ export function planOf(
       return false;
     // More draws of the reader alone would not make it more precise.
     if (climbs && hasErrors(result?.summaryStatistics)) return false;
-    // Draws don't tell the errors of the numbers that they were made with.
-    const tellsAll = passesDistribution(link) && held.has(id) && !preparedGroup(model, source).numbers.length;
+    const target = networks[link.targetNetwork];
+    const found = data.observations?.find(
+      ({ network, node }) => network === target.id && node === target.nodes[link.targetNode].id,
+    );
+    const share = result?.resultValues.find(({ label }) => label === found?.entries[0]?.value)?.value ?? 0;
+    // Few draws may agree with what was found; nor do they tell the errors of the numbers that they were made with.
+    const isRare =
+      !!found && !isEnough(share, settings.particle.count) && !isLearning(preparedGroup(model, source));
+    const tellsAll =
+      passesDistribution(link) && held.has(id) && !isRare && !preparedGroup(model, source).numbers.length;
     return !isSampled(result) || tellsAll;
   }
 }
@@ -239,8 +249,10 @@ async function solvePlace(
     ...fed.map(({ source }) => source),
     ...numbers.flatMap((each) => (each.variable === undefined ? [each.source] : [])),
   ];
-  const sources = new Map<ModelNode, Source>();
-  for (const node of read) sources.set(node, await sourceOf(state, place, node, context));
+  const before = new Map<ModelNode, Source>();
+  for (const node of read) before.set(node, await sourceOf(state, place, node, context));
+  const found = await sourcesAsFound(model, place, before, state.setting, context);
+  const { sources } = found;
 
   const nothing = [...sources.values()].find((source) => source.solved?.answer.logEvidence === -Infinity);
   if (nothing) {
@@ -261,13 +273,13 @@ async function solvePlace(
     : undefined;
   for (const number of numbers) {
     if (number.variable !== undefined) continue;
-    ({ setting, doubts } = withNumber(setting, doubts, number, reading(sources.get(number.source)!)));
+    ({ setting, doubts } = withNumber(setting, doubts, number, reading(before.get(number.source)!)));
   }
   const contents = contentsOf(taken);
   const done = await solveInStages(model, { ...address, setting, feeds, contents }, context, doubts);
-  return withGuesses(done, [
+  return withGuesses({ ...done, answer: found.withEvidence(done.answer) }, [
     ...numbers
-      .filter(({ variable, source }) => variable === undefined && isGuessed(sources.get(source)!))
+      .filter(({ variable, source }) => variable === undefined && isGuessed(before.get(source)!))
       .map(({ target }) => group.positions.get(nodeKey(target))!),
     ...taken.filter(({ source }) => isGuessed(source)).map(({ variable }) => variable),
     ...sampledTables(group, request.particlePrior ?? []),
@@ -355,7 +367,8 @@ async function solvePlace(
     if ((await heldBasis(held, modelId, data.id, network.id)) !== basisOf(data, network.id, request.token))
       return source;
     const { nodes, ...draws } = await drawsOf(context, modelId, data.id, network.id);
-    const { column } = nodes.get(node.id)!;
-    return { ...source, marginal: { kind: 'draws' }, draws: { ...draws, columns: [column] } };
+    const { column, numbers } = nodes.get(node.id)!;
+    const known = { ...draws, columns: [column], ...(numbers && { numbers: [numbers] }) };
+    return { ...source, marginal: { kind: 'draws' }, draws: known };
   }
 }

@@ -1,5 +1,11 @@
 import type { Distribution } from '../../common/results/distribution';
-import type { GroupAddress, GroupTask, JointDraws, SolverContext } from '../document/groupAnswer';
+import type {
+  GroupAddress,
+  GroupAnswer,
+  GroupTask,
+  JointDraws,
+  SolverContext,
+} from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
 import { isLearning } from '../document/learningGroups';
 import type { EngineModel, NodeStates } from '../document/networkModel';
@@ -34,7 +40,8 @@ export async function solveWithContents(
   const line = isLearning(stated) ? undefined : variablesWithoutStates(stated);
   if (line) {
     const { contents, setting } = stateContents(stated, new Set(line.onLine));
-    const { positions } = preparedGroup(model, asked.place).group;
+    const { variables } = preparedGroup(model, asked.place).group;
+    const positions = new Map(variables.map(({ node, index }) => [nodeKey(node), index]));
     const placesOf = (indices: readonly number[]) =>
       indices.map((index) => positions.get(nodeKey(stated.group.variables[index].node))!);
     const onLine = { onLine: placesOf(line.onLine), stated: placesOf(line.stated) };
@@ -59,11 +66,11 @@ export async function solveWithContents(
 }
 
 /** How likely each state is by the law of its node's number. */
-function sharesIn(states: NodeStates, whole: boolean, { cdf, mass }: Distribution): Float64Array {
+function sharesIn(states: NodeStates, { cdf, mass }: Distribution): Float64Array {
   const { lower, upper } = states;
   return Float64Array.from(lower!, (from, state) => {
     const to = upper![state];
-    if (whole || from === to) return Math.max(0, cdf(to) - cdf(from) + mass(from));
+    if (from === to) return mass(from);
     // A single value at an end belongs to one of the two states there.
     const atEnds = [from, to].reduce(
       (sum, end) => sum + (stateHolding(states, end) === state ? mass(end) : 0),
@@ -109,16 +116,12 @@ function cutIntoStates(task: GroupTask, { task: lined, answer }: Solved): Solved
     }
     return { ...draws, columns, numbers: known };
   };
-  const { draws, drawJointly, drawWeighed, drawRoughly } = answer;
   const variables = places.map(({ number, state }) => answer.variables[(state ?? number)!.index]);
   const contents = new Map(task.address.contents);
   for (const { index, node, number, state } of cut) {
     const line = answer.variables[number.index].marginal;
     const law = distributionOf(number, answer)!;
-    const shares =
-      state || line.kind === 'draws'
-        ? undefined
-        : sharesIn(node.states!, node.type === 'IntegerInterval', law);
+    const shares = state || line.kind === 'draws' ? undefined : sharesIn(node.states!, law);
     variables[index] = {
       ...variables[index],
       ...(shares && { marginal: { kind: 'states', shares } }),
@@ -129,13 +132,18 @@ function cutIntoStates(task: GroupTask, { task: lined, answer }: Solved): Solved
   }
   return {
     task: groupTask(task.group.model, { ...task.address, contents }),
-    answer: {
-      ...answer,
-      variables,
-      ...(draws && { draws: withStates(draws) }),
-      ...(drawJointly && { drawJointly: (count: number) => withStates(drawJointly(count)) }),
-      ...(drawWeighed && { drawWeighed: (count: number) => withStates(drawWeighed(count)) }),
-      ...(drawRoughly && { drawRoughly: (count: number) => withStates(drawRoughly(count)) }),
-    },
+    answer: { ...withDraws(answer, withStates), variables },
+  };
+}
+
+/** The answer with all draws changed, also those that it has yet to make. */
+export function withDraws(answer: GroupAnswer, changed: (draws: JointDraws) => JointDraws): GroupAnswer {
+  const { draws, drawJointly, drawWeighed, drawRoughly } = answer;
+  return {
+    ...answer,
+    ...(draws && { draws: changed(draws) }),
+    ...(drawJointly && { drawJointly: (count: number) => changed(drawJointly(count)) }),
+    ...(drawWeighed && { drawWeighed: (count: number) => changed(drawWeighed(count)) }),
+    ...(drawRoughly && { drawRoughly: (count: number) => changed(drawRoughly(count)) }),
   };
 }

@@ -195,6 +195,32 @@ const KNOWN: Record<string, Known> = {
       see B.a = Yes`,
     truth: { 'A.a: Yes': 0.1, 'C.b': 3, 'C.c': 5 },
   },
+  'a source that is read beside its own reader': {
+    text: `A.a: bool[No, Yes] = [[0.5],[0.5]]
+      A.n(a): num = Normal(0, 1) | Normal(10, 1)
+      B.a: bool[No, Yes] = [[0.5],[0.5]]
+      B.n: num = Normal(0, 1)
+      C.u: num = Normal(0, 1)
+      C.v: num = Normal(0, 1)
+      C.off(u,v): num = Arithmetic(u - v)
+      D.r: ${RANGES} = [[0.3],[0.3],[0.4]]
+      E.r: ${RANGES} = [[0.3],[0.3],[0.4]]
+      E.n(r): num = Arithmetic(r)
+      F.r: ${RANGES} = [[0.3],[0.3],[0.4]]
+      F.n: num = Normal(0, 1)
+      F.off(r,n): num = Arithmetic(n - r)
+      F.gap(r): num[0 - 3, 5 - 20] = Normal(r, 1)
+      A.a -> B.a MarginalForward
+      A.n -> B.n MarginalForward
+      B.n -> C.u MarginalForward
+      A.n -> C.v MarginalForward
+      D.r -> E.r MarginalForward
+      D.r -> F.r MarginalForward
+      E.n -> F.n MarginalForward
+      see B.a = Yes`,
+    truth: { 'C.u': 10, 'C.off sd': 5.196, 'F.off sd': 0 },
+    alone: true,
+  },
   'what is set and what number is known, which holds for every event': {
     text: `A.fails: bool[No, Yes] = [[0.9],[0.1]]
       A.failures(fails): int = CountTrue(10, fails, "Yes")
@@ -275,6 +301,19 @@ const KNOWN: Record<string, Known> = {
       A.a -> B.b Mean
       see B.b = {"max": 20}`,
     truth: { 'B.b': 10, 'B.c': 20 },
+  },
+  'what is found of a number that a link passes: a rare range, and a single value beside a density': {
+    text: `A.a: num = Exponential(1)
+      B.a: num = Normal(0, 1)
+      C.s: bool[No, Yes] = [[0.5],[0.5]]
+      C.a(s): num = Arithmetic(7) | Uniform(0, 1)
+      D.a: num = Normal(0, 1)
+      A.a -> B.a MarginalForward
+      C.a -> D.a MarginalForward
+      see B.a = {"min": 40}
+      see D.a = 7`,
+    truth: { 'B.a': 41, 'D.a': 7 },
+    alone: true,
   },
   'sums of a number that a link passes, and of ranges that others read too': {
     text: `A.a: num = Normal(10, 4)
@@ -520,6 +559,77 @@ const KNOWN: Record<string, Known> = {
     truth: { 'C.off': 0, 'C.off sd': 0 },
     alone: true,
   },
+  'one range that a network reads twice': {
+    text: `A.x: ${RANGES} = [[0.3],[0.5],[0.2]]
+      B.a: ${RANGES} = Normal(0, 1)
+      B.b: ${RANGES} = Normal(0, 1)
+      B.cut: num[0 - 4, 4 - 5] = Normal(0, 1)
+      B.off(a,b): num = Arithmetic(abs(a - b))
+      B.same(a,b): num[0 - 0.1, 0.1 - 10] = Arithmetic(abs(a - b))
+      B.less(a,cut): num = Arithmetic(a - cut)
+      A.x -> B.a MarginalForward
+      A.x -> B.b MarginalForward
+      A.x -> B.cut MarginalForward`,
+    truth: { 'B.off': 0, 'B.same: 0 - 0.1': 1, 'B.a': 3.75, 'B.less': 0.5 },
+  },
+  'rare ranges that a network reads twice': {
+    text: `A.x: num[0 - 2, 2 - 4, 4 - 8] = [[0.3],[0.68],[0.02]]
+      B.a: num[0 - 2, 2 - 4, 4 - 8] = Normal(0, 1)
+      B.b: num[0 - 2, 2 - 4, 4 - 8] = Normal(0, 1)
+      B.off(a,b): num = Arithmetic(abs(a - b))
+      A.x -> B.a MarginalForward
+      A.x -> B.b MarginalForward`,
+    truth: { 'B.off': 0, 'B.a: 2 - 4': 0.68, 'B.a: 4 - 8': 0.02 },
+  },
+  'a number found in a range that was drawn, alone and beside what comes with it': {
+    text: `A.u: num = Normal(0, 1)
+      A.x(u): ${OPEN} = Arithmetic(9 + 6 * u * u)
+      A.z(x): num = Normal(x, 1)
+      B.x: ${OPEN} = Normal(0, 1)
+      B.twice(x): num = Arithmetic(2 * x)
+      C.x: ${OPEN} = Normal(0, 1)
+      C.z: num = Normal(0, 1)
+      C.off(x,z): num = Arithmetic(z - x)
+      A.x -> B.x MarginalForward
+      A.x -> C.x MarginalForward
+      A.z -> C.z MarginalForward
+      see B.x = 12
+      see C.x = 12`,
+    truth: { 'B.twice': 24, 'C.z': 12, 'C.off': 0 },
+    alone: true,
+  },
+  'whole numbers in ranges that a network reads twice': {
+    text: `A.x: int[0 - 4, 5 - 9, 10 - 19] = Binomial(19, 0.4)
+      B.a: int[0 - 4, 5 - 9, 10 - 19] = Binomial(19, 0.5)
+      B.b: int[0 - 4, 5 - 9, 10 - 19] = Binomial(19, 0.5)
+      B.off(a,b): num = Arithmetic(abs(a - b))
+      A.x -> B.a MarginalForward
+      A.x -> B.b MarginalForward`,
+    truth: { 'B.off': 0, 'B.a': 7.6 },
+  },
+  'a number found below a range from another network': {
+    text: `A.x: num[0 - 2, 2 - 4, 4 - 8] = [[0.3],[0.5],[0.2]]
+      B.x: num[0 - 2, 2 - 4, 4 - 8] = Normal(0, 1)
+      B.y(x): num = Normal(x, 0.25)
+      A.x -> B.x MarginalForward
+      see B.y = 7`,
+    truth: { 'B.x': 6.973, 'B.x sd': 0.472 },
+  },
+  'a rare part of a range found, beside what comes with it': {
+    text: `A.x: ${OPEN} = Normal(0, 1)
+      A.y(x): num = Normal(x, 1)
+      A.high(x): bool[No, Yes] = Comparative(if(x > 3.5, "Yes", "No"))
+      B.x: ${OPEN} = Normal(0, 1)
+      B.y: num = Normal(0, 1)
+      B.high: bool[No, Yes] = [[0.5],[0.5]]
+      B.sum(x,y): num = Arithmetic(x + y)
+      A.x -> B.x MarginalForward
+      A.y -> B.y MarginalForward
+      A.high -> B.high MarginalForward
+      see B.x = {"min": 3}`,
+    truth: { 'B.x': 3.283, 'B.y': 3.283, 'B.sum': 6.566, 'B.high: Yes': 0.1723, 'A.x': 0 },
+    alone: true,
+  },
   'how far the later of two lies from what both follow': {
     text: `A.a: num = Normal(0, 100)
       A.u: num = Normal(0, 0.3)
@@ -539,6 +649,50 @@ const KNOWN: Record<string, Known> = {
     truth: { 'A.left': 0, 'A.left sd': 0 },
     alone: true,
   },
+  'a limit that is just met, beside numbers that have a part in common': {
+    text: `A.x: int = Uniform(0, 10)
+      A.a: num = Normal(3, 1)
+      A.y(x,a): num = Arithmetic(a + x)
+      A.z(x,y,a): num = Arithmetic(if(x / 10 <= 0.3, y - a, 100))`,
+    truth: { 'A.z': 64.18 },
+  },
+  'a reading that one cause gives for certain': {
+    text: `A.stuck: bool[No, Yes] = [[0.99],[0.01]]
+      A.level: num = Normal(3, 1)
+      A.reading(stuck,level): num = Normal(level, 1) | Arithmetic(2)
+      B.none: bool[No, Yes] = [[0.9],[0.1]]
+      B.cost(none): num = Normal(1, 4) | Arithmetic(0)
+      C.stuck: bool[No, Yes] = [[0.9],[0.1]]
+      C.x: num = Normal(1, 4)
+      C.shown(stuck,x): num = Arithmetic(max(x, 0)) | Arithmetic(0)
+      D.vague: bool[No, Yes] = [[0.5],[0.5]]
+      D.x(vague): num = Normal(0, 1) | Normal(0, 100000000000000)
+      D.one(x): num = Normal(x, 1)
+      D.other(x): num = Normal(x, 1)
+      see A.reading = 2
+      see B.cost = 0
+      see C.shown = 0
+      see D.one = 1
+      see D.other = 1.5`,
+    truth: { 'A.stuck: Yes': 1, 'A.level': 3, 'B.none: Yes': 1, 'C.stuck: Yes': 0.2648, 'D.vague: Yes': 0 },
+  },
+  'a state found, of a number that may lie between two': {
+    text: `A.n: int = Poisson(4)
+      A.paid(n): num[0 - 0, 0 - 2.5, 2.5 - 10] = Arithmetic(layer(0.5 + n, 3, 6))
+      B.more: bool[No, Yes] = [[0.5],[0.5]]
+      B.a(more): num = Arithmetic(0.2) | Arithmetic(0.7)
+      B.b(a): num[0 - 0.8, 0.8 - 1] = Arithmetic(a + 0.1)
+      B.c(b): num = Normal(b, 1)
+      see A.paid = 0 - 2.5
+      see B.b = 0 - 0.8`,
+    truth: {
+      'A.paid: 0 - 0': 0,
+      'A.paid: 0 - 2.5': 1,
+      'A.paid: 2.5 - 10': 0,
+      'A.n': 3.5,
+      'B.more: Yes': 0.5,
+    },
+  },
 };
 
 describe('figures of whole models are right for', () => {
@@ -553,6 +707,22 @@ describe('figures of whole models are right for', () => {
     }
   });
 });
+
+test.each([true, false])(
+  'ranges found here and at their source may contradict (particles: %s)',
+  async (particle) => {
+    const text = `A.x: num[0 - 2, 2 - 4, 4 - 8] = [[0.3],[0.5],[0.2]]
+    A.z(x): num = Normal(x, 1)
+    B.x: num[0 - 2, 2 - 4, 4 - 8] = Normal(0, 1)
+    B.z: num = Normal(0, 1)
+    B.sum(x,z): num = Arithmetic(x + z)
+    A.x -> B.x MarginalForward
+    A.z -> B.z MarginalForward
+    see A.x = 0 - 2
+    see B.x = 4 - 8`;
+    await expect(calculated(text, particle)).rejects.toThrow('inconsistent');
+  },
+);
 
 test('a thousand draws tell of events that come once in ten thousand', async () => {
   const { figure } = await calculated(

@@ -99,6 +99,7 @@ const OUTSIDE = 1e-12;
 
 /** The share in each bin. */
 export function givenShares(given: Given, { lower, upper }: Axis): Float64Array {
+  const { cdf, above } = given.distribution;
   const size = upper!.length;
   const table = new Float64Array(size);
   let known = 0;
@@ -106,7 +107,9 @@ export function givenShares(given: Given, { lower, upper }: Axis): Float64Array 
     const end = upper![bin];
     // A single value that follows at the end is not part of this bin.
     const before = lower![bin + 1] === end && upper![bin + 1] === end;
-    const upTo = bin === size - 1 ? 1 : before ? below(given, end) : given.distribution.cdf(end);
+    // The last one takes all beyond it, though not what rounding leaves there.
+    const takesRest = bin === size - 1 && above(lower![bin]) > 0;
+    const upTo = takesRest ? 1 : before ? below(given, end) : cdf(end);
     table[bin] = Math.max(0, upTo - known);
     known = Math.max(known, upTo);
   }

@@ -20,7 +20,7 @@ import { NOTHING, type RefineOptions } from './refine';
 import { run } from './rows';
 import type { StepTable, TableOptions } from './stepContext';
 import { tableOfStep, waysAcross } from './tables';
-import { cutAtTurns, cutAtWindow, passCutsOn, type TurnsOnAxes, turnsOnAxes } from './turns';
+import { cutAtTurns, cutAtWindow, MOST_CUTS, passCutsOn, type TurnsOnAxes, turnsOnAxes } from './turns';
 
 /** What lies inside of bins may be a smaller part of a formula's spread than of a state. */
 const STEEP = 3;
@@ -234,11 +234,17 @@ export class StepTables {
   private begin(step: Exclude<Step, { kind: 'table' }>) {
     const { axes, ranges } = this.plan;
     const axis = axes[step.child];
+    const { node, copies } = this.task.group.variables[step.child] ?? {};
     const ends = (ranges.get(step.child) ?? []).flat().flatMap(({ lower, upper }) => {
       return axis.whole ? [Math.ceil(lower) - 0.5, Math.floor(upper) + 0.5] : [lower, upper];
     });
     const passed = step.kind === 'expression' ? this.limitsBy(step) : [];
     ends.push(...(axis.whole ? passed.flatMap((x) => [Math.round(x) - 0.5, Math.round(x) + 0.5]) : passed));
+    // A bin across the end of a state would give it a share of what lies beside it. Many states are hardly wider than bins,
+    // but the shares of those that others pass are known.
+    const edges = node?.edges ?? [];
+    if (copies || step.kind === 'given' || edges.length <= MOST_CUTS)
+      ends.push(...edges.map((edge) => (axis.whole ? edge - 0.5 : edge)));
     axis.cuts = [...new Set(ends.filter(Number.isFinite))];
     this.limits.set(step.child, axis.cuts.slice());
     if (step.kind === 'expression' && cellsWithFewestBins(step, axes) > MOST_CELLS)

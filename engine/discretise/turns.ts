@@ -180,7 +180,7 @@ function passing(formula: Formula, x: number, parents: readonly string[]): Formu
 }
 
 /** An axis gets no more ends of bins for the sake of its readers. */
-const MOST_CUTS = 12;
+export const MOST_CUTS = 12;
 /** Combinations of states for which the places are looked for. */
 const MOST_STATES = 20;
 /** Places in a bin at which the sign is asked. */

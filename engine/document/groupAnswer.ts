@@ -67,7 +67,8 @@ export interface Feed {
    * Absent: the source is independent of all others, or was solved by dynamic discretisation, and `marginal` says it all.
    */
   draws?: Float64Array;
-  /** The numbers of a node with states, draw by draw, where they are known. */
+  /** Of a node whose states are ranges: the law of its number, and the numbers draw by draw where there are draws. */
+  line?: Marginal;
   numbers?: Float64Array;
   /** Where the draws don't weigh alike: what each counts, by the group that says so; all feeds with draws from there name it. */
   weights?: ReadonlyMap<number, Float64Array>;

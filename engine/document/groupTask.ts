@@ -20,7 +20,12 @@ export function groupTask(model: EngineModel, address: GroupAddress): GroupTask 
   const group = lined?.group ?? stated;
   const setting = onLine ? settingOnLine(stated, address.setting, onLine.onLine) : address.setting;
   const placeOf = (index: number) => lined?.places[index].number ?? index;
-  const moved = lined ? new Map([...feeds].map(([index, feed]) => [placeOf(index), feed])) : feeds;
+  const isOnLine = new Set(onLine?.onLine);
+  const moved = lined
+    ? new Map(
+        [...feeds].map(([index, feed]) => [placeOf(index), isOnLine.has(index) ? numberOf(feed) : feed]),
+      )
+    : feeds;
   if (!without) return { group, feeds: moved, setting, count, address };
   const part = groupWithout(
     group,
@@ -33,6 +38,11 @@ export function groupTask(model: EngineModel, address: GroupAddress): GroupTask 
     return place === undefined ? [] : [[place, feed]];
   });
   return { group: part, feeds: new Map(kept), setting, count, address };
+}
+
+/** What an earlier group passes of a node's number, in place of its state. */
+function numberOf({ marginal, line = marginal, numbers, weights }: Feed): Feed {
+  return { marginal: line, ...(numbers && { draws: numbers, weights }) };
 }
 
 const filled = new WeakMap<CalculationGroup, Map<string, CalculationGroup>>();

@@ -56,6 +56,8 @@ export interface ModelNode {
   type: NodeType;
   /** Absent for a node that is calculated on the number line (simulated, or without any state). */
   states?: NodeStates;
+  /** Where the states begin that it has for its readers while it stands on the number line. */
+  edges?: readonly number[];
   /** Positions in the network, in the order of its links; a parent that is linked twice stands twice. */
   parents: number[];
   /** Steps back of each parent's link; 0 within the step. */

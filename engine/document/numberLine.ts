@@ -47,9 +47,11 @@ function linedGroup(
     const { index, node } = variable;
     const own = { ...variable, ...parentsRead(variable, places) };
     if (!stated.has(index))
-      places.push({ number: add(onLine.has(index) ? { ...own, node: unstated(node) } : own) });
+      places.push({
+        number: add(onLine.has(index) ? numberOnly(own, group.variables[variable.parents[0]]?.node) : own),
+      });
     else if (onLine.has(index)) {
-      const number = add({ ...own, node: unstated(node) });
+      const number = add(numberOnly(own, group.variables[variable.parents[0]]?.node));
       const copy = { ...node, parents: [], lags: [] };
       places.push({
         number,
@@ -106,18 +108,35 @@ function numberWithin(node: ModelNode): ModelNode {
   return { ...node, states: undefined, parents: [0], lags: [0], table };
 }
 
+/** The variable without its states. One that copies a number takes the nearest that its own states hold. */
+function numberOnly<Own extends Omit<Variable, 'index' | 'children'>>(own: Own, source?: ModelNode): Own {
+  const { node, copies } = own;
+  const [least, greatest] = endsOf(node.states!);
+  const [from, to] = source?.states?.lower ? endsOf(source.states) : [-Infinity, Infinity];
+  if (!copies || (least <= from && greatest >= to)) return { ...own, node: unstated(node) };
+  const read: NodeExpression = { kind: 'value', formula: { kind: 'name', name: 'number', at: 0 } };
+  const table = { kind: 'expressions' as const, partitions: [], expressions: [read] };
+  const reader = unstated({ ...node, parents: [0], lags: [0], table });
+  return { ...own, node: reader, names: new Map([['number', 0]]), copies: undefined };
+}
+
 /** What lies beyond all states never happens. */
 function unstated(node: ModelNode): ModelNode {
   const { table, states, type } = node;
-  if (table.kind !== 'expressions') return { ...node, states: undefined };
-  const ends: Ends = [states!.lower![0], states!.upper![states!.upper!.length - 1]];
+  const edges = Array.from(states!.lower!);
+  if (table.kind !== 'expressions') return { ...node, states: undefined, edges };
+  const ends = endsOf(states!);
   const expressions = ends.some(Number.isFinite)
     ? table.expressions.map((each) => bounded(each, ends, type === 'IntegerInterval'))
     : table.expressions;
-  return { ...node, states: undefined, table: { ...table, expressions } };
+  return { ...node, states: undefined, edges, table: { ...table, expressions } };
 }
 
 type Ends = [least: number, greatest: number];
+
+function endsOf({ lower, upper }: NodeStates): Ends {
+  return [lower![0], upper![upper!.length - 1]];
+}
 
 function bounded(expression: NodeExpression, [least, greatest]: Ends, whole: boolean): NodeExpression {
   const number = (value: number): Formula => ({ kind: 'number', value, at: 0 });
@@ -151,10 +170,28 @@ function rangesOf(finding: Finding, { lower, upper }: NodeStates): Finding {
     return { kind: 'ranges', ranges: [{ ...finding.range, weight: 1 }] };
   const weight = (state: number) =>
     finding.kind === 'state' ? Number(state === finding.state) : finding.weights[state];
-  const ranges = Array.from(lower!, (from, state) => ({
-    lower: from,
-    upper: upper![state],
-    weight: weight(state),
-  }));
+  // A number between two states belongs to a single one of them, as `stateHolding` says.
+  const isRange = (state: number) => lower![state] < upper![state];
+  const ranges = Array.from(lower!, (from, state) => {
+    const to = upper![state];
+    const isTakenBelow = isRange(state) && upper![state - 1] === from && !isRange(state - 1);
+    const isTakenAbove = isRange(state) && lower![state + 1] === to;
+    return {
+      lower: isTakenBelow ? nextTo(from, 1) : from,
+      upper: isTakenAbove ? nextTo(to, -1) : to,
+      weight: weight(state),
+    };
+  });
   return { kind: 'ranges', ranges: ranges.filter((range) => range.weight > 0) };
+}
+
+/** Of a distance from 0, also the square is one. */
+const LEAST = 1e-150;
+
+/** So much of itself from any number, the next one is the nearest. */
+const NEXT = 0.7 * Number.EPSILON;
+
+/** The number next to it, above or below. */
+function nextTo(x: number, way: 1 | -1): number {
+  return x + way * Math.max(LEAST, Math.abs(x) * NEXT);
 }

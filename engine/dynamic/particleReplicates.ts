@@ -65,9 +65,9 @@ function replicateOf(
   const filter = filterParticles(model, priorPoints(parameters, each, key), each, key, run);
   run.report({ phase: 'smoothing' });
   const trajectories = drawTrajectories(model, filter, each, key, run);
-  const { count, size, logEvidence, ess } = filter;
+  const { count, size, logEvidence, ess, isLost } = filter;
   const steps = filter.steps.map(({ values, weights }) => ({ values, weights }));
-  return { filter: { count, size, logEvidence, ess, steps }, trajectories };
+  return { filter: { count, size, logEvidence, ess, isLost, steps }, trajectories };
 }
 
 /** The same with all columns in memory that every worker reads: they may be large. */

@@ -55,6 +55,8 @@ export async function particleRun(
   run.expect(3 * count * model.steps);
   const replicates = await replicatesOf(model, parameters, { count, each, key }, calculation);
   const filters = replicates.map(({ filter }) => filter);
+  if (parameters.uncertain.length && filters.some(({ isLost }) => isLost))
+    return learnedApart(model, parameters, key, calculation);
   const trajectories = replicates.map((replicate) => replicate.trajectories);
   const learned = parameters.uncertain.find(({ node }) => !node.states);
   if (learned) {

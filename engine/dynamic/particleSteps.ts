@@ -20,6 +20,8 @@ export interface ParticleRun {
   logEvidence: Float64Array;
   /** The smallest effective number of particles at any step, of the worst block. */
   ess: number;
+  /** At some step no particle came near to what was found: those that could have may be gone since an earlier one. */
+  isLost: boolean;
   steps: ParticleStep[];
   /** Nodes fixed for the run, by particle of the last step. */
   fixed: Points;
@@ -76,12 +78,14 @@ export function filterParticles(
   let fixed = points;
   let from = same;
   let ess = size;
+  let isLost = false;
   for (let step = 0; step < model.steps; step++) {
     run.stop.check();
     const slice = model.sliceAt(step);
     draws.key = { ...key, group: step + 1 };
     draws.columns = [];
     draws.weight.fill(0);
+    draws.outside.fill(0);
     const earlier = before ? earlierColumns(model, before, step, from) : [];
     slice.earlier.forEach(({ variable }, i) => {
       draws.columns[variable.index] = earlier[i];
@@ -90,7 +94,7 @@ export function filterParticles(
     if (foretell && model.changing.some(({ observed }) => !Number.isNaN(observed[step]))) {
       for (const each of slice.changing) {
         const node = { ...model.changing[each.node], observed: unseen };
-        drawNode(slice, each, node, draws, step);
+        drawNode(slice, each, node, draws, step, blocks);
         if (asNumbers.has(each.node))
           addNumbers(draws.columns[each.variable.index], each.variable.node, draws.key);
       }
@@ -107,10 +111,12 @@ export function filterParticles(
           ...(model.changing[each.node].states && { states: drawn }),
           numbers: drawn,
         };
-      else drawNode(slice, each, model.changing[each.node], draws, step);
+      else drawNode(slice, each, model.changing[each.node], draws, step, blocks);
       values[each.node] = draws.columns[each.variable.index];
       if (asNumbers.has(each.node)) addNumbers(values[each.node], each.variable.node, draws.key);
     }
+
+    isLost ||= draws.outside.every((distance) => distance > 0);
 
     const start = randomStream({ ...draws.key, purpose: RESAMPLING }).uniform();
     const next = new Int32Array(same);
@@ -142,7 +148,7 @@ export function filterParticles(
     before = now;
     run.done(1);
   }
-  return { count, size, logEvidence, ess, steps, fixed };
+  return { count, size, logEvidence, ess, isLost, steps, fixed };
 
   /** Blocks at one value each have nothing to carry along. */
   function isSame(each: Points) {
@@ -166,9 +172,10 @@ function effectiveSize(weights: Float64Array) {
 function drawNode(
   { sampling }: Slice,
   { variable }: Slice['changing'][number],
-  { observed, shares, states }: ChangingNode,
+  { observed, shares, states, whole }: ChangingNode,
   draws: Draws,
   step: number,
+  blocks: number,
 ) {
   const columns = columnsFor(sampling.group, variable, new Float64Array(draws.count));
   draws.columns[variable.index] = columns;
@@ -177,15 +184,40 @@ function drawNode(
     value === undefined || value === state ? share * all.length : 0,
   );
   let spread = 0;
-  if (value !== undefined && !states && sampling.law(variable).determined) {
-    stepOf(sampling, variable).run(draws, []);
+  const { determined, partlyDetermined } = sampling.law(variable);
+  if (value !== undefined && !states && (determined || partlyDetermined)) {
+    const free = stepOf(sampling, variable);
+    free.run(draws, noiseOf(free, draws.count, draws.key));
     spread = deviation(valuesOf(columns));
   }
   const drawn = stepOf(sampling, variable, {
     known: likelihood ? { weights: likelihood } : { value },
     spread,
   });
+  const before = draws.outside.slice();
   drawn.run(draws, noiseOf(drawn, draws.count, draws.key));
+  if (value !== undefined && whole && determined) weighMisses(draws, before, spread, blocks);
+}
+
+/** Particles that give a whole number found tell enough of it if each block has so many, on average. */
+const ENOUGH = 10;
+/** The others are near to it up to so many tolerances. */
+const NEAR = 10;
+
+/**
+ * A whole number found rules out all others, unless hardly a particle gives it: then those near to it count too, by their part
+ * of all that is near, so that the evidence stays the same.
+ */
+function weighMisses({ weight, outside }: Draws, before: Float64Array, spread: number, blocks: number) {
+  const missed = outside.map((distance, i) => distance - before[i]);
+  const met = missed.reduce((sum, distance) => sum + Number(distance === 0), 0);
+  const isEnough = met >= ENOUGH * blocks;
+  const near = Math.log(1 + Math.max(spread / 20, 0.5) * Math.sqrt(2 * Math.PI));
+  for (let i = 0; i < missed.length; i++) {
+    if (!isEnough) weight[i] -= missed[i] / 2 + near;
+    else if (missed[i] > 0) weight[i] = -Infinity;
+    if (missed[i] <= NEAR ** 2) outside[i] = before[i];
+  }
 }
 
 /** Copies of earlier values for each particle: the newest from the step before, the others from its own copies. */

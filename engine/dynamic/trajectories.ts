@@ -19,6 +19,8 @@ export interface Trajectories {
 const TRAJECTORIES = 1003;
 /** How often a trajectory may move to another particle at each step. */
 const MOVES = 8;
+/** So much of the largest value, a calculated one may differ from the same one. */
+const SAME = 1e-6;
 
 /**
  * Draws runs backwards, `each` from every block. Each starts with a particle of the last step and goes back to the one that it came from, then
@@ -58,7 +60,7 @@ export function drawTrajectories(
     const { weights } = filter.steps[step];
     const { from } = filter.steps[step + 1];
     chosen = chosen.map((particle) => from[particle]);
-    if (movable && furthest) {
+    if (movable) {
       const reached = weights.slice();
       for (let i = 1; i < reached.length; i++) if (i % size) reached[i] += reached[i - 1];
       const likely = (particles: Int32Array) =>
@@ -117,7 +119,17 @@ function futureLikelihood(
     for (const { variable } of slice.changing) {
       if (!variable.parents.some((parent) => past.has(parent))) continue;
       const parents = variable.parents.map((parent) => columns[parent]);
-      slice.sampling.law(variable).addLogLikelihood(sum, valuesOf(columns[variable.index]), parents, count);
+      const law = slice.sampling.law(variable);
+      const values = valuesOf(columns[variable.index]);
+      if (!law.partlyDetermined || variable.node.states) {
+        law.addLogLikelihood(sum, values, parents, count);
+        continue;
+      }
+      // A value that some particles give for certain has a probability there, and next to none where it has a density.
+      const width = SAME * (values.reduce((most, value) => Math.max(most, Math.abs(value)), 0) || 1);
+      const outside = new Float64Array(count);
+      law.addLogLikelihood(sum, values, parents, count, { width, farthest: 1, outside });
+      for (let i = 0; i < count; i++) if (outside[i] > 0) sum[i] = -Infinity;
     }
   }
   return sum;

@@ -126,9 +126,8 @@ function planFindings(sampling: Sampling, found: Variable[], key: RandomKey) {
   const spreads = new Map<number, number>();
   const indirect = found.filter((variable) => {
     const { index, node } = variable;
-    if (node.states || feeds.get(index)?.draws) return false;
-    const lawless = feeds.has(index) || isHistogram(variable);
-    if (lawless) return known[index].ranges !== undefined;
+    if (node.states || feeds.has(index)) return false;
+    if (isHistogram(variable)) return known[index].ranges !== undefined;
     if (isBuilt(node.table)) return true;
     const { determined, partlyDetermined } = sampling.law(variable);
     return determined || partlyDetermined;

@@ -150,6 +150,16 @@ function fillOf(
     };
   }
   if (weights) return law.determined ? weighedAfter(drawn, variable, known, 0) : chosenStates(law, weights);
+  if (ranges && law.within) {
+    const { total, draw } = law.within(ranges);
+    return {
+      noises: 1,
+      run(out, { count, weight }, noise) {
+        draw(out, noise, count);
+        for (let i = 0; i < count; i++) weight[i] += Math.log(total);
+      },
+    };
+  }
   if (ranges) {
     const within = rangeDraws(sampling, variable, ranges);
     if (!within) return weighedAfter(drawn, variable, known, tolerance(sampling, variable, known, spread));

@@ -10,19 +10,23 @@ export function statesDistribution(
   shares: ArrayLike<number>,
   whole: boolean,
 ): Distribution {
+  const law = rangesDistribution({ ...rangesOfStates(states, shares, whole), whole });
+  return states.inside?.some(Boolean) ? withSmoothShape(law, whole) : law;
+}
+
+/** Where the numbers of states lie, with the probability of each range. */
+export function rangesOfStates(states: NodeStates, shares: ArrayLike<number>, whole: boolean) {
   const ranges = states.labels.flatMap((_, state) => {
     const inside = states.inside?.[state];
     return inside
       ? rangesInside(inside, shares[state], whole)
       : [[...closedRange(states, state), shares[state]]];
   });
-  const law = rangesDistribution({
+  return {
     lower: ranges.map(([from]) => from),
     upper: ranges.map(([, to]) => to),
     shares: ranges.map(([, , share]) => share),
-    whole,
-  });
-  return states.inside?.some(Boolean) ? withSmoothShape(law, whole) : law;
+  };
 }
 
 /**

@@ -328,6 +328,58 @@ test('data far from what was expected of a fixed node move it as far as they sho
   expect(Math.abs(results.parameters.rise.sd / Math.sqrt(variance) - 1)).toBeLessThan(0.15);
 });
 
+test.each(['dynamic', 'static'] as const)('readings without noise tell of %s states', async (role) => {
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'stuck', role, ...TWO, probabilities: [[0.9], [0.1]] },
+      { id: 'x', role: 'dynamic', expression: 'Normal(1, 4)' },
+      {
+        id: 'shown',
+        role: 'dynamic',
+        parents: ['stuck', 'x'],
+        partitions: ['stuck'],
+        expressions: ['Normal(x, 1)', 'Arithmetic(0)'],
+      },
+      { id: 'pairs', role: 'dynamic', nodeType: 'IntegerInterval', expression: 'Poisson(3)' },
+      { id: 'all', role: 'dynamic', nodeType: 'IntegerInterval', expression: 'Arithmetic(2 * pairs)' },
+    ],
+    table: {
+      columns: ['shown', 'all'],
+      rows: [
+        [0, 8],
+        [1, 4],
+      ],
+    },
+    horizon: 0,
+  };
+  const { results } = await engine.ask('dbn/calculate', { step, options: { particles: 8000 } });
+  const { stuck, pairs } = results.nodes;
+  expect(stuck.probabilities.map(([no]: number[]) => no)).toEqual(role === 'static' ? [1, 1] : [0, 1]);
+  expect(pairs.mean).toEqual([4, 2]);
+});
+
+test('what an earlier state gives for certain tells of that state, found or not', async () => {
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'stuck', role: 'dynamic', ...TWO, probabilities: [[0.9], [0.1]] },
+      {
+        id: 'shown',
+        role: 'dynamic',
+        parents: ['Previous(stuck)'],
+        partitions: ['Previous(stuck)'],
+        expressions: ['Normal(1, 4)', 'Arithmetic(0)'],
+        initial: 'Normal(1, 4)',
+      },
+    ],
+    table: { columns: ['shown'], rows: [[1], [0], [1]] },
+    horizon: 1,
+  };
+  const { results } = await engine.ask('dbn/calculate', { step, options: { particles: 8000 } });
+  const [first, second, third] = results.nodes.stuck.probabilities.map(([, yes]: number[]) => yes);
+  expect([first, second]).toEqual([1, 0]);
+  expect(Math.abs(third - 0.1)).toBeLessThan(0.02);
+});
+
 test('what it read as draws makes its figures as unsure as these few draws are, whatever is sampled from them', async () => {
   const draws = Array.from({ length: 120 }, (_, i) => [i % 60]);
   const expected = Math.sqrt((60 ** 2 - 1) / 12 / draws.length);
