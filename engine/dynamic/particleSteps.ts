@@ -36,6 +36,8 @@ export interface ParticleStep {
   weights: Float64Array;
   /** For each particle the one of the step before that it goes on from. */
   from: Int32Array;
+  /** By changing node: what it spread before it was found, where some of its values are calculated. */
+  spreads: Float64Array;
 }
 
 /** Purposes of random numbers, beyond those of the nodes' own draws. */
@@ -104,6 +106,7 @@ export function filterParticles(
       draws.weight.fill(0);
     }
     const values = new Array<ParentColumns>(model.changing.length);
+    const spreads = new Float64Array(model.changing.length);
     for (const each of slice.changing) {
       const drawn = known?.(each.node, step);
       if (drawn)
@@ -111,7 +114,7 @@ export function filterParticles(
           ...(model.changing[each.node].states && { states: drawn }),
           numbers: drawn,
         };
-      else drawNode(slice, each, model.changing[each.node], draws, step, blocks);
+      else spreads[each.node] = drawNode(slice, each, model.changing[each.node], draws, step, blocks);
       values[each.node] = draws.columns[each.variable.index];
       if (asNumbers.has(each.node)) addNumbers(values[each.node], each.variable.node, draws.key);
     }
@@ -120,7 +123,7 @@ export function filterParticles(
 
     const start = randomStream({ ...draws.key, purpose: RESAMPLING }).uniform();
     const next = new Int32Array(same);
-    const now: ParticleStep = { values, earlier, weights, from };
+    const now: ParticleStep = { values, earlier, weights, from, spreads };
     if (!evidenceOnly) now.weights = weights.slice();
     let moved = false;
     for (let block = 0; block < blocks; block++) {
@@ -168,7 +171,7 @@ function effectiveSize(weights: Float64Array) {
   return 1 / squares;
 }
 
-/** Draws one node, or takes what was found and weighs the particles by it. */
+/** Draws one node, or takes what was found and weighs the particles by it. Gives its spread before, as far as that counts. */
 function drawNode(
   { sampling }: Slice,
   { variable }: Slice['changing'][number],
@@ -197,6 +200,7 @@ function drawNode(
   const before = draws.outside.slice();
   drawn.run(draws, noiseOf(drawn, draws.count, draws.key));
   if (value !== undefined && whole && determined) weighMisses(draws, before, spread, blocks);
+  return spread;
 }
 
 /** Particles that give a whole number found tell enough of it if each block has so many, on average. */

@@ -1,6 +1,7 @@
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type RandomKey, randomStream } from '../numeric/random';
 import { valuesOf } from '../particles/sampling';
+import { tolerance } from '../particles/steps';
 import type { Run } from '../work/taskContext';
 import type { Points } from './parameters';
 import { copyAt, isSameInBlocks, type ParticleRun, picked, resampled, setKnown } from './particleSteps';
@@ -116,13 +117,18 @@ function futureLikelihood(
       }
     }
     for (const { variable, node } of slice.changing) columns[variable.index] = future[later][node];
-    for (const { variable } of slice.changing) {
+    for (const { variable, node } of slice.changing) {
       if (!variable.parents.some((parent) => past.has(parent))) continue;
       const parents = variable.parents.map((parent) => columns[parent]);
       const law = slice.sampling.law(variable);
       const values = valuesOf(columns[variable.index]);
-      if (!law.partlyDetermined || variable.node.states) {
-        law.addLogLikelihood(sum, values, parents, count);
+      const found = model.changing[node].observed[later];
+      const spread = filter.steps[later].spreads[node];
+      if (spread > 0 || !law.partlyDetermined || variable.node.states) {
+        // What was found, particles could miss by the same window.
+        const width = spread > 0 && tolerance(slice.sampling, variable, { value: found }, spread);
+        const near = width ? { width, farthest: Infinity, outside: new Float64Array(count) } : undefined;
+        law.addLogLikelihood(sum, values, parents, count, near);
         continue;
       }
       // A value that some particles give for certain has a probability there, and next to none where it has a density.

@@ -263,7 +263,7 @@ function weighRanges(
 const LEAST_SIZE = 0.1;
 
 /** The width within which a value counts as found, as the settings say: per cent of its size or of the spread, if that is less. */
-function tolerance({ group }: Sampling, { node }: Variable, { value }: Knowledge, spread: number) {
+export function tolerance({ group }: Sampling, { node }: Variable, { value }: Knowledge, spread: number) {
   // What lies outside of a range is ruled out in the end, so its width only has to lead there.
   if (value === undefined || node.type === 'IntegerInterval') return spread / 20;
   const size = Math.min(spread, Math.max(LEAST_SIZE * spread, Math.abs(value)));

@@ -380,6 +380,57 @@ test('what an earlier state gives for certain tells of that state, found or not'
   expect(Math.abs(third - 0.1)).toBeLessThan(0.02);
 });
 
+test('a calculated reading tells of the earlier step that it shows', async () => {
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'late', role: 'dynamic', ...TWO, probabilities: [[0.5], [0.5]] },
+      { id: 'x', role: 'dynamic', expression: 'Normal(0, 20)' },
+      {
+        id: 'shown',
+        role: 'dynamic',
+        parents: ['Previous(late)', 'Previous(x)'],
+        partitions: ['Previous(late)'],
+        expressions: ['Normal(0, 400)', 'Arithmetic(Previous(x))'],
+        initial: 'Normal(0, 400)',
+      },
+    ],
+    table: { columns: ['shown'], rows: [[3], [-2]] },
+    horizon: 0,
+  };
+  const { results } = await engine.ask('dbn/calculate', { step, options: { particles: 16_000 } });
+  const density = (variance: number) => Math.exp(-2 / variance) / Math.sqrt(variance);
+  const right = density(20) / (density(20) + density(400));
+  expect(Math.abs(results.nodes.late.probabilities[0][1] - right)).toBeLessThan(0.08);
+});
+
+test('sums of counts tell of their rate as they should, however few particles give them', async () => {
+  const found = [13, 10, 16, 14, 12, 15, 11, 17, 13, 12];
+  const count = { role: 'dynamic', nodeType: 'IntegerInterval' } as const;
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'rate', role: 'static', expression: 'Gamma(4, 1)' },
+      { id: 'a', ...count, parents: ['rate'], expression: 'Poisson(rate)' },
+      { id: 'b', ...count, parents: ['rate'], expression: 'Poisson(rate)' },
+      { id: 'all', ...count, parents: ['a', 'b'], expression: 'Arithmetic(a + b)' },
+    ],
+    table: { columns: ['all'], rows: found.map((sum) => [sum]) },
+    horizon: 0,
+  };
+  const { results } = await engine.ask('dbn/calculate', { step, options: { particles: 4000 } });
+  const shape = 4 + found.reduce((sum, each) => sum + each, 0);
+  const times = 1 + 2 * found.length;
+  const logFactorial = (n: number): number => (n > 1 ? Math.log(n) + logFactorial(n - 1) : 0);
+  const logEvidence =
+    logFactorial(shape - 1) -
+    logFactorial(3) -
+    shape * Math.log(times) +
+    found.reduce((sum, each) => sum + each * Math.log(2) - logFactorial(each), 0);
+  const { mean, sd } = results.parameters.rate;
+  expect(Math.abs(mean - shape / times)).toBeLessThan(0.2);
+  expect(Math.abs(sd / (Math.sqrt(shape) / times) - 1)).toBeLessThan(0.25);
+  expect(Math.abs(results.logEvidence - logEvidence)).toBeLessThan(1);
+});
+
 test('what it read as draws makes its figures as unsure as these few draws are, whatever is sampled from them', async () => {
   const draws = Array.from({ length: 120 }, (_, i) => [i % 60]);
   const expected = Math.sqrt((60 ** 2 - 1) / 12 / draws.length);
