@@ -109,7 +109,9 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     const results = await attachPrecisionReports(answers, heldToken());
     await readDistributions(results);
     throwIfCancelled(signal);
-    const outcome = applyAnswer(run, results, engineMs);
+    const answered = await preparedAnswer(run, results);
+    throwIfCancelled(signal);
+    const outcome = applyAnswer(run, results, answered(), engineMs);
     const done = end(outcome, engineMs);
     recordCalcTiming(engineMs, done.totalMs - engineMs);
     unlockModel(standingWarnings(networksIn(results), warnings));
@@ -160,12 +162,37 @@ function standingWarnings(calculated: string[], texts: string[]): string[] {
   return [...said.texts, ...scaledTableLines(model, networks), ...missingValueLines(model, shown)];
 }
 
-function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok' | 'discarded' {
-  const { model, caseIds, networkIds, source, auto } = run;
-  const { model: open, activeCaseId, ...store } = useModelStore.getState();
+/**
+ * The model with the answer in it; nothing when what was calculated has changed meanwhile. Made in a turn before the one
+ * in which the page draws the new figures: with many, each takes a while.
+ */
+async function preparedAnswer({ model, caseIds }: EngineRun, results: CaseCalcResult[]) {
+  const prepare = () => {
+    const { model: open, activeCaseId } = useModelStore.getState();
+    const isCurrent = hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) });
+    const answered =
+      isCurrent && updateCurrentBounds(applyResults(open, results, { merge: true }), activeCaseId);
+    return { open, activeCaseId, answered };
+  };
+  const first = prepare();
+  await pageTurn();
+  return () => {
+    const { model: open, activeCaseId } = useModelStore.getState();
+    const isSame = open === first.open && activeCaseId === first.activeCaseId;
+    return (isSame ? first : prepare()).answered;
+  };
+}
+
+function applyAnswer(
+  { caseIds, networkIds, source, auto }: EngineRun,
+  results: CaseCalcResult[],
+  answered: Model | false,
+  ms: number,
+): 'ok' | 'discarded' {
+  const store = useModelStore.getState();
   store.setCalcError(null);
   store.applyCaseCalcOutcome(caseIds, {});
-  if (!hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) })) {
+  if (!answered) {
     console.warn(
       '[calculate] model changed during calculation — discarded now-stale results; recalculate to apply',
     );
@@ -179,11 +206,10 @@ function applyAnswer(run: EngineRun, results: CaseCalcResult[], ms: number): 'ok
       });
     return 'discarded';
   }
-  const calculated = updateCurrentBounds(applyResults(open, results, { merge: true }), activeCaseId);
   const networks = networkIds?.length ?? null;
   const record = calcRunRecord(results, { ms, networks, cases: caseIds.length, source });
   store.setCalculating(false);
-  store.setModel(appendRunRecord(calculated, record));
+  store.setModel(appendRunRecord(answered, record));
   store.forgetOldFigures();
   store.pruneModLog();
   // It told of the results before these; a run to a precision notes itself again.
