@@ -72,6 +72,7 @@ export async function addNode({ page }: Application, name: string) {
   // A workbench that still loads takes no keys.
   await button(page, 'Add node').waitFor();
   await page.keyboard.press('n');
+  await page.locator('input[data-names-node]:focus').waitFor();
   await page.keyboard.type(name);
   await page.keyboard.press('Enter');
 }

@@ -48,6 +48,11 @@ export interface RegressionTerms {
   inputs: { covariates: string[]; factors: string[]; trials: string; exposure: string };
 }
 
+/** The thresholds of an ordinal outcome stand in its place. */
+export function hasIntercept({ intercept, family }: Partial<GlmSpec>): boolean {
+  return intercept !== false && family?.toLowerCase() !== 'ordinal';
+}
+
 /**
  * All terms of a regression with their nodes. Names that give the same identifier, such as "a b" and "a-b" or any
  * two in another script, are numbered in the order of the `spec`, unless that says what they had before: never
@@ -57,7 +62,7 @@ export function regressionTerms(
   spec: Partial<GlmSpec>,
   data: RegressionRows = regressionRows(spec),
 ): RegressionTerms {
-  const { covariates = [], factors = [], intercept, labelIds = {} } = spec;
+  const { covariates = [], factors = [], labelIds = {} } = spec;
   const family = (spec.family ?? 'gaussian').toLowerCase();
   const nameTerm = namer(labelIds.term);
   const nameNode = namer(labelIds.node);
@@ -73,9 +78,7 @@ export function regressionTerms(
     return shared ? { ...term, spread: shared } : term;
   });
   const terms = [
-    ...(intercept !== false && family !== 'ordinal'
-      ? [{ id: 'b0', name: 'Intercept', kind: 'intercept' as const }]
-      : []),
+    ...(hasIntercept(spec) ? [{ id: 'b0', name: 'Intercept', kind: 'intercept' as const }] : []),
     ...slopes,
     ...factors.flatMap((factor) =>
       factor.interaction

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Model } from '../../common/document/documentTypes';
 import { linkedModel } from '../model/store/testing/storeFixture';
 import { isAnyGone, renamesBetween } from './useFollowed';
 
@@ -22,8 +23,10 @@ test('an id that changed in its place was renamed, also back; another list is no
   const replaced = { ...model, dataSets: [{ ...added, id: 'Storm' }, ...model.dataSets.slice(1)] };
   expect(renamesBetween(model, replaced)).toBeUndefined();
 
-  expect([called, { ...model, networks: others }].map((each) => isAnyGone(model, each))).toEqual([
-    false,
-    true,
-  ]);
+  const [one, ...cases] = model.dataSets;
+  const isGone = (now: Model, chosen: string) => isAnyGone(model, now, ({ caseId }) => caseId(chosen));
+  expect(isGone(called, one.id)).toBe(false);
+  expect(isGone({ ...model, networks: others }, one.id)).toBe(true);
+  expect(isGone({ ...model, dataSets: cases }, one.id)).toBe(true);
+  expect(isGone({ ...model, dataSets: cases }, cases[0].id)).toBe(false);
 });

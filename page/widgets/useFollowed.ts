@@ -31,7 +31,8 @@ export function useFollowed<Choices>(
   const model = useModelStore((state) => state.model);
   const [held, hold] = useState<Held<Choices>>(() => {
     const before = (of && as && left.get(of)?.get(as)) as Held<Choices> | undefined;
-    return before && !isAnyGone(before.model, model) ? before : { model, choices: start() };
+    const isKept = before && !isAnyGone(before.model, model, (renames) => follow(before.choices, renames));
+    return isKept ? before : { model, choices: start() };
   });
   useEffect(() => {
     if (of && as) left.set(of, new Map(left.get(of)).set(as, held));
@@ -66,12 +67,22 @@ export function renamesBetween(before: Model, now: Model): Renames | undefined {
   };
 }
 
-/** Whether networks or cases are gone, which may be those that were chosen. */
-export function isAnyGone(before: Model, now: Model): boolean {
-  return [
-    [before.networks, now.networks],
-    [before.dataSets, now.dataSets],
-  ].some(([had, has]) => had.some(({ id }) => !has.some((each) => each.id === id)) && !renamed(had, has));
+/**
+ * Whether a case is gone that the choices name, or any network: another one may have nodes of the same ids.
+ * `follow` asks for each id that is chosen.
+ */
+export function isAnyGone(before: Model, now: Model, follow: (renames: Renames) => unknown): boolean {
+  const gone = (had: readonly Entry[], has: readonly Entry[]) =>
+    renamed(had, has) ? [] : had.filter(({ id }) => !has.some((each) => each.id === id));
+  if (gone(before.networks, now.networks).length) return true;
+  const cases = gone(before.dataSets, now.dataSets);
+  let isNamed = false;
+  const caseId = (id: string) => {
+    isNamed ||= cases.some((each) => each.id === id);
+    return id;
+  };
+  follow({ networkId: (id) => id, nodeId: (_, id) => id, caseId });
+  return isNamed;
 }
 
 interface Renamed {

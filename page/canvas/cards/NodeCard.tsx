@@ -1,12 +1,11 @@
-import { Button, makeStyles, mergeClasses, shorthands } from '@fluentui/react-components';
+import { makeStyles, mergeClasses, shorthands } from '@fluentui/react-components';
 import { ErrorCircleFilled, WarningFilled } from '@fluentui/react-icons';
 import { Handle, Position } from '@xyflow/react';
 import { type CSSProperties, memo, useCallback, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { applyFix } from '../../calculation/problems/problemFixes';
 import { inputNodeSource } from '../../inspector/table/inputNodeSource';
 import { isHexColor, textColorOn, tintColor } from '../../kit/charts/displayColours';
-import { DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
+import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
 import { useInk } from '../../widgets/charts/useInk';
 import { useIsOtherNetworkContext } from '../../widgets/NetworkContext';
@@ -16,6 +15,7 @@ import { WHOLE_CARD_HANDLE } from '../controls/wholeCardHandle';
 import type { CanvasNodeData, NodeProblemSummary } from '../network/canvasProjection';
 import { useIsFar } from '../network/drawingDetail';
 import { type CardContents, type CardFlowNode, flowNodes, useFlowStore } from '../network/flowElements';
+import { CardFixes } from './CardFixes';
 import { ExpressionStrip, ForecastStrip, InputStrip } from './DefinitionStrips';
 import { GroupChip, InterventionChip, NodeChips } from './NodeCardChips';
 import { NodeDataEntry } from './NodeDataEntry';
@@ -103,28 +103,6 @@ const useStyles = makeStyles({
     },
   },
   problems: { position: 'absolute', top: '-10px', left: '-10px', zIndex: 3 },
-  // Above the card, whose name stays readable, and no wider. The first is nearest: tools may cover what lies higher.
-  fixes: {
-    position: 'absolute',
-    bottom: 'calc(100% + 3px)',
-    left: '12px',
-    right: 0,
-    zIndex: 3,
-    display: 'flex',
-    flexWrap: 'wrap-reverse',
-    gap: '2px',
-  },
-  fix: {
-    display: 'block',
-    minWidth: 0,
-    maxWidth: '100%',
-    height: '18px',
-    padding: '0 6px',
-    fontSize: '10.5px',
-    overflow: 'hidden',
-    textOverflow: 'ellipsis',
-    whiteSpace: 'nowrap',
-  },
   badge: {
     display: 'flex',
     width: '18px',
@@ -237,7 +215,7 @@ function FollowedContents({ id, contents }: { id: string; contents: CardContents
   return (
     <>
       <CardContent id={id} data={data} />
-      {data.problems && <ProblemBadge problems={data.problems} />}
+      {data.problems && <ProblemBadge nodeId={id} problems={data.problems} />}
     </>
   );
 }
@@ -316,9 +294,6 @@ function DataBody({ id, data }: { id: string; data: CanvasNodeData }) {
   return <NodeDataEntry nodeId={id} {...data} inputSource={useInputSource(id, data.isInput)} />;
 }
 
-/** More would cover the neighbours; the list of problems has them all. */
-const MOST_FIXES = 3;
-
 /** The name, with the node's definition as its tip. */
 function NodeTitle({ id, data, className }: { id: string; data: CanvasNodeData; className: string }) {
   return (
@@ -359,7 +334,7 @@ function DefinitionStrip({ id, data }: { id: string; data: CanvasNodeData }) {
   return source && <InputStrip source={source} nodeId={id} />;
 }
 
-function ProblemBadge({ problems }: { problems: NodeProblemSummary }) {
+function ProblemBadge({ nodeId, problems }: { nodeId: string; problems: NodeProblemSummary }) {
   const { severity, messages, fixes = [] } = problems;
   const styles = useStyles();
   const Icon = severity === 'error' ? ErrorCircleFilled : WarningFilled;
@@ -376,24 +351,7 @@ function ProblemBadge({ problems }: { problems: NodeProblemSummary }) {
           </span>
         </DelayedTooltip>
       </div>
-      {fixes.length > 0 && (
-        <div className={mergeClasses('nodrag nopan', styles.fixes)}>
-          {fixes.slice(0, MOST_FIXES).map((fix) => (
-            <TruncationTooltip key={fix.label} content={fix.label}>
-              <Button
-                size="small"
-                className={styles.fix}
-                onClick={(event) => {
-                  event.stopPropagation();
-                  applyFix(fix);
-                }}
-              >
-                {fix.label}
-              </Button>
-            </TruncationTooltip>
-          ))}
-        </div>
-      )}
+      {fixes.length > 0 && <CardFixes nodeId={nodeId} fixes={fixes} />}
     </>
   );
 }

@@ -161,3 +161,17 @@ test.each([
   expect(top).toBeGreaterThanOrEqual(160);
   expect(bottom).toBeLessThanOrEqual(160 + gap);
 });
+
+test('the labels of two links that leave a card side by side do not cover each other', () => {
+  const boxes = new Map([
+    ['from', boxAt(0, 0, 184, 50)],
+    ['above', boxAt(300, -60, 184, 50)],
+    ['below', boxAt(300, 60, 184, 50)],
+  ]);
+  const edges = ['above', 'below'].map((target) => ({ source: 'from', target }));
+  const [above, below] = edges.map(({ source, target }) => {
+    const { at, isLevel } = routeCanvasEdge(source, target, boxes, edges, 'orthogonal', 0)!.label;
+    return isLevel ? at[1] - 16 : at[1];
+  });
+  expect(below - above).toBeGreaterThanOrEqual(18);
+});

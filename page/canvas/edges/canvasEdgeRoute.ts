@@ -100,7 +100,9 @@ export function routeCanvasEdge(
   return {
     path: roundedPolylinePath(way, curve),
     get label() {
-      return labelBeside(way, [...boxes.values()]);
+      const key = edgeKey(source, target, edges);
+      const isShared = (id: string, other: string) => !edgeAnchor(id, other, boxes, edges, key).room;
+      return labelBeside(way, [...boxes.values()], isShared(source, target), isShared(target, source));
     },
   };
 }
@@ -136,13 +138,20 @@ export function linkLanes(boxes: Boxes, edges: readonly EdgeEnds[]): ReadonlyMap
   return freeLanes(edges.filter(isDrawn).map(({ source, target }) => plainWay(source, target, boxes, edges)));
 }
 
-/** The middle of the longest stretch beside which no card is in the way; a corner would leave the label off the line. */
-function labelBeside(way: Point[], boxes: Box[]): LabelAnchor {
+/**
+ * The middle of the longest stretch beside which no card is in the way; a corner would leave the label off the line.
+ * Where links share the side of a card they run close together, and their labels would cover each other.
+ */
+function labelBeside(way: Point[], boxes: Box[], sharesStart: boolean, sharesEnd: boolean): LabelAnchor {
   const corners = withoutStraightPoints(way);
   const stretches = corners
     .slice(1)
-    .map((end, i) => ({ start: corners[i], end, length: lengthOf([corners[i], end]) }))
-    .sort((a, b) => b.length - a.length);
+    .map((end, i) => {
+      const length = lengthOf([corners[i], end]);
+      const isClose = (sharesStart && i === 0) || (sharesEnd && i === corners.length - 2);
+      return { start: corners[i], end, length, isApart: !isClose && length >= LABEL_SIZE.height };
+    })
+    .sort((a, b) => Number(b.isApart) - Number(a.isApart) || b.length - a.length);
   const anchors = stretches.map(({ start, end }) => ({
     at: middleOf(start, end),
     isLevel: runsAcross(start, end),

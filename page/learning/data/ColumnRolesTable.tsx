@@ -49,7 +49,6 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
             name,
             role,
             roles: [...keys, 'unused'],
-            leftOut: roles.some((each) => each.key === role && each.leftOut),
             fixed: false,
             facts: facts[column],
             declared: table.types?.[name],

@@ -18,7 +18,6 @@ import {
   displayColumnKind,
   type InputTableRow,
   isFixedRow,
-  isUsedRow,
   ROLE_TIPS,
   type RoleWords,
 } from './inputTableRows';
@@ -83,7 +82,7 @@ export function DataInputTable({ rows, roleWords = {}, ...props }: DataInputTabl
     const row = others.find((each) => each.name === name);
     return row && name.toLowerCase().includes(sought) ? [row] : [];
   });
-  const used = others.filter(isUsedRow).length;
+  const used = others.filter(({ role }) => role !== 'unused').length;
   return (
     <div className={styles.table}>
       <div className={styles.head}>
@@ -149,8 +148,8 @@ function useStableOrder(rows: InputTableRow[], usedFirst: boolean): string[] {
   const names = JSON.stringify(rows.map(({ name }) => name));
   // biome-ignore lint/correctness/useExhaustiveDependencies: a change of roles alone moves nothing
   return useMemo(() => {
-    const rank = (row: InputTableRow) => Number(isUsedRow(row));
-    const ordered = usedFirst ? rows.toSorted((a, b) => rank(b) - rank(a)) : rows;
+    const isUnused = ({ role }: InputTableRow) => Number(role === 'unused');
+    const ordered = usedFirst ? rows.toSorted((a, b) => isUnused(a) - isUnused(b)) : rows;
     return ordered.map(({ name }) => name);
   }, [names, usedFirst]);
 }

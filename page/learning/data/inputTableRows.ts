@@ -8,8 +8,6 @@ export interface InputTableRow {
   role: string;
   /** The keys that may be chosen for it. */
   roles: readonly string[];
-  /** Its data are read, but the model does without them. */
-  leftOut?: boolean;
   /** Its role cannot be changed; the outcome, the trials and the exposure are such rows unless told otherwise. */
   fixed?: boolean;
   /** Absent until there was time for it. */
@@ -43,10 +41,6 @@ const FIXED_ROLES = ['outcome', 'trials', 'exposure'];
 
 export function isFixedRow({ fixed, role }: InputTableRow): boolean {
   return fixed ?? FIXED_ROLES.includes(role);
-}
-
-export function isUsedRow({ role, leftOut }: InputTableRow): boolean {
-  return role !== 'unused' && !leftOut;
 }
 
 const COUNT_ROLE_WORDS =

@@ -176,7 +176,8 @@ function Formulas({ summary: { lines, equations } }: { summary: FittedModelSumma
 }
 
 function scaleNotes(summary: FittedModelSummary, scale: CoefficientScale): string[] {
-  const { calculated, scaleUnstated, scaleUnavailable, standardisation = [], lines } = summary;
+  const { calculated, scaleUnstated, scaleUnavailable, standardisation = [], lines, terms } = summary;
+  const intercept = terms.some((term) => term.intercept) ? "; the intercept at the covariates' means" : '';
   const covariates = standardisation.map(
     ({ name, mean, sd }) => `${name} (mean ${formatParameterNumber(mean)}, sd ${formatParameterNumber(sd)})`,
   );
@@ -190,6 +191,6 @@ function scaleNotes(summary: FittedModelSummary, scale: CoefficientScale): strin
       "The engine did not give the covariates' standardisation, so the numbers cannot be shown on this scale.",
     scale === 'standardised' &&
       covariates.length > 0 &&
-      `Standardised: ${covariates.join('; ')}. Coefficients per sd of each covariate; the intercept at the covariates' means.`,
+      `Standardised: ${covariates.join('; ')}. Coefficients per sd of each covariate${intercept}.`,
   ].filter((text): text is string => !!text);
 }

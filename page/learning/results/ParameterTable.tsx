@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useId, useMemo, useState } from 'react';
-import type { LearningConstruct } from '../../../common/document/learningTypes';
+import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
+import { hasIntercept } from '../../../common/learning/regressionTerms';
 import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { CopyTsvButton } from '../../kit/controls/CopyTsvButton';
@@ -91,8 +92,8 @@ export function ParameterTable({ rec }: { rec: LearningConstruct }) {
       {!isCalculated && <MutedText>Not calculated yet: calculate the analysis to see its results.</MutedText>}
       {isStandardised && (
         <MutedText>
-          Coefficients as the network holds them: per sd of each covariate, the intercept at the covariates'
-          means.
+          Coefficients as the network holds them: per sd of each covariate
+          {hasIntercept(rec.spec as Partial<GlmSpec>) && ", the intercept at the covariates' means"}.
         </MutedText>
       )}
       <div className={styles.frame}>

@@ -15,8 +15,7 @@ import { nextNodeGroupId } from '../networks/groups';
 import type { NetworkClipboard } from './clipboardTypes';
 import { picturesShownBy } from './copiedPictures';
 import { tablesReadBy } from './copiedTables';
-
-const COPY_OFFSET: Position = { x: 40, y: 40 };
+import { besideOthers, COPY_OFFSET } from './copyOffset';
 
 export type MapPositions = Readonly<Record<string, Position | undefined>>;
 type IdMap = ReadonlyMap<string, string>;
@@ -108,7 +107,7 @@ export function placeNetworkCopies(
         dropPoint,
         networks.flatMap((each) => positionOf(each) ?? []),
       )
-    : COPY_OFFSET;
+    : besideOthers(COPY_OFFSET, networks.map(positionOf).find(Boolean), model.networks.map(positionOf));
   const ids = new Set(model.networks.map(({ id }) => id.toLowerCase()));
   const names = new Set(model.networks.map(({ name }) => name.toLowerCase()));
   const copies = networks.map((network): Network => {

@@ -158,3 +158,13 @@ test('a copy stands behind its original, is fed alike and keeps findings and res
   expect(first.results).toHaveLength(10);
   expect(second.interventions!.map(({ network }) => network)).toEqual(['road', 'road_copy', 'road_copy_2']);
 });
+
+test('the second copy of a network does not lie on the first', () => {
+  const store = linkedStore();
+  for (const _ of [1, 2]) store.getState().duplicateNetworks(['road'], { road: { x: 10, y: 0 } });
+  const places = store.getState().model.networks.flatMap(({ mapPosition }) => mapPosition ?? []);
+  expect(places).toEqual([
+    { x: 90, y: 80 },
+    { x: 50, y: 40 },
+  ]);
+});

@@ -2,6 +2,7 @@ import type { Case, Model, Network, Node, Position } from '../../../common/docum
 import type { NodeClipboard } from '../clipboard/clipboardTypes';
 import { picturesShownBy, withNeededPictures } from '../clipboard/copiedPictures';
 import { tablesReadBy, withNeededTables } from '../clipboard/copiedTables';
+import { besideOthers, COPY_OFFSET } from '../clipboard/copyOffset';
 import {
   caseDataOfNodes,
   nodeClipboardPayload,
@@ -61,8 +62,6 @@ export interface NodeActions {
   /** Without a number the node follows its network's setting. */
   setNodeSimulationConvergence(nodeId: string, value?: number | null, networkId?: string): void;
 }
-
-const COPY_OFFSET: Position = { x: 40, y: 40 };
 
 export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: StoreTools): NodeActions {
   /** The active network, when nodes may be added to it and taken from it. */
@@ -141,7 +140,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: S
       { ...model, ...(dataTables && { dataTables }), ...(images && { images }) },
       network.id,
       { ...clipboard, nodes },
-      besideOthers(offset, nodes[0], network.nodes),
+      besideOthers(offset, placeOf(nodes[0]), network.nodes.map(placeOf)),
       isOwn,
     );
     const isReturn = isOwn && newIds.every((id, i) => id === clipboard.nodes[i].id);
@@ -329,20 +328,11 @@ function clipboardOfText(text: string): NodeClipboard | null {
   }
 }
 
-/** The offset, or one further on as long as the first copy would lie exactly on another node. */
-function besideOthers(offset: Position, first: Node, others: readonly Node[]): Position {
-  const from = first.graphics?.graph?.position;
-  const isTaken = others.some(({ graphics }) => {
-    const lies = graphics?.graph?.position;
-    return from && lies && lies.x === from.x + offset.x && lies.y === from.y + offset.y;
-  });
-  const next = { x: offset.x + COPY_OFFSET.x, y: offset.y + COPY_OFFSET.y };
-  return isTaken ? besideOthers(next, first, others) : offset;
-}
+const placeOf = ({ graphics }: Node) => graphics?.graph?.position;
 
 /** The offset that moves the nodes' top left corner to a place. */
 function offsetTo(at: Position, nodes: Node[]): Position {
-  const positions = nodes.map(({ graphics }) => graphics?.graph?.position ?? { x: 0, y: 0 });
+  const positions = nodes.map((node) => placeOf(node) ?? { x: 0, y: 0 });
   return {
     x: at.x - Math.min(...positions.map(({ x }) => x)),
     y: at.y - Math.min(...positions.map(({ y }) => y)),

@@ -54,19 +54,27 @@ test('undo of another id leaves the user where he is', () => {
   const store = linkedStore();
   const road = store.getState().model.networks[1];
   const place = () => {
-    const { activeNetworkId, activeCaseId, selectedNodeId, pinnedCards } = store.getState();
-    return [activeNetworkId, activeCaseId, selectedNodeId, pinnedCards.map((card) => card.nodeId)];
+    const { activeNetworkId, activeCaseId, selectedNodeId, pinnedCards, model } = store.getState();
+    const cards = pinnedCards.map((card) => card.nodeId);
+    return [activeNetworkId, activeCaseId, selectedNodeId, cards, model.analysesView];
   };
   store.getState().setActiveNetwork(road.id);
   store.getState().setActiveCase('Case 2');
   store.getState().selectNode(road.nodes[0].id);
   store.getState().pinSection('npt', road.nodes[0].id);
+  store.getState().setAnalysesView({ cases: ['Case 1', 'Case 2'], networks: [road.id] });
   const before = place();
   store.getState().renameCase('Case 2', 'Flood');
   store.getState().changeNetworkId(road.id, 'moved');
   store.getState().changeNodeId(road.nodes[0].id, 'other');
   const after = place();
-  expect(after).toEqual(['moved', 'Flood', 'other', ['other']]);
+  expect(after).toEqual([
+    'moved',
+    'Flood',
+    'other',
+    ['other'],
+    { cases: ['Case 1', 'Flood'], networks: ['moved'] },
+  ]);
 
   for (const _ of [1, 2, 3]) store.getState().undo();
   expect(place()).toEqual(before);

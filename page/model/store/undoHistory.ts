@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { changeInSteps } from '../document/changePlaces';
 import { withMembers } from '../networkEdits/editedNodes';
 import { renamedNodeState } from '../networkEdits/renamedNodeState';
 import { carriedDrafts, type Draft, editedTables } from './drafts';
@@ -77,7 +78,12 @@ const UNSTEPPED = ['view', 'analysesView', 'runHistory'] as const satisfies (key
 
 /** The model of the step in the place of the one now, with what is no step as it is now. */
 function inPlace(state: StoreState, earlier: Model, step: Step) {
-  const now = Object.fromEntries(UNSTEPPED.map((member) => [member, state.model[member]]));
+  const ids = changedIds(state.model, earlier);
+  const unstepped = Object.fromEntries(UNSTEPPED.map((member) => [member, state.model[member]]));
+  const now = changeInSteps(unstepped, [
+    [['analysesView.cases.*'], (id) => ids.cases.get(id as string) ?? id],
+    [['analysesView.networks.*'], (id) => ids.networks.get(id as string) ?? id],
+  ]);
   const isSame = UNSTEPPED.every((member) => earlier[member] === now[member]);
   const model = lastingSince(step, state.lasting).reduce(
     (changed, change) => change(changed),
@@ -95,15 +101,12 @@ function inPlace(state: StoreState, earlier: Model, step: Step) {
 
 /** The user stays where he is, and his windows stay open, when what they show gets back the id that it had. */
 function stateWithIdsOf(model: Model, state: StoreState): Partial<StoreState> {
-  const { dataSets, networks } = state.model;
+  const { networks } = state.model;
+  const ids = changedIds(state.model, model);
   let changes: Partial<StoreState> = {};
   const now = () => ({ ...state, ...changes });
-  for (const { id, uid } of dataSets) {
-    const to = uid && !caseById(model, id) && model.dataSets.find((each) => each.uid === uid)?.id;
-    if (to) changes = { ...changes, ...renamedCaseState(now(), id, to) };
-  }
-  for (const [from, to] of idChanges(networks, model.networks))
-    changes = { ...changes, ...renamedNetworkState(now(), from, to) };
+  for (const [from, to] of ids.cases) changes = { ...changes, ...renamedCaseState(now(), from, to) };
+  for (const [from, to] of ids.networks) changes = { ...changes, ...renamedNetworkState(now(), from, to) };
   const before = new Map(networks.map((network) => [network.id, network]));
   for (const network of model.networks)
     for (const [from, to] of idChanges(before.get(network.id)?.nodes ?? [], network.nodes))
@@ -111,6 +114,15 @@ function stateWithIdsOf(model: Model, state: StoreState): Partial<StoreState> {
   // Answers are taken from the model itself.
   const { dbnResults, ...others } = changes;
   return others;
+}
+
+/** The cases and networks that have another id in the second model, by the id in the first. */
+function changedIds(before: Model, after: Model) {
+  const cases = before.dataSets.flatMap(({ id, uid }) => {
+    const to = uid && !caseById(after, id) && after.dataSets.find((each) => each.uid === uid)?.id;
+    return to ? [[id, to] as const] : [];
+  });
+  return { cases: new Map(cases), networks: new Map(idChanges(before.networks, after.networks)) };
 }
 
 /** What has another id in the second list and is the same otherwise. */
