@@ -1,6 +1,8 @@
+import { createHash } from 'node:crypto';
 import type { LearningConstruct } from '../../common/document/learningTypes';
 import type { ExactForm, LearnedNode } from '../../common/document/resultTypes';
 import type { GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
+import { nodeKey } from '../document/networkModel';
 import { solveParticles } from '../particles/calculate';
 import { type Plan, planOf } from '../particles/plan';
 import { calculate, emptyPopulation } from '../particles/population';
@@ -12,10 +14,11 @@ import { sharedColumn } from '../work/sharedColumns';
 import { neverStop } from '../work/stop';
 import { answersOf } from './answers';
 import { differentDraws, effectiveSample } from './effectiveSample';
+import { heldFit } from './heldFit';
 import type { KindRules } from './kinds/kindRules';
 import { isLearnable, kindRules } from './kinds/kindTable';
 import { type SolvedPart, solvedPart } from './solvedPart';
-import { isGenerated, solveFromSpec } from './solveFromSpec';
+import { finiteText, isGenerated, solveFromSpec } from './solveFromSpec';
 import { constructInNodes } from './tokens';
 
 /**
@@ -56,7 +59,7 @@ export async function solveLearning(
   const laws = await lawsOf(sampling, constructs);
   // Layouts hold the same data with different constants; their evidence is that of the data.
   const layout = laws.reduce((sum, { term }) => sum + term, 0);
-  const solved = closed ? solvedParts(task, sampling, plan, laws, context) : undefined;
+  const solved = closed ? await solvedParts(task, sampling, plan, laws, context) : undefined;
   const answer = solved?.answer ?? (await solveParticles(task, context));
   const { draws } = answer;
   const how = { exact: answer.exactEvidence, solved: !!solved, count: draws?.count ?? task.count };
@@ -82,14 +85,18 @@ function keyOf({ group, address }: GroupTask) {
   return { seed: group.model.settings.particle.seed, group: address.place };
 }
 
-function solvedParts(
+async function solvedParts(
   task: GroupTask,
   sampling: Sampling,
   plan: Plan,
   laws: { forms: [number, ExactForm][] }[],
-  { stop }: SolverContext,
-): { answer: GroupAnswer; sizes: Map<number, number> } | undefined {
+  context: SolverContext,
+): Promise<{ answer: GroupAnswer; sizes: LearnedParts['sizes'] } | undefined> {
   if (plan.tolerant || !plan.blocks.length || plan.blocks.flat().some(({ apart }) => apart)) return undefined;
+  const make = () => learnedParts(task, sampling, plan, context);
+  // What other groups pass on is too much to compare.
+  const learned = task.feeds.size ? make() : await heldFit(task, basisOf(task, sampling), context, make);
+  if (!learned) return undefined;
   const { replicates, size } = sizesOf(task.count);
   const count = replicates * size;
   const columns: (Float64Array | undefined)[] = [];
@@ -98,6 +105,48 @@ function solvedParts(
     if (!alike.has(value)) alike.set(value, sharedColumn(count).fill(value));
     columns[variable.index] = alike.get(value);
   }
+  for (const [index, values] of learned.columns) columns[index] = values;
+
+  const variables = new Set([...columns.keys()].filter((index) => columns[index]));
+  const draws = { ...drawGroup(task, count, { variables, columns }, context.stop), replicates };
+  const { sizes, logEvidence, variance, exact } = learned;
+  const answer: GroupAnswer = {
+    variables: answersOf(sampling, draws, {
+      forms: new Map(laws.flatMap(({ forms }) => forms)),
+      closed: learned.forms,
+      learned: new Set(learned.columns.keys()),
+      averaged: learned.averaged,
+    }),
+    logEvidence,
+    exactEvidence: exact,
+    draws,
+    mode: 'islands',
+    route: exact ? 'conjugate learning' : 'learning around the posterior mode',
+    diagnostics: exact ? {} : { evidence: { se: Math.sqrt(variance) } },
+  };
+  return { answer, sizes };
+}
+
+/** All that the parts of a group have learned. */
+interface LearnedParts {
+  /** Draws by variable. */
+  columns: Map<number, Float64Array>;
+  /** How many independent draws these are worth, where they are not exact. */
+  sizes: Map<number, number>;
+  forms: Map<number, ExactForm>;
+  averaged: Set<number>;
+  logEvidence: number;
+  variance: number;
+  exact: boolean;
+}
+
+function learnedParts(
+  task: GroupTask,
+  sampling: Sampling,
+  plan: Plan,
+  { stop }: SolverContext,
+): LearnedParts | undefined {
+  const { replicates, size } = sizesOf(task.count);
   const parts: SolvedPart[] = [];
   for (const steps of plan.blocks) {
     const own = steps.filter((step) => !isDesign(sampling, step));
@@ -107,7 +156,7 @@ function solvedParts(
     parts.push(part);
   }
 
-  const learned = new Set<number>();
+  const columns = new Map<number, Float64Array>();
   const sizes = new Map<number, number>();
   let logEvidence = 0;
   let variance = 0;
@@ -118,8 +167,8 @@ function solvedParts(
       if (drawn.logEvidence === -Infinity) return undefined;
       evidence.push(drawn.logEvidence);
       for (const [index, values] of drawn.columns) {
-        (columns[index] ??= sharedColumn(count)).set(values, replicate * size);
-        learned.add(index);
+        if (!columns.has(index)) columns.set(index, sharedColumn(replicates * size));
+        columns.get(index)!.set(values, replicate * size);
         if (part.dimensions) sizes.set(index, (sizes.get(index) ?? 0) + drawn.effective);
       }
     }
@@ -127,25 +176,24 @@ function solvedParts(
     logEvidence += mean;
     variance += part.dimensions ? error ** 2 : 0;
   }
-
-  const variables = new Set([...columns.keys()].filter((index) => columns[index]));
-  const draws = { ...drawGroup(task, count, { variables, columns }, stop), replicates };
-  const exact = parts.every(({ dimensions }) => !dimensions);
-  const answer: GroupAnswer = {
-    variables: answersOf(sampling, draws, {
-      forms: new Map(laws.flatMap(({ forms }) => forms)),
-      closed: new Map(parts.flatMap(({ forms }) => [...forms])),
-      learned,
-      averaged: new Set(parts.flatMap((part) => (part.dimensions ? part.learned : []))),
-    }),
-    logEvidence,
-    exactEvidence: exact,
-    draws,
-    mode: 'islands',
-    route: exact ? 'conjugate learning' : 'learning around the posterior mode',
-    diagnostics: exact ? {} : { evidence: { se: Math.sqrt(variance) } },
+  return {
+    ...{ columns, sizes, logEvidence, variance },
+    forms: new Map(parts.flatMap((part) => [...part.forms])),
+    averaged: new Set(parts.flatMap((part) => (part.dimensions ? part.learned : []))),
+    exact: parts.every(({ dimensions }) => !dimensions),
   };
-  return { answer, sizes };
+}
+
+/** The document, and all that the case says of the group itself. */
+function basisOf({ group, setting, address }: GroupTask, { known }: Sampling) {
+  const { token, particle, without, contents = [], onLine } = address;
+  const constants = group.variables.map(({ node }) => [...(setting.constants.get(nodeKey(node)) ?? [])]);
+  const said = JSON.stringify([known, constants, without, [...contents], onLine], finiteText);
+  return {
+    network: group.model.networks[group.group.networks[0]].id,
+    of: `${token} ${particle}`,
+    known: createHash('sha256').update(said).digest('hex'),
+  };
 }
 
 /** The trials of a count are no outcome: they are known because someone chose them. */

@@ -17,6 +17,7 @@ import { ReplaceableStop } from '../work/stop';
 import type { TaskContext } from '../work/taskContext';
 import { answersOf } from './answers';
 import { effectiveSample } from './effectiveSample';
+import { heldFit } from './heldFit';
 import type { KindPosterior, KindRules, PosteriorRequest } from './kinds/kindRules';
 import { kindRules } from './kinds/kindTable';
 import { networkWriter } from './networkWriter';
@@ -73,10 +74,9 @@ export async function solveFromSpec(
   }
   if (!generated && !isAsBuilt(rules, spec, sampling, places)) return undefined;
 
-  const fit = await fitOf(
-    { task, construct, rules, found, within, inputs: inputsOf(own, roles, known) },
-    context,
-  );
+  const asked = { task, construct, rules, found, within, inputs: inputsOf(own, roles, known) };
+  const basis = { network, of: `${textKey(spec)} ${construct.kind}`, known: textOf(asked) };
+  const fit = await heldFit(task, basis, context, () => newFit(asked, context));
   if (!fit) {
     if (!generated) return undefined;
     const name = group.model.networks.find(({ id }) => id === network)?.name;
@@ -162,34 +162,13 @@ interface Fit extends Pick<KindPosterior, 'rows' | 'forms' | 'logEvidence'> {
   learned: ReturnType<KindPosterior['learned']>;
 }
 
-/** Milliseconds from which on a fit is held for the other cases and the next calculation. */
-const LONG_FIT = 30;
-
-/** The fit of another case, or of the calculation before, where it learned from the same. */
-async function fitOf(asked: FitRequest, context: SolverContext): Promise<Fit | undefined> {
-  const { task, construct, found, inputs, within } = asked;
-  const { held } = context;
-  if (!held) return newFit(asked, context);
-  const { id, settings } = task.group.model;
-  const { seed } = settings.particle;
-  const of = `fit ${construct.network} ${textKey(construct.spec)} ${construct.kind} ${seed} ${task.address.place} ${task.count}`;
-  const key = `${of} ${JSON.stringify([...found, ...inputs, ...within], finiteText)}`;
-  const known = await held.get<Fit>(id, key);
-  if (known) return known;
-  const started = performance.now();
-  const fit = await newFit(asked, context);
-  if (fit && performance.now() - started > LONG_FIT) {
-    for (const other of await held.keys(id))
-      if (other.startsWith(`fit ${construct.network} `) && !other.startsWith(`${of} `))
-        await held.remove(id, other);
-    await held.put(id, key, fit, { spare: true });
-  }
-  return fit;
-}
-
 const textKey = keptFor((spec: LearningSpec) =>
   createHash('sha256').update(JSON.stringify(spec)).digest('hex'),
 );
+
+function textOf({ found, inputs, within }: Pick<FitRequest, 'found' | 'inputs' | 'within'>): string {
+  return JSON.stringify([...found, ...inputs, ...within], finiteText);
+}
 
 async function newFit(
   { task, construct: { kind, spec, network }, rules, found, inputs, within }: FitRequest,
@@ -290,7 +269,7 @@ function drawnBy(posterior: KindPosterior, size: number, stream: RandomKey, run:
 }
 
 /** Open ends are no JSON. */
-const finiteText = (_key: string, value: unknown) =>
+export const finiteText = (_key: string, value: unknown) =>
   typeof value === 'number' && !Number.isFinite(value) ? String(value) : value;
 
 interface KeptPosterior {
