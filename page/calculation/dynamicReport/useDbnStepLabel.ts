@@ -3,6 +3,7 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
+import { shownStep } from '../../model/dynamic/shownStep';
 import { timeWithUnit } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -25,7 +26,7 @@ const nothing = { label: null, resultFor: () => null, isGiven: () => false, draw
 export function useDbnStepLabel(networkId: string): DbnStepShown {
   const model = useModelStore((state) => state.model);
   const stored = useModelStore((state) => state.dbnResults[networkId]);
-  const step = useModelStore((state) => state.dbnStepIndex[networkId]) ?? 0;
+  const step = useModelStore((state) => shownStep(state, networkId));
   const view = useModelStore((state) => state.dbnView[networkId]) ?? 'smoothed';
   return useMemo(() => {
     const network = networkById(model, networkId);

@@ -12,6 +12,7 @@ import {
   nodeResultAtStep,
   observedAtStep,
 } from '../../model/dynamic/dbnNodeResults';
+import { shownStep } from '../../model/dynamic/shownStep';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem } from '../../rules/problems/problemTypes';
@@ -67,7 +68,7 @@ export function useCanvasProjection(): DrawnNetwork {
       compact: !state.showNodeCharts,
       remembered: state.remembered,
       run: state.dbnResults[networkId] as DbnResultEntry | undefined,
-      step: state.dbnStepIndex[networkId] ?? 0,
+      step: shownStep(state, networkId),
       view: (state.dbnView[networkId] ?? 'smoothed') as DbnView,
     })),
   );

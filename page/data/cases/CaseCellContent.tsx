@@ -15,6 +15,7 @@ import {
   nodeResultAtStep,
   observedAtStep,
 } from '../../model/dynamic/dbnNodeResults';
+import { stepWithin } from '../../model/dynamic/shownStep';
 import { useModelStore } from '../../model/store/modelStore';
 import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
 import { chartPropsFromInput, nodeChartInput } from '../../widgets/charts/nodeChartInput';
@@ -102,10 +103,11 @@ function foundAtStep(
   each: Case,
   network: Network,
   node: Node,
-  { step, view }: { step: number; view?: DbnView },
+  { step: chosen, view }: { step: number; view?: DbnView },
 ): Found {
   if (!hasCurrentAnswer(model, network, each)) return {};
   const { result } = answerFor(network, each.id)!;
+  const step = stepWithin(result, chosen);
   const value = observedAtStep(result, node.id, step) ?? inputValueAtStep(model, network, node.id, step);
   if (value !== null) return { observation: { node: node.id, entries: [{ value }] } };
   const resultOf = (id: string, source: string) => findObservationEntry(each.results, id, source);

@@ -8,6 +8,7 @@ import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { dataStepCount, dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
+import { shownStep } from '../../model/dynamic/shownStep';
 import { useModelStore } from '../../model/store/modelStore';
 import { OverTimeDialog } from './OverTimeDialog';
 
@@ -33,7 +34,7 @@ interface StepRowProps {
 export function StepRow({ model, network, result, outdated }: StepRowProps) {
   const styles = useStyles();
   const { id } = network;
-  const step = useModelStore((state) => state.dbnStepIndex[id]) ?? 0;
+  const shown = useModelStore((state) => shownStep(state, id));
   const view = (useModelStore((state) => state.dbnView[id]) ?? 'smoothed') as DbnView;
   const [isOpen, setOpen] = useState(false);
   const count = dbnStepCount(result);
@@ -42,7 +43,6 @@ export function StepRow({ model, network, result, outdated }: StepRowProps) {
   const labels = stepLabels(model, network, count, dataSteps).map((label, i) =>
     i < dataSteps ? label : `Forecast ${label}`,
   );
-  const shown = Math.min(step, count - 1);
   const first = Math.max(0, Math.min(shown - MOST_LISTED / 2, count - MOST_LISTED));
   const { setDbnStepIndex, setDbnView } = useModelStore.getState();
   const show = (next: number) => setDbnStepIndex(id, Math.min(count - 1, Math.max(0, next)));

@@ -214,15 +214,6 @@ export function howCalculatedLabel(result: DbnResult): CalculationLabel | null {
   return { label: SAMPLED_ROUTES[route] ?? 'Sampled', exact: false };
 }
 
-/** Network id → the stored answer of each dynamic network that has one. */
-export function storedDbnResults(model: Model): Record<string, DbnResultEntry> {
-  return Object.fromEntries(
-    model.networks.flatMap(({ id, kind, dbnResult }) =>
-      kind === 'dynamic' && dbnResult?.result ? [[id, dbnResult]] : [],
-    ),
-  );
-}
-
 /** What the model keeps of an answer that also wrote the network out. */
 export function withoutSubgraph({ subgraph, observations, ...kept }: DbnResult): DbnResult {
   return kept;

@@ -69,6 +69,29 @@ test('an answer counts in each case as long as that gives the network the same t
   expect(isCurrent()).toEqual([false, false]);
 });
 
+test('a new answer for one case leaves others theirs, and a file opens with that of its first case', () => {
+  const { store, isCurrent } = tankStore();
+  const { setDbnResult, setDbnCaseResults, setObservation, setDbnSettings } = store.getState();
+  setObservation('rain', 'Yes', 'Case 2', 'weather');
+  setDbnCaseResults('tank', {
+    'Case 1': { result: { steps: 3 }, key: '' },
+    'Case 2': { result: { steps: 33 }, key: '' },
+  });
+  setDbnSettings('tank', { horizon: 4 });
+  setDbnResult('tank', { steps: 4 });
+  expect(isCurrent()).toEqual([true, false]);
+  store.getState().setActiveCase('Case 2');
+  expect(store.getState().dbnResults.tank.result.steps).toBe(33);
+  const saved = store.getState().buildSaveModel();
+  // The last run was that of the other case.
+  saved.networks[2].dbnResult = saved.networks[2].dbnCaseResults!['Case 2'];
+  store.getState().setModel(saved, {});
+  expect(store.getState()).toMatchObject({
+    activeCaseId: 'Case 1',
+    dbnResults: { tank: { result: { steps: 4 } } },
+  });
+});
+
 test('a node that is called otherwise keeps its column of the time table, and the answer', () => {
   const network = (id: string): Network => ({
     id,

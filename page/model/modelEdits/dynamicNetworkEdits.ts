@@ -1,7 +1,7 @@
 import type { DbnSettings, Model, Network, NetworkKind } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult, DbnResultEntry } from '../../../common/document/resultTypes';
-import { basisOf } from '../basis/basis';
+import { basesIn, basisOf, fitsBasis } from '../basis/basis';
 import { basisOfAnswer } from '../basis/resultBases';
 import { tableReaders } from '../dataTables/tableReaders';
 import { ensureTimeTable } from '../document/timeTable';
@@ -12,7 +12,7 @@ import { withMembers } from '../networkEdits/editedNodes';
 import { withoutCauses } from '../networkEdits/findings';
 import type { Draft } from '../store/drafts';
 import type { StoreTools } from '../store/storeActions';
-import { activeOrFirstCaseId, networkById, withNetwork } from '../store/storeModelHelpers';
+import { activeOrFirstCaseId, caseById, networkById, withNetwork } from '../store/storeModelHelpers';
 import { shownAlone } from './generatedNetworkEdits';
 import { withoutNetworksAndTheirs } from './removedNetworks';
 
@@ -25,7 +25,10 @@ interface CaseAnswer {
 }
 
 export interface DynamicNetworkActions {
-  /** Stores a dynamic network's answer for all cases; false when it was refused, as in the next. */
+  /**
+   * Stores a dynamic network's answer for the active case and all others that it fits or that have none of their own;
+   * false when it was refused, as in the next.
+   */
   setDbnResult(networkId: string, result: DbnResult, key?: string, basis?: string): boolean;
   /** By case id; answers of other cases stay. */
   setDbnCaseResults(networkId: string, answers: Record<string, CaseAnswer>): boolean;
@@ -58,9 +61,13 @@ export function dynamicNetworkActions({
       if (!network) return false;
       const caseId = activeOrFirstCaseId(model, activeCaseId);
       const answer = storedAnswer(model, network, caseId, { result, key, basis }, Date.now());
-      const answered = withNetwork(model, networkId, ({ dbnCaseResults, ...rest }) => ({
+      const stored = reduced(answer);
+      const answered = withNetwork(model, networkId, ({ dbnCaseResults: others, ...rest }) => ({
         ...rest,
-        dbnResult: reduced(answer),
+        ...(others && {
+          dbnCaseResults: { ...withoutFitting(model, networkId, others, stored), [caseId]: stored },
+        }),
+        dbnResult: stored,
       }));
       return silentUpdate(
         { model: answered, dbnResults: { ...dbnResults, [networkId]: answer } },
@@ -158,6 +165,21 @@ function storedAnswer(
 /** As the model keeps it. */
 function reduced({ result, ...answer }: DbnResultEntry): DbnResultEntry {
   return { ...answer, result: withoutSubgraph(result) };
+}
+
+/** The answers that were calculated for other cases, but for those that the new one serves as well. */
+function withoutFitting(
+  model: Model,
+  networkId: string,
+  answers: Record<string, DbnResultEntry>,
+  { basis }: DbnResultEntry,
+): Record<string, DbnResultEntry> {
+  return Object.fromEntries(
+    Object.entries(answers).filter(([id]) => {
+      const each = caseById(model, id);
+      return each && !fitsBasis(basis, basesIn(model, each)[networkId]);
+    }),
+  );
 }
 
 /** With the view go what was written out from it and its time table, unless others read that too. */

@@ -5,7 +5,6 @@ import { ensureConstructDataTables, repairRegressionOutcomes } from '../dataTabl
 import { withFramedGrids } from '../document/framedGrids';
 import { assignCaseUids } from '../document/modelTemplate';
 import { PARTS_DO_NOT_FIT } from '../document/readModelText';
-import { storedDbnResults } from '../dynamic/dbnResult';
 import { ensureNodePositions, layoutUnplacedNetworks } from '../layout/nodePositions';
 import { attachConstructNetworks } from '../learning/attachConstructNetworks';
 import { repairDynamicNames } from '../links/linkedNameRepairs';
@@ -14,6 +13,7 @@ import { modelOpensOn, userNetworks } from '../networks/ownedNetworks';
 import { withEngineResults, withoutEngineResults } from '../store/filedResults';
 import { freshModelState } from '../store/modelState';
 import { withBasesOfOlderFiles } from '../store/olderFigures';
+import { storedAnswers } from '../store/shownAnswers';
 import type { StoreTools } from '../store/storeActions';
 import { activeOrFirstCaseId, withoutNetworkSeeds } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
@@ -111,14 +111,15 @@ function replaced(incoming: Model) {
   ].reduce((changed, change) => change(changed), incoming);
   const { model: named, repairs } = repairDynamicNames(ordered);
   const { model, remembered } = withOwnFiguresOfFile(named, NOTHING_REMEMBERED);
+  const activeCaseId = (withResults ?? model.dataSets[0])?.id ?? '';
   return {
     ...freshModelState(model),
     opens: true,
     remembered,
     openRepairs: repairs,
-    dbnResults: storedDbnResults(model),
+    dbnResults: Object.fromEntries(storedAnswers(model.networks, activeCaseId)),
     activeNetworkId: (userNetworks(model)[0] ?? model.networks[0])?.id ?? '',
-    activeCaseId: (withResults ?? model.dataSets[0])?.id ?? '',
+    activeCaseId,
     ...(modelOpensOn(model) === 'analyses' && { workspace: 'analyses' as const }),
     ...(model.view?.opensOn === 'model' && { workspace: 'model' as const }),
   };

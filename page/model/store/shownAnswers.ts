@@ -31,7 +31,7 @@ export function answersAfter(
 }
 
 /** By network id. A network that was run for each case shows the answer of the active one. */
-function storedAnswers(networks: Network[], caseId: string): Map<string, DbnResultEntry> {
+export function storedAnswers(networks: Network[], caseId: string): Map<string, DbnResultEntry> {
   return new Map(
     networks.filter(isDynamicNetwork).flatMap(({ id, dbnResult, dbnCaseResults }) => {
       const answer = dbnCaseResults?.[caseId] ?? dbnResult;

@@ -7,6 +7,7 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { noValueText } from '../../../common/results/resultTexts';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
+import { shownStep } from '../../model/dynamic/shownStep';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../NetworkContext';
@@ -57,7 +58,7 @@ interface NodeChartProps {
 /** Of a dynamic network the step that is shown, null without an answer; undefined for any other network. */
 function useStepResult(network: Network, { id }: Node): NodeResult | null | undefined {
   const run = useModelStore(({ dbnResults }) => dbnResults[network.id]);
-  const step = useModelStore(({ dbnStepIndex }) => dbnStepIndex[network.id]) ?? 0;
+  const step = useModelStore((state) => shownStep(state, network.id));
   const view = useModelStore(({ dbnView }) => dbnView[network.id]) ?? 'smoothed';
   const isStepped = isDynamicNetwork(network) && !network.unrolledFrom;
   return useMemo(
@@ -84,9 +85,9 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
     return () => void Object.assign(onScreen, { shown: undefined, view: undefined });
   }, [shown, view]);
   const atStep = useStepResult(network, node);
-  const isGiven = useModelStore(({ dbnResults, dbnStepIndex }) => {
-    const run = dbnResults[network.id];
-    return !!run && isGivenAtStep(network, node.id, run.result, dbnStepIndex[network.id] ?? 0);
+  const isGiven = useModelStore((state) => {
+    const run = state.dbnResults[network.id];
+    return !!run && isGivenAtStep(network, node.id, run.result, shownStep(state, network.id));
   });
   const listed = useMemo(() => {
     if (atStep === undefined) return listedCases(model, network, node, view.type);
