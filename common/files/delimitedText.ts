@@ -35,12 +35,35 @@ export async function parseLongDelimitedText(
 
 const ROWS_IN_STEP = 5000;
 
+/** A few bytes of a packed file can stand for any number of equal cells. */
+export const MOST_CELLS = 50_000_000;
+
+function requireFewCells(cells: number) {
+  if (cells > MOST_CELLS)
+    throw new Error(`The table has more than ${MOST_CELLS.toLocaleString('en')} cells.`);
+}
+
+/** Whether the text has more lines than a table may have cells, which no list of them could hold. */
+function requireFewLines(text: string) {
+  if (text.length <= MOST_CELLS) return;
+  let lines = 0;
+  for (let at = text.indexOf('\n'); at >= 0; at = text.indexOf('\n', at + 1)) lines++;
+  requireFewCells(lines);
+}
+
 function* parsing(text: string): Generator<undefined, DelimitedTable | undefined> {
-  const { separator, lines } = separatedLines(text.replace(/\r\n?/g, '\n'));
+  const plain = text.replace(/\r\n?/g, '\n');
+  requireFewLines(plain);
+  const { separator, lines } = separatedLines(plain);
   if (lines.length === 0) return undefined;
   const cells: string[][] = [];
+  let count = 0;
   for (const line of lines) {
-    if (cells.push(cellsOf(line, separator)) % ROWS_IN_STEP === 0) yield;
+    const row = cellsOf(line, separator);
+    count += row.length;
+    if (cells.push(row) % ROWS_IN_STEP !== 0) continue;
+    requireFewCells(count);
+    yield;
   }
   const header = cells[0]!.every(isNumberText) ? [] : cells.shift()!;
   const width = cells.reduce((widest, row) => Math.max(widest, row.length), header.length);

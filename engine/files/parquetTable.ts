@@ -2,6 +2,7 @@ import { brotliDecompressSync, gunzipSync } from 'node:zlib';
 import { decompress } from 'fzstd';
 import { type Compressors, parquetMetadata, parquetRead, parquetSchema, type SchemaElement } from 'hyparquet';
 import { parquetWriteBuffer } from 'hyparquet-writer';
+import { MOST_CELLS } from '../../common/files/delimitedText';
 import { Refusal } from '../work/refusal';
 
 export interface TextTable {
@@ -9,17 +10,14 @@ export interface TextTable {
   rows: string[][];
 }
 
-/** A few bytes can stand for any number of equal cells. */
-const CELL_LIMIT = 50_000_000;
-
 /** The table of a Parquet file as texts; a missing value is an empty text. */
 export async function readParquet(bytes: Uint8Array): Promise<TextTable> {
   try {
     const file = new Uint8Array(bytes).buffer;
     const metadata = parquetMetadata(file);
     const columns = parquetSchema(metadata).children.map(({ element }) => element);
-    if (Number(metadata.num_rows) * columns.length > CELL_LIMIT) {
-      throw new Refusal(`The table has more than ${CELL_LIMIT.toLocaleString('en')} cells.`);
+    if (Number(metadata.num_rows) * columns.length > MOST_CELLS) {
+      throw new Refusal(`The table has more than ${MOST_CELLS.toLocaleString('en')} cells.`);
     }
     let rows: string[][] = [];
     await parquetRead({

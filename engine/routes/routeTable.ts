@@ -1,5 +1,11 @@
 import type { RouteHandler, StateHandler } from '../work/routeContext';
 
+/** Lengths in a damaged file are believed by the package that reads it. */
+const TABLE_PATIENCE: WorkerRoute['patience'] = {
+  ms: (bytes) => 15_000 + bytes / 500,
+  sentence: 'This file cannot be read: it seems to be damaged.',
+};
+
 /**
  * Every route that the service answers, one row each; its file is loaded with the first request.
  *
@@ -32,7 +38,7 @@ export const ROUTES: RouteTable = {
   'tools/samples': { worker: async () => (await import('./resultReads')).nodeSamples },
   'tools/import': { worker: async () => (await import('./files')).importFile },
   'tools/modeljson': { worker: async () => (await import('./files')).convertOlderModel },
-  'tools/table': { worker: async () => (await import('./files')).dataTable },
+  'tools/table': { worker: async () => (await import('./files')).dataTable, patience: TABLE_PATIENCE },
   'tools/graph': { worker: async () => (await import('./analyses')).graphQuery },
   'tools/arcstrength': { worker: async () => (await import('./analyses')).arcStrength },
   'tools/sensitivity': { worker: async () => (await import('./analyses')).sensitivity },
@@ -95,4 +101,6 @@ export interface StateRoute {
 export interface WorkerRoute {
   worker: () => Promise<RouteHandler<never>>;
   progress?: true;
+  /** For what outside input could make endless: the work is ended after so long, and the request fails with this sentence. */
+  patience?: { ms(messageBytes: number): number; sentence: string };
 }

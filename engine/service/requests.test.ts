@@ -78,6 +78,7 @@ test('a worker that does not stop or dies costs its own request alone', async ()
   });
   expect(await bystander).toMatchObject({ results: 'spun' });
   await expect(engine.ask('test/fault')).rejects.toMatchObject({ code: -32603 });
+  expect(await engine.ask('test/endless')).toMatchObject({ messages: ['This has no end.'] });
 
   await cancelled('stuck');
   expect(engine.output.join()).toMatch(ENDED_BY_FORCE);

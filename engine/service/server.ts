@@ -1,7 +1,7 @@
 import { createServer, type Server } from 'node:net';
 import { ENGINE_REPLACED, SidecarError } from '../../common/protocol/errorCodes';
 import type { EngineReply } from '../../common/routes/calculationTypes';
-import { cancelledAnswer, failureOf, lastEvent, success } from '../routes/envelope';
+import { cancelledAnswer, failure, failureOf, lastEvent, success } from '../routes/envelope';
 import type { RouteTable, StateRoute, WorkerRoute } from '../routes/routeTable';
 import { engineText } from '../work/buildFacts';
 import type { MessageHead } from '../work/readHead';
@@ -177,9 +177,17 @@ function calculate(
   const stopProgress = route.progress ? sendProgress(run, call) : () => {};
   call.onCancel = () => service.runs.cancelRun(run);
 
+  const { patience } = route;
+  let ended = cancelledAnswer();
+  const limit =
+    patience &&
+    setTimeout(() => {
+      ended = failure(patience.sentence);
+      service.runs.cancelRun(run);
+    }, patience.ms(message.length));
   // A cancel by name answers at once, whatever the workers are doing.
   const cancelled = new Promise<EngineReply>((resolve) => {
-    run.onStop.push(() => resolve(ending(cancelledAnswer())));
+    run.onStop.push(() => resolve(ending(ended)));
   });
   // A long message gets its names from the worker that parses it.
   for (const alias of runNames(params)) service.runs.name(run, alias);
@@ -189,6 +197,7 @@ function calculate(
     throw error;
   });
   return Promise.race([answered, cancelled]).finally(() => {
+    clearTimeout(limit);
     stopProgress();
     service.runs.end(run);
   });

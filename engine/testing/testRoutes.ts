@@ -11,6 +11,7 @@ export const TEST_ROUTES: RouteTable = {
   'test/spread': { worker: async () => spreadSquares },
   'test/meet': { worker: async () => meet },
   'test/stuck': { worker: async () => stuck, progress: true },
+  'test/endless': { worker: async () => stuck, patience: { ms: () => 100, sentence: 'This has no end.' } },
   'test/die': { worker: async () => die },
   'test/hoard': { worker: async () => hoard },
   'test/keep': { worker: async () => keep },

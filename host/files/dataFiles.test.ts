@@ -46,6 +46,8 @@ it('tells a missing file from one that cannot be read', async () => {
     path: unreadable,
     message: `“${unreadable}” is a folder, not a file.`,
   });
+  if (process.platform !== 'win32')
+    expect(await read('/dev/zero')).toMatchObject({ ok: false, message: '“zero” is not a data file.' });
   host.chosen.push(unreadable);
   expect(await host.invoke('file:pickDataFile')).toMatchObject({ ok: false, path: unreadable });
 });

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { open } from 'node:fs/promises';
+import { open, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { DataFileFailure, DataFileInfo, DataFilePayload } from '../../common/bridge/bridgeTypes';
 import { dataFileFormatIn } from '../../common/files/dataFileFormats';
@@ -92,6 +92,9 @@ function filtersFor(name: string): FileFilter[] {
 
 /** The file's content with what tells later whether it has changed. */
 async function dataFileInfo(path: string): Promise<DataFileInfo> {
+  // A device or a pipe has no end, and may wait for somebody already when it is opened.
+  const found = await stat(path);
+  if (!found.isFile() && !found.isDirectory()) throw new Error(`“${basename(path)}” is not a data file.`);
   const file = await open(path);
   try {
     const { mtimeMs } = await file.stat();

@@ -130,7 +130,7 @@ test('Undo brings back no older content of a file, and a calculation never finds
   expect(missingDataProblem()).toBeUndefined();
 });
 
-test('a file that was slow to read does not come into a copy of its model', async () => {
+test('a file that is slow to read keeps no other model waiting, nor does it come into a copy of its own', async () => {
   const desktop = open({ '/data/x.csv': { hash: 'old', text: 'a\n2023' } });
   const file = await desktop.readDataFile(['/data/x.csv']);
   let answer = (_: typeof file) => {};
@@ -139,6 +139,7 @@ test('a file that was slow to read does not come into a copy of its model', asyn
   await vi.waitFor(() => expect(desktop.readDataFile).toHaveBeenCalledTimes(2));
   open({ '/data/x.csv': { hash: 'old', text: 'a\n2024' } });
   useModelStore.setState({ opening: { id: 'copy' } });
+  await readAllLinkedTables();
   answer(file);
   await reading;
   expect(tableNow().rows).toEqual([['2024']]);

@@ -190,16 +190,19 @@ function noticeText({ changed, failed }: ReturnType<typeof toldOf>): string {
   return `Its file ${FILE_CHANGED}.${changed.length ? rebuilt : ''}${failed && ` ${failed}`}`;
 }
 
-/** Reads the linked files whose rows the model does not have, one after the other. */
+/** Reads the linked files whose rows the open model does not have, one after the other. */
 export function readAllLinkedTables(): Promise<void> {
-  reading = reading.then(async () => {
-    for (let next = unreadLinkedTables(store())[0]; next; next = unreadLinkedTables(store())[0])
-      await readLinkedFile(next.id);
+  const { opening } = store();
+  const nextTable = () => (store().opening === opening ? unreadLinkedTables(store())[0] : undefined);
+  const reading = (readings.get(opening) ?? Promise.resolve()).then(async () => {
+    for (let next = nextTable(); next; next = nextTable()) await readLinkedFile(next.id);
   });
+  readings.set(opening, reading);
   return reading;
 }
 
-let reading = Promise.resolve();
+/** By model: the files of one that was open before keep no other waiting. */
+const readings = new WeakMap<object, Promise<void>>();
 
 const networksFollowing = async () => void (await networksBuilt());
 

@@ -11,10 +11,11 @@ export function useRelinkDataFiles(): void {
       .join(','),
   );
   const path = useModelStore(({ saveTarget }) => (saveTarget?.kind === 'desktop' ? saveTarget.path : ''));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a relative link is told from the model's file
+  const opening = useModelStore((state) => state.opening);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each model has its own files, and a relative link is told from the model's
   useEffect(() => {
     if (unread) void readAllLinkedTables();
-  }, [unread, path]);
+  }, [unread, path, opening]);
 }
 
 /** Draws nothing; it stands in the frame of the workbench. */
