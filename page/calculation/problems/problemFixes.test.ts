@@ -67,21 +67,21 @@ test('"Fix all" takes nothing away that was typed or drawn, and is one undo step
   const { model, past } = useModelStore.getState();
   const [{ nodes, links }] = model.networks;
   const tableOf = (id: string) => nodes.find((node) => node.id === id)!.configuration.table;
-  expect(tableOf('fire')!.expressions).toEqual(['Comparative(if(or(dry,hot), "True", "False"))']);
-  expect(tableOf('steam')!.expressions).toEqual(['Comparative(if(or(hot), "True", "False"))']);
   expect(tableOf('sum')!.partitions).toEqual(['dry']);
-  for (const id of ['dry', 'smoke', 'loss'])
+  for (const id of ['dry', 'fire', 'smoke', 'steam', 'loss'])
     expect(tableOf(id), id).toEqual(
       given.networks[0].nodes.find((node) => node.id === id)!.configuration.table,
     );
   expect(links).toEqual([...given.networks[0].links, { parent: 'a', child: 'double' }]);
   const left = modelProblemsNow().diagnostics.filter(({ fix }) => fix);
-  expect(left.map(({ nodeId, fix, otherFix }) => [nodeId, fix!.label, otherFix?.label])).toEqual([
-    ['dry', 'Normalise', undefined],
-    ['hot', 'Normalise', undefined],
-    ['smoke', 'Add input hot with strength 0.5', 'Remove link hot → smoke'],
-    ['loss', 'Remove link dry → loss', undefined],
-    ['double', 'Remove link b → double', undefined],
+  expect(left.map(({ nodeId, fix }) => [nodeId, fix!.label])).toEqual([
+    ['dry', 'Normalise'],
+    ['hot', 'Normalise'],
+    ['fire', 'Remove link hot → fire'],
+    ['smoke', 'Remove link hot → smoke'],
+    ['steam', 'Remove link hot → steam'],
+    ['loss', 'Remove link dry → loss'],
+    ['double', 'Remove link b → double'],
   ]);
   expect(past).toHaveLength(1);
   undo();

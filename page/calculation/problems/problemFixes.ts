@@ -1,9 +1,6 @@
 import { nodeKey } from '../../../common/document/ids';
-import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem, ProblemFix } from '../../rules/problems/modelProblems';
-import { functionWithInput } from '../../tables/forms/booleanFunctionEdits';
 import { modelProblemsNow } from './useModelProblems';
 
 /** Applies the change that a problem offers. */
@@ -23,9 +20,6 @@ export function applyFix(fix: ProblemFix): void {
       break;
     case 'rebuild-partitions':
       store.setPartitions(fix.nodeId, fix.partitions, undefined, fix.networkId);
-      break;
-    case 'choose-input':
-      chooseInput(fix);
       break;
     case 'to-expression':
       store.setTableType(fix.nodeId, 'Expression', fix.networkId);
@@ -53,14 +47,6 @@ export function applyFix(fix: ProblemFix): void {
   }
 }
 
-function chooseInput({ networkId, nodeId, parent }: Extract<ProblemFix, { kind: 'choose-input' }>): void {
-  const { model, setBooleanNpt } = useModelStore.getState();
-  const network = networkById(model, networkId);
-  const node = nodeOf(network, nodeId);
-  if (!network || !node) return;
-  setBooleanNpt(nodeId, functionWithInput(network, node, parent), undefined, networkId);
-}
-
 /** Whether all that was typed or drawn is still there after the problem's fix, but for what names nothing any more. */
 export function keepsAll({ code, nodeId, fix }: ModelProblem): boolean {
   switch (fix?.kind) {
@@ -75,9 +61,6 @@ export function keepsAll({ code, nodeId, fix }: ModelProblem): boolean {
       return code === 'expr.unused-discrete-parent';
     case 'clear-observation':
       return !nodeId;
-    case 'choose-input':
-      // How strongly it acts is for the user to say.
-      return fix.strength === undefined;
     default:
       return false;
   }

@@ -129,7 +129,7 @@ function problemsOfModel(): ModelProblem[] {
 /** Whoever uses a model takes back findings, and leaves the rest as it was built. */
 function withFindingFix(problem: ModelProblem): ModelProblem {
   const isOfFinding = problem.fix?.kind === 'clear-observation' || problem.fix?.kind === 'clear-intervention';
-  return isOfFinding ? problem : { ...problem, fix: undefined, otherFix: undefined };
+  return isOfFinding ? problem : { ...problem, fix: undefined };
 }
 
 function checkModel(): ModelProblems {

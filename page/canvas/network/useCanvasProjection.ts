@@ -127,13 +127,7 @@ function sameMembers<T extends object>(a: T, b: T, except: keyof T) {
 
 const problemSummary = keptPerObject((problems: ModelProblem[]): NodeProblemSummary => {
   // One fix may settle several problems.
-  const fixes = [
-    ...new Map(
-      problems.flatMap(({ fix, otherFix }) =>
-        [fix, otherFix].flatMap((each) => (each ? [[each.label, each]] : [])),
-      ),
-    ).values(),
-  ];
+  const fixes = [...new Map(problems.flatMap(({ fix }) => (fix ? [[fix.label, fix]] : []))).values()];
   return {
     severity: problems.some(({ severity }) => severity === 'error') ? 'error' : 'warning',
     messages: problems.map(({ message }) => message),

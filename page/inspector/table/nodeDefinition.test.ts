@@ -72,6 +72,11 @@ test('a Boolean function is told in words, with the states that count as true an
   for (const each of network.nodes) each.configuration.type = 'Boolean';
   network.nodes[1].configuration.states = ['No', 'Yes'];
   expect(summary(network)).toEqual({ kind: 'boolean', text: 'At least 2 of 3: P0, P1 = b, P2 = b' });
+  // Without an input nothing is written from it.
+  const expressions = ['Comparative(if(or(p0), "a", "b"))'];
+  const chosen = { type: 'Expression' as const, expressions, mode: 'boolean' as const };
+  network.nodes[0].configuration.table = { ...chosen, boolean: { fn: 'or', parentIds: [] } };
+  expect(summary(network)).toMatchObject({ kind: 'expression', lines: expressions });
 });
 
 test('a node that reads its own past is not given by itself', () => {

@@ -49,7 +49,9 @@ export function nodeDefinitionSummary(node: Node, network: Network): NodeDefinit
 
   // The engine calculates by the type. A record of another form counts only while the table is still its own.
   const { storedForm, liveBooleanStash } = classifyTableForm(network, node);
-  if (storedForm === 'boolean' && liveBooleanStash)
+  // A function that was chosen and has no input has not written the table.
+  const isWritten = liveBooleanStash && functionOfParents(network, node, liveBooleanStash).parentIds.length;
+  if (storedForm === 'boolean' && isWritten)
     return { kind: 'boolean', text: booleanFunctionSummary(node, network) };
   if (storedForm === 'asymmetric' && table.asymmetric && table.type !== 'Expression') {
     const { fragments = [], rules = [] } = table.asymmetric;

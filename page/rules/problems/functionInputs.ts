@@ -1,10 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
-import {
-  booleanParents,
-  FIRST_STRENGTH,
-  isUnaryBooleanFunction,
-  lostInputs,
-} from '../../model/tables/booleanFunctions';
+import { booleanParents, isUnaryBooleanFunction, lostInputs } from '../../model/tables/booleanFunctions';
 import { classifyTableForm } from '../../model/tables/tableForm';
 import { readSteps } from '../expressions/lagChecks';
 import { PROBLEM_TEXTS } from './problemTexts';
@@ -56,27 +51,12 @@ export function unusedInput(
   local: Network,
   node: Node,
   parent: Node,
-): Pick<NetworkProblem, 'message' | 'target' | 'fix'> | undefined {
+): Pick<NetworkProblem, 'message' | 'target'> | undefined {
   if (!booleanParents(local, node).some(({ id }) => id === parent.id)) return undefined;
   const { form, liveBooleanStash, recognisedBoolean } = classifyTableForm(local, node);
   const spec = liveBooleanStash ?? recognisedBoolean;
   // One that was chosen and has no input yet has not written the table.
   if (form !== 'boolean' || !spec?.parentIds.length) return undefined;
   const isFull = isUnaryBooleanFunction(spec.fn) && !lostInputs(local, node).length;
-  const strength = spec.fn.startsWith('noisy') ? FIRST_STRENGTH : undefined;
-  const name = parent.name || parent.id;
-  return {
-    message: PROBLEM_TEXTS.unusedInput(name, isFull),
-    target: TARGET,
-    ...(!isFull && {
-      fix: {
-        kind: 'choose-input',
-        label: `Add input ${name}${strength ? ` with strength ${strength}` : ''}`,
-        networkId: local.id,
-        nodeId: node.id,
-        parent: parent.id,
-        ...(strength && { strength }),
-      },
-    }),
-  };
+  return { message: PROBLEM_TEXTS.unusedInput(parent.name || parent.id, isFull), target: TARGET };
 }

@@ -207,7 +207,7 @@ function unusedParent(context: NodeCheckContext, checked: CheckedNode, parent: N
     };
   const code = 'expr.unused-discrete-parent';
   const input = unusedInput(localNetwork(context, checked), node, parent);
-  if (input) return { code, ...common, ...input, ...(input.fix ? { otherFix: removal } : { fix: removal }) };
+  if (input) return { code, ...common, ...input, fix: removal };
   // Partitions would copy a formula that somebody has written.
   const partition = isUnwritten(node) && {
     kind: 'rebuild-partitions' as const,

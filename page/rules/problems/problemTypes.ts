@@ -16,8 +16,6 @@ export interface ModelProblem {
   /** Where the node's editor shows it; `index` is the position of an expression, `form` the form to open. */
   target?: { kind: 'link' | 'config' | 'npt' | 'expression' | 'partition'; index?: number; form?: TableForm };
   fix?: ProblemFix;
-  /** Another way to settle it. */
-  otherFix?: ProblemFix;
 }
 
 /** What tells one link between networks from the others. */
@@ -25,7 +23,7 @@ type LinkEnds = Pick<NetworkLink, 'sourceNetwork' | 'sourceNode' | 'targetNetwor
 
 /**
  * A change that settles the problem, offered as a button with the label. `lags`: the steps back that the child reads,
- * where that is not the step itself. `strength`: the one that an input of a noisy gate begins with.
+ * where that is not the step itself.
  */
 export type ProblemFix = { label: string } & (
   | { kind: 'add-link'; networkId: string; parent: string; child: string; lags?: number[] }
@@ -33,7 +31,6 @@ export type ProblemFix = { label: string } & (
   | { kind: 'remove-cross-link'; link: LinkEnds }
   | { kind: 'unify-cross-links'; type: NetworkLinkType; links: LinkEnds[] }
   | { kind: 'rebuild-partitions'; networkId: string; nodeId: string; partitions: string[] }
-  | { kind: 'choose-input'; networkId: string; nodeId: string; parent: string; strength?: string }
   | { kind: 'to-expression'; networkId: string; nodeId: string }
   | { kind: 'normalise'; networkId: string; nodeId: string; columns: number[] }
   | { kind: 'use-dynamic-name'; networkId: string; nodeId: string }

@@ -139,7 +139,7 @@ function byNetwork(problems: readonly ModelProblem[]): Map<string, ModelProblem[
 
 function ProblemRow({ problem }: { problem: ModelProblem }) {
   const styles = useStyles();
-  const { severity, nodeName, message, fix, otherFix } = problem;
+  const { severity, nodeName, message, fix } = problem;
   const Icon = severity === 'error' ? ErrorCircleFilled : WarningRegular;
   return (
     <div className={styles.row}>
@@ -152,13 +152,10 @@ function ProblemRow({ problem }: { problem: ModelProblem }) {
           </span>
         </button>
       </AppTooltip>
-      {[fix, otherFix].map(
-        (each) =>
-          each && (
-            <Button key={each.label} size="small" className={styles.fix} onClick={() => applyFix(each)}>
-              {each.label}
-            </Button>
-          ),
+      {fix && (
+        <Button size="small" className={styles.fix} onClick={() => applyFix(fix)}>
+          {fix.label}
+        </Button>
       )}
     </div>
   );

@@ -1,7 +1,6 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { BooleanFunctionName, BooleanFunctionSpec } from '../../../common/document/tableTypes';
 import {
-  booleanParents,
   FIRST_STRENGTH,
   functionOfParents,
   isUnaryBooleanFunction,
@@ -27,12 +26,6 @@ export function withFunction(spec: BooleanFunctionSpec, fn: BooleanFunctionName)
   if (fn === 'mfromn') return { ...next, m: spec.m ?? withinParents(2, parentIds.length) };
   if (!isNoisy(fn)) return next;
   return { ...next, leak: spec.leak ?? '0', probs: withStrengths(spec.probs, parentIds) };
-}
-
-/** The node's function with one more of its parents. */
-export function functionWithInput(network: Network, node: Node, parentId: string): BooleanFunctionSpec {
-  const order = booleanParents(network, node).map(({ id }) => id);
-  return withParent(booleanFunctionOf(network, node), parentId, true, [...new Set(order)]);
 }
 
 /** `order`: the ids of all parents that may be selected; the function reads them in this order. */
