@@ -39,7 +39,7 @@ test.each([
     [
       {
         file: '/usr/bin/node',
-        args: ['--require', 'a.js', '-x', 'bot.js', 'c.js'],
+        args: ['--conditions', 'a.js', '-x', 'bot.js', 'c.js'],
         folder: FOLDER,
         publisher: 'Node',
       },
@@ -75,6 +75,7 @@ test.each([
 
 test.each([
   ['/usr/bin/node', ['-e', 'evil()', 'bot.js']],
+  ['/usr/bin/node', ['--require', 'other.js', 'bot.js']],
   ['/usr/bin/node', ['missing.js', 'bot.js']],
   ['/usr/bin/python3', ['-m', 'bot.py']],
   ['/usr/bin/bash', []],

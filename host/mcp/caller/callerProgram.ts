@@ -11,7 +11,7 @@ interface Interpreter {
   runtime: string;
   /** Options followed by a value of their own. */
   valued?: string[];
-  /** Options that bring the code itself, or a name in place of a file. */
+  /** Options that bring code of their own, or a name in place of a file. */
   code: RegExp;
   /** Words before the file. */
   commands?: string[];
@@ -21,8 +21,8 @@ const INTERPRETERS: Interpreter[] = [
   {
     names: /^node(js)?$/,
     runtime: 'Node.js',
-    valued: ['-r', '--require', '--import', '--loader', '--experimental-loader', '-C', '--conditions'],
-    code: /^(-e|-p|-pe|--eval|--print|-i|--interactive)(=|$)/,
+    valued: ['-C', '--conditions'],
+    code: /^(-e|-p|-pe|--eval|--print|-i|--interactive|-r|--require|--import|--loader|--experimental-loader)(=|$)/,
   },
   { names: /^(python|pypy)[\d.]*w?$/, runtime: 'Python', valued: ['-W', '-X'], code: /^-[a-zA-Z]*[cm]/ },
   {
@@ -35,11 +35,10 @@ const INTERPRETERS: Interpreter[] = [
   {
     names: /^bun$/,
     runtime: 'Bun',
-    valued: ['-r', '--preload'],
-    code: /^(-e|-p|--eval|--print)$/,
+    code: /^(-e|-p|--eval|--print|-r|--preload)(=|$)/,
     commands: ['run'],
   },
-  { names: /^(ruby|perl)[\d.]*$/, runtime: 'script', code: /^-\w*[eE]/ },
+  { names: /^(ruby|perl)[\d.]*$/, runtime: 'script', code: /^-(\w*[eE]|[rM])/ },
   { names: /^(ba|da|z|k|fi)?sh$/, runtime: 'shell', valued: ['-o', '-O'], code: /^-[a-z]*[cs]/ },
   { names: /^(pwsh|powershell)$/, runtime: 'PowerShell', code: /^-(c|e)/i, commands: ['-file', '-f'] },
   { names: /^cmd$/, runtime: 'shell', code: /^\/k$/i, commands: ['/c', '/d', '/s'] },

@@ -85,7 +85,8 @@ function isWithin({ x, y }: Position, { internals: { positionAbsolute: from }, m
 function tellRefused(parentId: string, childId: string) {
   const { model, activeNetworkId } = useModelStore.getState();
   const network = networkById(model, activeNetworkId);
-  const nameOf = (nodeId: string) => `“${network?.nodes.find(({ id }) => id === nodeId)?.name || nodeId}”`;
+  const nodeAt = (nodeId: string) => network?.nodes.find(({ id }) => id === nodeId);
+  const nameOf = (nodeId: string) => `“${nodeAt(nodeId)?.name || nodeId}”`;
   const isLinked = network?.links.some(({ parent, child }) => parent === parentId && child === childId);
   notify({
     id: 'link-refused',
@@ -94,7 +95,9 @@ function tellRefused(parentId: string, childId: string) {
     title: 'Not linked',
     body: isLinked
       ? `${nameOf(parentId)} already leads to ${nameOf(childId)}.`
-      : `${nameOf(childId)} already leads to ${nameOf(parentId)}, so this link would close a loop.`,
+      : nodeAt(childId)?.configuration.input
+        ? `${nameOf(childId)} is an input: it takes its value from another network, and has no parents in this one.`
+        : `${nameOf(childId)} already leads to ${nameOf(parentId)}, so this link would close a loop.`,
   });
 }
 

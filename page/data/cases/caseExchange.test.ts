@@ -142,7 +142,7 @@ test('a name that several nodes have is refused with their ids, unless one alone
 test('a desktop template fills one case, and clears nothing in it', () => {
   const model = observedModel();
   const text = writeLegacyCasesFile(model, 'Case 2');
-  expect(text).toContain(',,,Soft Evidence {Low=0.5|High=2},"=Level, ""of"" it",,level,Weather,,,');
+  expect(text).toContain(`,,,Soft Evidence {Low=0.5|High=2},"'=Level, ""of"" it",,level,Weather,,,`);
   const store = storeWith(model);
   const read = importCasesText(model, text, 'Case 1');
   expect(read).toMatchObject({ mode: 'java', summary: { set: 2, cleared: 0 } });

@@ -104,7 +104,7 @@ export function writeLegacyCasesFile(model: Model, caseId: string): string {
       return [line(legacyValue(entries)), ...constants];
     }),
   );
-  return lines.map((cells) => cells.map((cell) => quoteCell(cell, ',')).join(',')).join('\n');
+  return writeLines(lines, ',');
 }
 
 function legacyValue(entries: ObservationEntry[]) {

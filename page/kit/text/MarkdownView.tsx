@@ -26,7 +26,7 @@ const useStyles = makeStyles({
   },
   figure: { margin: '0 0 10px' },
   caption: { opacity: 0.85, marginTop: '4px' },
-  math: { textAlign: 'center', overflowX: 'auto', margin: '0 0 10px', padding: '2px 0' },
+  math: { textAlign: 'center', overflowX: 'auto', overflowY: 'hidden', margin: '0 0 10px', padding: '4px 0' },
   code: {
     fontFamily: 'var(--fontFamilyMonospace)',
     fontSize: '11px',

@@ -25,6 +25,8 @@ export function typesetMath(typesetter: MathTypesetter, latex: string): string {
     output: 'html',
     throwOnError: false,
     strict: false,
+    // No formula is larger than the note it stands in.
+    maxSize: 20,
   });
   return tall ? `<span class="mt-tall">${markup}</span>` : markup;
 }

@@ -25,6 +25,10 @@ test('an ordinary network takes no loop and no second link', () => {
   addLink('b', 'a');
   expect(links()).toHaveLength(1);
   expect(log).toHaveBeenCalledWith('[link] rejected b→a (cycle or duplicate)');
+  // What it reads comes from another network.
+  store.getState().setNodeIO('weather', 'c', { input: true, output: false });
+  expect(canLink('a', 'c')).toBe(false);
+  store.getState().setNodeIO('weather', 'c', { input: false, output: false });
 
   addLink('b', 'c');
   expect(links()).toHaveLength(2);

@@ -134,10 +134,14 @@ function joins({ parent, child }: ParentLink, parentId: string, childId: string)
   return parent === parentId && child === childId;
 }
 
-/** Both nodes are there, not linked yet, and the link would close no loop that the network can't have. */
+/**
+ * Both nodes are there, not linked yet, and the link would close no loop that the network can't have. An input takes its value
+ * from another network, so it would not read a parent here.
+ */
 function isFree(network: Network, parentId: string, childId: string) {
   const { links } = network;
-  if (!nodeOf(network, parentId) || !nodeOf(network, childId)) return false;
+  const child = nodeOf(network, childId);
+  if (!nodeOf(network, parentId) || !child || child.configuration.input) return false;
   if (links.some((link) => joins(link, parentId, childId))) return false;
   return isDynamicNetwork(network) || !reachesWithinStep(withoutLags(links), parentId, childId);
 }
