@@ -70,17 +70,13 @@ describe('a new node', () => {
     netCanvasSize: { width: 460, height: 400 },
   };
 
-  it('fills the view row by row, with room for results, and then goes on below', () => {
-    const placed: Position[] = [];
-    for (let i = 0; i < 9; i++) placed.push(newNodePlacement(view, at(...placed)).position);
-    const columns = [...new Set(placed.map(({ x }) => x))];
-    const rows = [...new Set(placed.map(({ y }) => y))];
-    expect([columns.length, rows.length]).toEqual([3, 3]);
-    expect(placed).toEqual(rows.flatMap((y) => columns.map((x) => ({ x, y }))));
-    expect(columns[1] - columns[0]).toBeGreaterThan(184);
-    expect(rows[1] - rows[0]).toBeGreaterThan(140);
-    // A place that became free is taken again.
-    expect(newNodePlacement(view, at(...placed.toSpliced(4, 1))).position).toEqual(placed[4]);
+  it('takes the middle of the view, and moves off what lies there', () => {
+    const middle = newNodePlacement(view, at({ x: 5000, y: 0 }));
+    const { position } = middle;
+    const { x, y } = position;
+    expect(middle.inView).toBe(true);
+    expect(newNodePlacement(view, at(position)).position).toEqual({ x: x + 144, y: y + 144 });
+    expect(newNodePlacement(view, at({ x: x + 184, y }, { x, y: y - 126 })).position).toEqual(position);
   });
 
   it('goes to the right of all nodes while the view is unknown', () => {
