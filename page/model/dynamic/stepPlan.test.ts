@@ -190,7 +190,9 @@ it('reports every problem once and holds the plan back', () => {
       formula('z', '', undefined, { name: 'Y' }),
       formula('u', '', undefined, { timeRole: 'input' }),
       formula('f', '', undefined, { timeRole: 'forecast', forecastOf: 'x', forecastStep: 3 }),
+      formula('g', 'x', undefined, { timeRole: 'static' }),
     ],
+    links: [{ parent: 'x', child: 'g' }],
     dbn: { timeColumn: 'year' },
     table: [
       ['year', 'x'],
@@ -205,6 +207,7 @@ it('reports every problem once and holds the plan back', () => {
       'X reads an earlier step (Previous): give its expression at the first step.',
       'Y: give it an expression.',
       'U is set each step: give it a column in the time table.',
+      'G is fixed for the whole run but reads X, which changes over time: make G change over time too.',
       'Row 1, X: "1,5" is not a number.',
       'The time column "year" must increase from row to row.',
       'U is set each step: give its values for the 1 forecast step.',

@@ -90,6 +90,10 @@ export function tableStepNode(
   const discrete = isDiscreteNode(node);
   const fixed = node.timeRole === 'static';
   const type = node.configuration.table?.type;
+  if (fixed) {
+    const changing = network.links.find(({ parent, child }) => child === node.id && !isFixed(parent));
+    if (changing) return fixedUponChanging(network, node, changing.parent);
+  }
   if (discrete && (type ?? 'Manual') === 'Manual') return probabilityNode(network, node, fixed);
   if (type !== 'Partitioned') return expressionNode(node, fixed);
   if (!fixed) return partitionedNode(network, node);
@@ -97,7 +101,17 @@ export function tableStepNode(
     return {
       problem: `${nameOfNode(node)}: a partitioned discrete node fixed for the whole run is not taken - give it a table or one expression.`,
     };
-  return fixedPartitionedNode(network, node, isFixed);
+  return fixedPartitionedNode(node);
+}
+
+function fixedUponChanging(network: Network, node: Node, changing: string) {
+  const name = nameOfNode(node);
+  const parent = network.nodes.find(({ id }) => id === changing);
+  const { type, partitions } = node.configuration.table ?? {};
+  const how = type === 'Partitioned' && partitions?.includes(changing) ? 'partitioned on' : 'reads';
+  return {
+    problem: `${name} is fixed for the whole run but ${how} ${parent ? nameOfNode(parent) : changing}, which changes over time: make ${name} change over time too.`,
+  };
 }
 
 function probabilityNode(network: Network, node: Node, fixed: boolean): Planned<StepNode> {
@@ -185,19 +199,7 @@ function firstStepExpressions(
     : { problem: `${nameOfNode(node)}: give every partition an expression at the first step.` };
 }
 
-function fixedPartitionedNode(
-  network: Network,
-  node: Node,
-  isFixed: (id: string) => boolean,
-): Planned<StepNode> {
-  const name = nameOfNode(node);
-  const changing = node.configuration.table?.partitions?.find((parent) => !isFixed(parent));
-  if (changing !== undefined) {
-    const parent = network.nodes.find(({ id }) => id === changing);
-    return {
-      problem: `${name} is fixed for the whole run but partitioned on ${parent ? nameOfNode(parent) : changing}, which changes over time: make ${name} change over time too.`,
-    };
-  }
+function fixedPartitionedNode(node: Node): Planned<StepNode> {
   const parts = partitionsOf(node);
   return 'problem' in parts
     ? parts
