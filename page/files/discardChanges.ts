@@ -12,6 +12,7 @@ import {
   unfinishedDrafts,
 } from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
+import { isRefusedText } from '../model/store/refusedTexts';
 import { networkById } from '../model/store/storeModelHelpers';
 import { saveOpenModel } from './saveOpenModel';
 
@@ -51,21 +52,34 @@ async function saveEverything() {
   await saveOpenModel();
 }
 
-/** Half an expert's answer, such as numbers out of 100 that do not add up yet, or an item for My Library. */
+/** Half an expert's answer, such as numbers out of 100 that do not add up yet, half a formula, or an item for My Library. */
 async function confirmUnfinished(confirmLabel: string): Promise<boolean> {
   const { model, askConfirm } = store();
   const drafts = unfinishedWork();
-  const nodes = drafts.flatMap(({ place: { network, node } }) =>
-    node ? `“${nodeOf(networkById(model, network), node)?.name}”` : [],
-  );
+  const namesOf = (some: Draft[]) =>
+    [
+      ...new Set(
+        some.flatMap(({ place: { network, node } }) =>
+          node ? `“${nodeOf(networkById(model, network), node)?.name}”` : [],
+        ),
+      ),
+    ].join(', ');
+  const formulas = namesOf(drafts.filter(isRefusedText));
+  const answers = namesOf(drafts.filter((draft) => !isRefusedText(draft)));
   const lines = [
-    ...(nodes.length
-      ? [`What was typed for ${[...new Set(nodes)].join(', ')} is not a whole answer yet and can’t be saved.`]
+    ...(answers ? [`What was typed for ${answers} is not a whole answer yet and can’t be saved.`] : []),
+    ...(formulas
+      ? [`What was typed into the formula of ${formulas} is not a whole expression and can’t be saved.`]
       : []),
     ...(drafts.some(isForLibrary) ? ['What was typed for My Library is not saved there.'] : []),
     'Go on without it?',
   ];
-  const isSure = await askConfirm(nodes.length ? 'An answer is not finished' : 'Not saved in My Library', {
+  const title = answers
+    ? 'An answer is not finished'
+    : formulas
+      ? 'A formula is not finished'
+      : 'Not saved in My Library';
+  const isSure = await askConfirm(title, {
     message: lines.join('\n'),
     confirmLabel,
     danger: true,

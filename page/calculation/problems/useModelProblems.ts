@@ -18,6 +18,7 @@ import { checkDdDependence } from '../../rules/problems/ddDependence';
 import { checkEngines } from '../../rules/problems/engineProblems';
 import { dynamicNameRepairIssues } from '../../rules/problems/linkedNameProblems';
 import { findModelProblems, type ModelProblem } from '../../rules/problems/modelProblems';
+import { checkRefusedTexts } from '../../rules/problems/refusedTextProblems';
 import { architectureProblems } from './architectureProblems';
 
 interface ModelProblems {
@@ -80,7 +81,8 @@ function watchModel() {
       state.particle !== before.particle ||
       state.activeCaseId !== before.activeCaseId ||
       state.usageMode !== before.usageMode ||
-      state.openRepairs !== before.openRepairs;
+      state.openRepairs !== before.openRepairs ||
+      state.drafts !== before.drafts;
     if (isOtherView) recheck();
   });
   return () => {
@@ -133,8 +135,9 @@ function withFindingFix(problem: ModelProblem): ModelProblem {
 }
 
 function checkModel(): ModelProblems {
-  const { particle, openRepairs, activeCaseId, usageMode } = useModelStore.getState();
+  const { particle, openRepairs, activeCaseId, usageMode, drafts } = useModelStore.getState();
   const diagnostics = [
+    ...checkRefusedTexts(settled, drafts),
     ...problemsOfModel(),
     ...checkEngines(settled, particle),
     ...checkMixedJoinPass(settled, particle),

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest';
+import { checkRefusedTexts } from '../../rules/problems/refusedTextProblems';
 import { shownNotes } from '../notices/notifications';
+import { unfinishedDrafts } from './drafts';
+import { refusedTextPlace } from './refusedTexts';
 import { linkedStore } from './testing/storeFixture';
 
 test('half an answer goes with its question, and the user is told', () => {
@@ -11,4 +14,25 @@ test('half an answer goes with its question, and the user is told', () => {
   deleteLink('rain', 'wet');
   expect(store.getState().drafts).toEqual([]);
   expect(shownNotes().map(({ title }) => title)).toContain('The answer begun for “Wet” is gone');
+});
+
+test('a text that a formula can’t take waits as long as the formula stands', () => {
+  const store = linkedStore();
+  const { setDraft, setNodeExpression, addNode, addLink, undo } = store.getState();
+  const node = addNode({ name: 'Cost' });
+  setNodeExpression(node, ['Normal(0, 1)']);
+  const { activeNetworkId } = store.getState();
+  const place = refusedTextPlace(activeNetworkId, node, { firstStep: false, position: 0 });
+  setDraft(place, { at: 0, text: 'min(5, 3', formula: 'Normal(0, 1)' });
+  const waiting = () => unfinishedDrafts(store.getState()).length;
+  const problems = () => {
+    const { model, drafts } = store.getState();
+    return checkRefusedTexts(model, drafts).map(({ nodeName }) => nodeName);
+  };
+  addLink('rain', node);
+  expect([waiting(), problems()]).toEqual([1, ['Cost']]);
+  setNodeExpression(node, ['Normal(2, 1)']);
+  expect([waiting(), problems()]).toEqual([0, []]);
+  undo();
+  expect(waiting()).toBe(1);
 });

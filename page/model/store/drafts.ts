@@ -5,6 +5,7 @@ import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { buildForecastStepsTable, inputNodesOf } from '../dynamic/forecastSteps';
 import { notify } from '../notices/notifications';
 import { gridFrame } from '../tables/gridFrames';
+import { isRefusedText, isStillRefused } from './refusedTexts';
 import type { StoreTools } from './storeActions';
 import { networkById } from './storeModelHelpers';
 import type { StoreState } from './storeState';
@@ -86,7 +87,12 @@ export function hasUnsavedWork(state: StoreState): boolean {
 
 /** What no save can store yet, such as half an answer. A draft whose owner was deleted waits for an undo. */
 export function unfinishedDrafts({ drafts, model }: Pick<StoreState, 'drafts' | 'model'>): Draft[] {
-  return drafts.filter(({ place }) => !isOfTable(place) && hasOwner(model, place));
+  return drafts.filter(
+    (draft) =>
+      !isOfTable(draft.place) &&
+      hasOwner(model, draft.place) &&
+      (!isRefusedText(draft) || isStillRefused(model, draft)),
+  );
 }
 
 function hasOwner(model: Model, { table, network, node }: DraftPlace) {
@@ -127,7 +133,7 @@ export function carriedDrafts(drafts: Draft[], before: Model, now: Model, stored
   if (!drafts.length || before.id !== now.id) return drafts;
   return drafts.flatMap((draft) => {
     const { place } = draft;
-    if (place.node && asksOtherwise(before, now, place)) {
+    if (place.node && !isRefusedText(draft) && asksOtherwise(before, now, place)) {
       tellOfLostAnswer(now, place);
       return [];
     }

@@ -119,7 +119,9 @@ function LoadedEditor({
 
   // A table that the user had as another type leaves its place open: what stands in for it would count as known.
   const isKeptOpen = hasManualTable(node) || !!node.configuration.table?.formerTypes;
-  const startsEmpty = mode === 'guided' && !value.trim() && !isKeptOpen;
+  // Nor does one get a law that nobody chose where a part or the first step is missing: Problems asks for it.
+  const isMissing = firstStep || contextExprs.some((text) => text?.trim());
+  const startsEmpty = mode === 'guided' && !value.trim() && !isKeptOpen && !isMissing;
   useStartingExpression(
     [network.id, node.id, node.configuration.type, firstStep, partitioned, position].join(' '),
     startsEmpty ? startingExpression(place) : undefined,

@@ -1,5 +1,5 @@
 import { makeStyles } from '@fluentui/react-components';
-import { type KeyboardEvent, useState } from 'react';
+import type { KeyboardEvent } from 'react';
 import { isOneArgument, joinCall } from '../../../common/expressions/expressionCall';
 import { NODE_ARGUMENT_POSITIONS } from '../../../common/expressions/nodeReferences';
 import { MATH_FUNCTIONS } from '../../../common/functions/mathFunctions';
@@ -7,9 +7,10 @@ import { lawMassBetween } from '../../../common/laws/lawBins';
 import { distributionSupport } from '../../../common/laws/lawCdf';
 import { MathText } from '../../kit/text/MathText';
 import { MutedText } from '../../kit/text/MutedText';
-import { useModelStore } from '../../model/store/modelStore';
+import { type RefusedText, refusedTextPlace } from '../../model/store/refusedTexts';
 import { checkExpression } from '../../rules/expressions/expressionChecks';
 import { ExpressionText } from '../../widgets/ExpressionText';
+import { useDraft } from '../../widgets/useDraft';
 import { NOT_ONE_ARGUMENT } from '../expressionForms/PredictorInput';
 import { RankedWeightsForm } from '../expressionForms/RankedWeightsForm';
 import { functionHelp } from '../functions/functionHelp';
@@ -156,26 +157,6 @@ function guidedText({ token, args, window }: GuidedCall) {
   return joinCall(token, [...args, ...(window ?? [])]);
 }
 
-interface RefusedText {
-  at: number;
-  text: string;
-  args: string;
-}
-
-/** By model and expression, as long as the page lives. */
-const refusedTexts = new Map<string, RefusedText | undefined>();
-
-/** `useState` for a text with a bracket missing, which is there again when the node shows the next time. */
-function useRefusedText(expression: string) {
-  const key = `${useModelStore(({ model }) => model.id)} ${expression}`;
-  const [refused, setRefused] = useState(() => refusedTexts.get(key));
-  const refuse = (text?: RefusedText) => {
-    refusedTexts.set(key, text);
-    setRefused(text);
-  };
-  return [refused, refuse] as const;
-}
-
 interface ParameterFieldsProps extends GuidedExpressionViewProps {
   call: GuidedCall;
   onArgs(args: string[]): void;
@@ -184,6 +165,7 @@ interface ParameterFieldsProps extends GuidedExpressionViewProps {
 function ParameterFields({
   place,
   network,
+  value,
   functionKey,
   firstStep,
   position,
@@ -196,8 +178,10 @@ function ParameterFields({
   const context = checkContext(scope, useCalculatesByDd());
   const locked = lockedParameters(place, functionKey);
   /** A text that would change the other parameters stays in its field until they or it are changed. */
-  const [refused, setRefused] = useRefusedText([network.id, place.node.id, firstStep, position].join(' '));
-  const isRefused = (i: number) => refused?.at === i && refused.args === args.join();
+  const [refused, setRefused] = useDraft<RefusedText>(
+    refusedTextPlace(network.id, place.node.id, { firstStep, position }),
+  );
+  const isRefused = (i: number) => refused?.at === i && refused.formula === value;
   const open = names.flatMap((name, i) => (name in locked ? [] : i));
   const isDynamic = !!scope.lagged && !firstStep;
   /** Two stand in a row where both have room for more than their menus. */
@@ -234,7 +218,7 @@ function ParameterFields({
           hint={functionHelp(token).parameters?.[i]}
           onCommit={(text) => {
             const fits = isOneArgument(text);
-            setRefused(fits ? undefined : { at: i, text, args: args.join() });
+            setRefused(fits ? undefined : { at: i, text, formula: value });
             if (fits) onArgs(args.with(i, text));
           }}
         />
