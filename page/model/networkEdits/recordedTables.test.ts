@@ -185,6 +185,16 @@ test.each<[string, (store: ModelStore) => void, (store: ModelStore) => void]>([
   },
 );
 
+test('a gate that is left with fewer inputs than it asks for is an error', () => {
+  const { store } = floodStore();
+  const { setBooleanNpt, deleteLink } = store.getState();
+  const codes = () => findModelProblems(store.getState().model).map(({ code }) => code);
+  setBooleanNpt('flood', { fn: 'mfromn', m: 2, parentIds: ['rain', 'wind'] });
+  expect(codes()).not.toContain('npt.few-inputs');
+  deleteLink('wind', 'flood');
+  expect(codes()).toContain('npt.few-inputs');
+});
+
 test('rules that come back with the type of their node read its parents as they are now', () => {
   const { store, tableNow } = floodStore();
   const { changeNodeType, setDecisionRules } = store.getState();

@@ -1,5 +1,10 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
-import { booleanParents, isUnaryBooleanFunction, lostInputs } from '../../model/tables/booleanFunctions';
+import {
+  booleanParents,
+  functionOfParents,
+  isUnaryBooleanFunction,
+  lostInputs,
+} from '../../model/tables/booleanFunctions';
 import { classifyTableForm } from '../../model/tables/tableForm';
 import { readSteps } from '../expressions/lagChecks';
 import { PROBLEM_TEXTS } from './problemTexts';
@@ -12,7 +17,7 @@ const TARGET = { kind: 'npt', form: 'boolean' } as const;
 /** A function that has lost its last input: nobody knows what it gives now. */
 export function checkLostInputs(network: Network, local: Network, node: Node): NetworkProblem[] {
   const lost = lostInputs(local, node);
-  if (!lost.length) return [];
+  if (!lost.length) return checkGate(local, node);
   const known = lost.flatMap((id) => network.nodes.find((each) => each.id === id) ?? []);
   const names = lost.map((id) => known.find((each) => each.id === id)?.name || id);
   const isFree = ({ id, configuration }: Node) =>
@@ -30,6 +35,16 @@ export function checkLostInputs(network: Network, local: Network, node: Node): N
       ...(back && { fix: linkFix(network, node, back.id, expression) }),
     },
   ];
+}
+
+/** A gate that asks for more true inputs than it has left is never true. */
+function checkGate(local: Network, node: Node): NetworkProblem[] {
+  const { boolean: spec, mode } = node.configuration.table ?? {};
+  if (mode !== 'boolean' || spec?.fn !== 'mfromn' || !spec.parentIds.length) return [];
+  const { m = 1, parentIds } = functionOfParents(local, node, spec);
+  if (m <= parentIds.length) return [];
+  const message = PROBLEM_TEXTS.tooFewInputs(m, parentIds.length);
+  return [{ code: 'npt.few-inputs', severity: 'error', message, ...onNode(node), target: TARGET }];
 }
 
 /** Links a node that the expression reads, at the steps at which it does. */

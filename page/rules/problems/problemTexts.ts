@@ -60,6 +60,9 @@ export const PROBLEM_TEXTS = {
   unusedParent: (parent: string) =>
     `Parent "${parent}" is linked but never used — reference it in the expression or remove the link.`,
 
+  tooFewInputs: (least: number, left: number) =>
+    `The function asks for ${least} true inputs and has ${left}, so it would never be true. Choose more parents, or ask for fewer.`,
+
   lostInput: (names: readonly string[]) =>
     `This function has lost ${names.length > 1 ? 'all its inputs' : 'its last input'}, ${names.map((name) => `"${name}"`).join(', ')}, so nobody knows what it gives now. Choose a parent for it.`,
 
