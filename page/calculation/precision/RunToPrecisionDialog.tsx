@@ -271,6 +271,7 @@ function WholeModelRule({ hint }: { hint: string }) {
       <div className={styles.fields}>
         <NumberSettingField
           label="Precision (%)"
+          read={typedPercent}
           placeholder="10"
           hint="For 9 in 10 of each network's nodes, the 90% interval on the mean is no wider than ± this, relative to the node's own scale (max(|mean|, SD)). 0 = run to the maximum. For this session; not saved with the model."
           value={refineTarget === undefined ? undefined : Math.round(10_000 * refineTarget) / 100}

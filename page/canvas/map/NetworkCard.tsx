@@ -142,7 +142,7 @@ export const NetworkCard = memo(
           <div className={styles.empty}>
             {isGroup
               ? counted(data.memberCount ?? 0, 'network')
-              : `${counted(data.nodeCount, 'node')} · no I/O`}
+              : `${counted(data.nodeCount, 'node')} · ${hiddenIo ? 'no linked I/O' : 'no I/O'}`}
           </div>
         )}
         {geometry.linksCards && (

@@ -99,7 +99,7 @@ function ResidualOverTime({ check, labels, networkName }: ResidualOverTimeProps)
   return (
     <ChartImageMenu
       baseName={`${networkName} - ${name} - ${word}`}
-      actions={
+      before={
         <span className={styles.title}>
           {name}: {word}
         </span>
@@ -136,7 +136,7 @@ function NisOverTime({ nis, labels, networkName }: Omit<ResidualOverTimeProps, '
   return (
     <ChartImageMenu
       baseName={`${networkName} - NIS`}
-      actions={<span className={styles.title}>All the readings together: normalised innovation squared</span>}
+      before={<span className={styles.title}>All the readings together: normalised innovation squared</span>}
     >
       <MutedText>
         At each step, how surprising that step's readings were given the data before it, summed over the

@@ -48,7 +48,7 @@ export function VariableOverTimeChart(props: VariableOverTimeChartProps) {
   return (
     <ChartImageMenu
       baseName={baseName}
-      actions={
+      before={
         <div className={styles.head}>
           <span className={styles.title}>{title}</span>
         </div>
@@ -145,7 +145,7 @@ function NumberOverTime({
   return (
     <ChartImageMenu
       baseName={baseName}
-      actions={
+      before={
         <div className={styles.head}>
           <span className={styles.title}>
             {name}

@@ -10,6 +10,8 @@ interface NumberSettingFieldProps {
   unlabelled?: boolean;
   hint?: string;
   placeholder?: string;
+  /** In a field in per cent "5%" means 5. */
+  read?(text: string): number | undefined;
   /** Absent: the setting is not set. */
   value?: number;
   /** Anything smaller is dropped. */
@@ -24,6 +26,7 @@ export function NumberSettingField({
   unlabelled,
   hint,
   placeholder,
+  read = typedNumber,
   value,
   least = -Infinity,
   onCommit,
@@ -34,7 +37,7 @@ export function NumberSettingField({
   const [refused, setRefused] = useState<string>();
   const commit = () => {
     const typed = text.trim();
-    const number = typedNumber(typed);
+    const number = read(typed);
     const isRead = !typed || number !== undefined;
     const isValid = isRead && (number ?? least) >= least;
     setRefused(isRead ? undefined : noNumberText(typed).title);

@@ -11,6 +11,7 @@ import type { ParticleSettings } from '../../../common/document/documentTypes';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { NumberSettingField } from '../../kit/controls/NumberSettingField';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { typedPercent } from '../../kit/text/typedNumber';
 import type { EngineMode } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
 
@@ -88,6 +89,7 @@ function ParticleDefaults() {
       />
       <NumberSettingField
         label="Sign-off precision (%)"
+        read={typedPercent}
         placeholder="10"
         least={0}
         value={refineTarget === undefined ? undefined : Math.round(10_000 * refineTarget) / 100}

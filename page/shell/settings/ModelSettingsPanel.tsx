@@ -5,6 +5,7 @@ import { CALCULATION_GLOSSARY } from '../../calculation/precision/calculationGlo
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { ConvergenceInput } from '../../kit/controls/ConvergenceInput';
 import { NumberSettingField } from '../../kit/controls/NumberSettingField';
+import { typedPercent } from '../../kit/text/typedNumber';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { ParticleSettingsSection } from './ParticleSettingsSection';
@@ -77,6 +78,7 @@ function DdSection() {
       <SettingsColumns>
         <NumberSettingField
           label="Evidence tolerance (%)"
+          read={typedPercent}
           hint="Percent; values below 1% are allowed."
           placeholder="1"
           least={0}

@@ -7,6 +7,7 @@ import { particleRunMode, particleSettingsDescription } from '../../engine/figur
 import { ConvergenceInput } from '../../kit/controls/ConvergenceInput';
 import { NumberSettingField } from '../../kit/controls/NumberSettingField';
 import { MutedText } from '../../kit/text/MutedText';
+import { typedPercent } from '../../kit/text/typedNumber';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { SPLIT_METRICS } from './ModelSettingsPanel';
@@ -121,6 +122,7 @@ function DdNetwork({ network }: { network: Network }) {
           <NumberSettingField
             unlabelled
             label="Evidence tolerance (%)"
+            read={typedPercent}
             hint="Percent; values below 1% are allowed."
             placeholder={String(inherited.tolerance)}
             least={0}
