@@ -2,6 +2,7 @@ import { DATA_FILE_ACCEPT } from '../../common/files/dataFileFormats';
 import { FOREIGN_MODEL_EXTENSIONS, fileExtensionOf } from '../../common/files/modelFormats';
 import { notify } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
+import { closeLibrary } from '../model/views/libraryBrowserStore';
 import { mayReplaceModel, openRecent } from './fileActions';
 
 /** Opens a model file that is dropped on the window. */
@@ -35,8 +36,9 @@ function tellOfDataFile(name: string): void {
 
 async function openDroppedModelFile(path: string): Promise<void> {
   const name = path.split(/[\\/]/).at(-1)!;
-  if (await mayReplaceModel(`Discard them and open ${name}?`, 'Discard & open'))
-    await openRecent({ name, path });
+  if (!(await mayReplaceModel(`Discard them and open ${name}?`, 'Discard & open'))) return;
+  // The library would lie over the opened model.
+  if (await openRecent({ name, path })) closeLibrary();
 }
 
 /** Files of the modeller, also older ones, and of the tools whose networks it reads. */

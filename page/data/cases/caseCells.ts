@@ -11,7 +11,7 @@ import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLike
 import { isRangeText } from '../../kit/text/rangeText';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { findFindingEntry } from '../../model/cases/observationIndex';
-import { matchStateName } from '../../model/document/stateNames';
+import { stateInCell } from '../../model/document/stateNames';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { typedRange } from '../../rules/entries/entryText';
@@ -67,7 +67,7 @@ export function parseObservationCell(text: string, node: Node): ParsedObservatio
     kind: 'hard',
     entries: [{ ...entry, weight: 1 }],
   });
-  const state = isContinuousNode(node) ? null : matchStateName(node, typed);
+  const state = isContinuousNode(node) ? null : stateInCell(node, typed);
   if (state !== null) return hard({ value: state });
   if (SOFT_EVIDENCE_PATTERN.test(typed)) return parseSoftCell(typed, node);
   if (isIntervalNodeWithStates(node) && isRangeText(typed)) return hard({ value: typed });
@@ -88,7 +88,7 @@ function parseSoftCell(text: string, node: Node): ParsedObservation {
     const cut = pair.lastIndexOf(':');
     const [name, weight] = [pair.slice(0, cut).trim(), pair.slice(cut + 1)];
     const isRange = isIntervalNodeWithStates(node) && isRangeText(name);
-    const value = isRange ? name : matchStateName(node, name);
+    const value = isRange ? name : stateInCell(node, name);
     if (value === null) return noState(name);
     if (Number(weight) > 0) entries.push({ value, weight: Number(weight) });
   }

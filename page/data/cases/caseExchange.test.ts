@@ -19,6 +19,7 @@ const node = (type: Node['configuration']['type'], states?: string[]): Node => (
 });
 const level = node('Labelled', ['Low', 'High', '=odd']);
 const time = node('Labelled', ['10:30', 'Ratio 1:2']);
+const wet = node('Boolean', ['Dry', 'Wet']);
 const amount = node('ContinuousInterval', ['0 - 10', '10 - Infinity']);
 
 describe('one cell', () => {
@@ -41,6 +42,8 @@ describe('one cell', () => {
     ],
     [level, 'Medium:1', { kind: 'invalid', reason: 'no state "Medium"' }],
     [level, 'High:-1', { kind: 'invalid', reason: 'no state "High:-1"' }],
+    [wet, 'yes', one('Wet')],
+    [wet, '0', one('Dry')],
     [time, '10:30', one('10:30')],
     [time, 'ratio 1:2:1e-7', { kind: 'soft', entries: [{ value: 'Ratio 1:2', weight: 1e-7 }] }],
     [amount, '1e3', one(1000)],
@@ -160,6 +163,13 @@ test('a template sets nothing where the model takes no observations', () => {
   const { edits, summary } = importCasesText(model, ',,,Yes,,,wet,road,,,', 'Case 1');
   expect(edits).toEqual([]);
   expect(summary).toMatchObject({ set: 0, skipped: 1, reasons: ['Wet road takes no observations'] });
+});
+
+test('a node called “Case” does not stop the reading of the file that was written', () => {
+  const model = observedModel();
+  model.networks[0].nodes[0].name = 'Case';
+  const { mode, summary } = importCasesText(model, writeCasesLayout(model), 'Case 1');
+  expect([mode, summary.skipped]).toEqual(['cases', 0]);
 });
 
 test.each(['Date,Flow\n2024,3', 'Case,river.flow\nCase 1,3', 'a,b,c,d,e,f,g,h,i\n1,2,3,4,5,6,7,8,9'])(

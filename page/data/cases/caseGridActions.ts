@@ -119,10 +119,6 @@ function applyEdits({ edits, summary: { set, cleared, skipped, reasons } }: Case
   return `Pasted: ${set} set · ${cleared} cleared`;
 }
 
-function skippedText({ skipped, reasons }: CaseImportSummary) {
-  return skipped ? ` · ${skipped} skipped (${reasons.join('; ')})` : '';
-}
-
 export function clearCells({ rows, caseIds, selection }: GridContent): Said {
   if (isModelLocked(store())) return READ_ONLY;
   const [lines, cases] = [spanItems(selection.rows, rows), spanItems(selection.cases, caseIds)];
@@ -174,9 +170,9 @@ export async function importCases(): Promise<Said> {
   if (!read || typeof read === 'string') return read ?? undefined;
   const { name, into, summary } = read;
   const { set, cleared, reasons } = summary;
-  // Why nothing of a file was taken needs more than a line that soon goes.
-  if (reasons.length && !set && !cleared) return tellImported(read);
-  return `Imported ${name}${into}: ${set} set · ${cleared} cleared${skippedText(summary)}`;
+  // What was not taken of a file needs more than a line that soon goes.
+  if (reasons.length) return tellImported(read);
+  return `Imported ${name}${into}: ${set} set · ${cleared} cleared`;
 }
 
 /** The same with a notice, for use outside the grid. */

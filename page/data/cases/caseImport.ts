@@ -1,6 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { hasSemicolons } from '../../../common/files/delimitedText';
-import { matchStateName } from '../../model/document/stateNames';
+import { stateInCell } from '../../model/document/stateNames';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -101,7 +101,7 @@ export function readCasesLayout(
   // Under another word than "Case" the names of the cases stand where all other columns are nodes.
   const isCase = head[0].trim() === 'Case';
   const hasCases = isCase ? columns.some(Boolean) : columns.length > 0 && columns.every(Boolean);
-  if (!hasCases || columnOf(head[0].trim())) return undefined;
+  if (!hasCases || (!isCase && columnOf(head[0].trim()))) return undefined;
   const filled = lines.filter((cells) => cells.some((cell) => cell.trim()));
   return {
     cases: filled.map(([caseId]) => caseId.trim()),
@@ -274,7 +274,7 @@ function parseLegacySoftEvidence(text: string, node: Node): ReturnType<typeof pa
     const cut = pair.lastIndexOf('=');
     if (cut < 0) return { kind: 'clear' };
     const name = pair.slice(0, cut).trim();
-    const value = matchStateName(node, name);
+    const value = stateInCell(node, name);
     if (value === null) return noState(name);
     const weight = Number(pair.slice(cut + 1));
     if (weight > 0) entries.push({ value, weight });

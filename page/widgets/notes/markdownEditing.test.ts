@@ -50,7 +50,7 @@ test.each([
     'pictures inside a line',
     'a<b>c',
     (text: string, from: number, to: number) => insertLines(text, from, to, 'X\nY'),
-    'a\nX\nY<>\nc',
+    'a\nX\nY\n<>c',
   ],
 ])('%s', (_, before, edit, after) => expect(edited(before, edit)).toBe(after));
 

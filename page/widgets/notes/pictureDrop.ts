@@ -51,14 +51,13 @@ function pictureFiles(entries: DataTransferItemList | FileList): File[] {
     .filter(({ type }) => type.startsWith('image/'));
 }
 
-/** Replaces the range by lines of their own. */
+/** Replaces the range by lines of their own; what is typed next begins another one. */
 export function insertLines(text: string, start: number, end: number, lines: string): TextEdit {
   const [before, after] = [text.slice(0, start), text.slice(end)];
-  const written = `${before}${before && !before.endsWith('\n') ? '\n' : ''}${lines}`;
-  const caret = written.length;
+  const written = `${before}${before && !before.endsWith('\n') ? '\n' : ''}${lines}\n`;
   return {
-    text: `${written}${after && !after.startsWith('\n') ? '\n' : ''}${after}`,
-    start: caret,
-    end: caret,
+    text: `${written}${after.replace(/^\n/, '')}`,
+    start: written.length,
+    end: written.length,
   };
 }
