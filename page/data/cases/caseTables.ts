@@ -1,4 +1,5 @@
 import type { Model, Network, Node, ObservationEntry } from '../../../common/document/documentTypes';
+import { nodeKey } from '../../../common/document/ids';
 import { withDecimalPoints } from '../../../common/files/writtenNumbers';
 import { isAnalysisOwnedNetwork, isLearningNetwork } from '../../model/networks/ownedNetworks';
 import { constantCellText, findConstantValue, findObservation, formatObservationCell } from './caseCells';
@@ -66,11 +67,21 @@ export function writeCaseTable({ cases, rows }: CaseTable, separator = '\t'): st
   return writeLines([[...HEAD, ...cases], ...lines], separator);
 }
 
-/** Analyses work on copies of findings, which each run makes anew. */
+/**
+ * Analyses work on copies of findings, which each run makes anew. Learned networks have hundreds of nodes that nobody sees:
+ * only those are written on which something was found.
+ */
 function networksToWrite(model: Model): Network[] {
-  return model.networks.filter(
-    (network) => isLearningNetwork(model, network) || !isAnalysisOwnedNetwork(model, network),
+  const found = new Set(
+    model.dataSets.flatMap(({ observations }) =>
+      observations.map(({ network = '', node }) => nodeKey(network, node)),
+    ),
   );
+  return model.networks.flatMap((network) => {
+    if (!isLearningNetwork(model, network)) return isAnalysisOwnedNetwork(model, network) ? [] : network;
+    const nodes = network.nodes.filter(({ id }) => found.has(nodeKey(network.id, id)));
+    return nodes.length ? { ...network, nodes } : [];
+  });
 }
 
 /** Every case of the model as a line of a CSV file. */
