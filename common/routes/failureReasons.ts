@@ -1,6 +1,8 @@
 /** Why the engine refuses, where somebody acts on it. Its sentences are for the user alone. */
 export type FailureReason =
   | 'cancelled'
+  /** It ended meanwhile, or could not be reached: the same may be asked again. */
+  | 'engine_ended'
   /** The document or the results that a token names are no longer held. */
   | 'model_not_cached'
   /** The case was not calculated with particles. */

@@ -26,12 +26,21 @@ const ranked = (...shares: number[]): Node => ({
     table: { type: 'Manual', probabilities: shares.map((share) => [share]) },
   },
 });
+const sized = (...shares: number[]): Node => ({
+  id: 'd',
+  name: 'Days',
+  configuration: {
+    type: 'DiscreteReal',
+    states: ['10', '5', '1'],
+    table: { type: 'Manual', probabilities: shares.map((share) => [share]) },
+  },
+});
 const network = (id: string, ...nodes: Node[]) => ({ id, name: id.toUpperCase(), nodes, links: [] });
 const model: Model = {
   id: 'across',
   networks: [
-    network('a', numeric('Normal(10, 9)'), ranked(0.2, 0.8)),
-    network('b', numeric('Normal(5, 16)'), ranked(0.5, 0.5)),
+    network('a', numeric('Normal(10, 9)'), ranked(0.2, 0.8), sized(0.8, 0.1, 0.1)),
+    network('b', numeric('Normal(5, 16)'), ranked(0.5, 0.5), sized(0.1, 0.2, 0.7)),
     network('c', numeric('Normal(10, 9)')),
   ],
   dataSets: [],
@@ -75,4 +84,6 @@ test('states are compared, and networks without results named', async () => {
     pHigher: expect.closeTo(0.4, 9),
     totalVariation: expect.closeTo(0.3, 9),
   });
+  const numbers = await compare({ networks: ['a', 'b'], node: 'd' });
+  expect(numbers.statePairs[0]).toMatchObject({ pHigher: expect.closeTo(0.79, 9) });
 });

@@ -9,6 +9,7 @@ import {
   settingsOf,
 } from '../calculation/calculatedCase';
 import { record, texts } from '../document/foreignRecords';
+import { stateNumbers } from '../expressions/stateNumbers';
 import { logAgreement } from '../results/compared';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
@@ -162,6 +163,8 @@ function compareStates(read: ReadNode[], nameOf: (network: string) => string): A
   if (!labels.length || rows.some(({ probs }) => probs.some(Number.isNaN)))
     return { error: 'The networks give the quantity different states, so it cannot be compared.' };
   const ordered = ['Ranked', 'DiscreteReal'].includes(read[0].type);
+  // Numbers need not be listed in their order.
+  const sizes = stateNumbers(read[0].model) ?? labels.map((_, place) => place);
   const statePairs = rows.flatMap((a, i) =>
     rows.slice(i + 1).map((b) => {
       let [pSame, pHigher, pLower, apart] = [0, 0, 0, 0];
@@ -169,7 +172,7 @@ function compareStates(read: ReadNode[], nameOf: (network: string) => string): A
         apart += Math.abs(p - b.probs[j]) / 2;
         b.probs.forEach((q, k) => {
           if (j === k) pSame += p * q;
-          else if (j > k) pHigher += p * q;
+          else if (sizes[j] > sizes[k]) pHigher += p * q;
           else pLower += p * q;
         });
       });

@@ -368,6 +368,20 @@ describe('what draws show agrees with what is computed', () => {
   });
 });
 
+test.each([model, sampled])('a link is as strong as its pair: $id', async (document) => {
+  const ask = await calculated(document);
+  const { arcs } = await ask('arcstrength', {});
+  const nodes = named('xwysabdc');
+  const { cells } = await ask('dependency', { nodes });
+  for (const { parent, child, mi, normalisedMi } of arcs) {
+    const cell = cells.find(({ a, b }: { a: number; b: number }) =>
+      [nodes[a].node, nodes[b].node].every((node) => node === parent || node === child),
+    );
+    expect(mi).toBeCloseTo(cell.mi, 10);
+    if ('xwys'.includes(child)) expect(normalisedMi).toBeCloseTo(cell.normalisedMi, 10);
+  }
+});
+
 test('nodes that cannot be read are named in words that say what to calculate', async () => {
   const partly = await calculated({ ...model, id: 'partly' }, [], { networkIds: ['tree'] });
   const risk = { nodes: named('x') };
@@ -379,6 +393,10 @@ test('nodes that cannot be read are named in words that say what to calculate', 
   expect(await discretised('risk', risk)).toMatch(
     /“normal” has not been calculated with the particle engine/,
   );
+
+  const networks = model.networks.map((each) => ({ ...each, settings: { engine: 'dd' as const } }));
+  const pinned = await calculated({ ...model, id: 'pinned', networks });
+  expect(await pinned('risk', risk)).toMatch(/“normal” is set to DD.* Choose TRAVEX/);
 
   const ask = await calculated(model);
   expect(await ask('bivariate', { nodes: named('ax') })).toMatch(/no joint particles/);

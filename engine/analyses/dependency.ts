@@ -26,7 +26,10 @@ import { type ExactJoints, exactJoints } from './exactJoints';
 import { isExact } from './nodeLaw';
 import { informationWith, type OwnStates, ownStates, withoutStates } from './ownStates';
 
-type Cell = Pick<DependencyCell, 'a' | 'b' | 'sameBlock' | 'exact' | 'pearsonExact' | 'independent'> &
+type Cell = Pick<
+  DependencyCell,
+  'a' | 'b' | 'sameBlock' | 'exact' | 'pearsonExact' | 'independent' | 'sampledFromExactLaw'
+> &
   Partial<PairFigures>;
 
 /** A report that takes no longer is given at once. */
@@ -44,7 +47,8 @@ export async function dependencyReport(
   const calculated = await calculatedCase(request, context);
   const read = await readNodes(calculated, names, context);
   const { nodes } = read;
-  const pairs = (nodes.length * (nodes.length - 1)) / 2;
+  const cells = nodes.flatMap((_, a) => nodes.slice(a + 1).map((_, i) => ({ a, b: a + 1 + i })));
+  const { length: pairs } = cells;
   const particles = Math.max(...nodes.map(({ block }) => block.count));
   const seconds = (pairs * (SECONDS_PER_PAIR + particles * SECONDS_PER_DRAW)) / context.threads;
   if (estimate && seconds > AT_ONCE_SECONDS) return { estimate: { seconds, pairs, particles } };
@@ -56,7 +60,7 @@ export async function dependencyReport(
       type: scaleOf(node),
       exactMarginal: isExact(node) || undefined,
     })),
-    cells: await cellsOf(calculated, nodes, context),
+    cells: await pairCells(calculated, nodes, cells, context),
     reportSummary: {
       networksNotCalculated: read.networksNotCalculated,
       nodesNotCoveredDetail: read.notCovered.map(({ node, name, reason }) => ({ node, name, reason })),
@@ -64,19 +68,19 @@ export async function dependencyReport(
   };
 }
 
-async function cellsOf(
+/** What the calculation tells of each pair, which names its nodes by their places. */
+export async function pairCells(
   calculated: CalculatedCase,
   nodes: ReadNode[],
+  pairs: readonly Pick<Cell, 'a' | 'b'>[],
   context: RouteContext,
 ): Promise<Cell[]> {
-  const cells = nodes.flatMap((first, a) =>
-    nodes.slice(a + 1).map((second, i): Cell => {
-      const [one, other] = [first.block, second.block];
-      const sameBlock = one.key === other.key;
-      const isApart = one.address && other.address && !related(calculated.model, one.address, other.address);
-      return { a, b: a + 1 + i, sameBlock, ...(!sameBlock && isApart && independentFigures(first, second)) };
-    }),
-  );
+  const cells = pairs.map(({ a, b }): Cell => {
+    const [one, other] = [nodes[a].block, nodes[b].block];
+    const sameBlock = one.key === other.key;
+    const isApart = one.address && other.address && !related(calculated.model, one.address, other.address);
+    return { a, b, sameBlock, ...(!sameBlock && isApart && independentFigures(nodes[a], nodes[b])) };
+  });
   const blocks = new Map(nodes.map(({ block }) => [block.key, block]));
   for (const block of blocks.values()) {
     const own = cells.filter(({ a, sameBlock }) => sameBlock && nodes[a].block.key === block.key);

@@ -101,6 +101,12 @@ test('networks are weighed by how well they explain the same facts', async () =>
   expect(compare.summary[0]).toBe(
     `**“First” explains the 2 observations best**, with a probability of **63%**.`,
   );
+  const [network, other] = map.networks;
+  const believed = { ...map, networks: [network, { ...other, prior: 300 }] };
+  const { compare: changed } = await engine.ask('compare/evidence', { map: believed, evidence, queries });
+  expect(changed.summary[0]).toMatch(
+    /^\*\*“First” explains .* best\*\*, but .* “Second” is more probable: \*\*98%\*\* against 2%\.$/,
+  );
   expect(compare).toMatchObject({
     best: 'first',
     userPriors: true,

@@ -10,9 +10,8 @@ import type {
   PlannedCase,
   StateShares,
 } from '../../common/routes/comparisonRouteTypes';
-import { chanceText } from '../../common/text/chanceText';
 import { record, records } from '../document/foreignRecords';
-import { closeCall, strengthOf } from '../learning/compareEvidence';
+import { closeCall, favouring, strengthOf } from '../learning/compareEvidence';
 
 const NOT_ENOUGH = 'Choose at least two networks to compare.';
 
@@ -119,7 +118,7 @@ export function factComparison({ map, evidence, queries }: FactEvidence): FactCo
     candidates,
     best: top.id,
     ...(average && { average }),
-    ...wordsOf(scores, top, shares[scores.indexOf(top)] / all, logGuess),
+    ...wordsOf(scores, top, candidates, logGuess),
     userPriors: networks.some(({ prior }) => prior !== undefined),
     ...(logGuess !== undefined && { logGuess }),
   };
@@ -127,7 +126,12 @@ export function factComparison({ map, evidence, queries }: FactEvidence): FactCo
 
 type Score = ReturnType<typeof scoreOf> & { label: string };
 
-function wordsOf(scores: Score[], top: Score, posterior: number, logGuess = -Infinity) {
+function wordsOf(
+  scores: Score[],
+  top: Score,
+  candidates: readonly { best: boolean; posterior: number }[],
+  logGuess = -Infinity,
+) {
   const others = scores.filter((each) => each !== top).sort((a, b) => b.log - a.log);
   const [next] = others;
   const observations = top.chain.length > 1 ? `${top.chain.length} observations` : 'observation';
@@ -142,7 +146,10 @@ function wordsOf(scores: Score[], top: Score, posterior: number, logGuess = -Inf
       top.label,
       others.map(({ label, log }) => ({ label, log: top.log - log })),
     ) ?? [
-      `**“${top.label}” explains the ${observations} best**, with a probability of **${chanceText(posterior)}**.`,
+      favouring(
+        `“${top.label}” explains the ${observations} best`,
+        candidates.map((each, i) => ({ ...each, label: scores[i].label })),
+      ),
       `Against “${next.label}”, the next best, the evidence is ${strengthOf(top.log - next.log)}.`,
     ],
     warnings: [

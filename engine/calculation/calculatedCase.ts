@@ -188,6 +188,14 @@ export function refuseUnread(
 ): never {
   const nameOf = (id: string) => `“${model.networks.find((network) => network.id === id)?.name ?? id}”`;
   if (networksNotCalculated.length) throw notIncluded(networksNotCalculated.map(nameOf).join(', '));
+  // Calculating the case again would not help.
+  const pinned = model.networks.find(
+    ({ id, engine }) => engine === 'dd' && notCovered.some(({ network }) => network === id),
+  );
+  if (pinned)
+    throw new Refusal(
+      `“${pinned.name}” is set to DD, which leaves no particles to read. Choose TRAVEX as its engine: Network › Calculation › Engine.`,
+    );
   const networks = [...new Set(notCovered.map(({ network }) => network))].map(nameOf);
   throw new Refusal(
     `${networks.join(', ')} ${networks.length > 1 ? 'have' : 'has'} not been calculated with the particle engine in this case.`,

@@ -74,7 +74,11 @@ const model: Model = {
       [numeric('a', 'Normal(0, 1)'), numeric('b', 'Normal(2 * a, 1)'), numeric('c', 'Normal(a + 3 * b, 4)')],
       'ab ac bc',
     ),
-    network('counts', [numeric('a', 'Normal(0, 1)'), numeric('g', 'Gamma(2, exp(a))')], 'ag'),
+    network(
+      'counts',
+      [numeric('a', 'Normal(0, 1)'), numeric('g', 'Gamma(2, exp(a))'), numeric('h', 'Normal(a, 1)')],
+      'ag ah',
+    ),
   ],
   dataSets: [],
   settings: { particle: { count: 20_000 } },
@@ -168,4 +172,9 @@ test('what has no closed form is left to the other routes', async () => {
     service: 'engine',
     status: 'ok',
   });
+  // Another outcome has nothing to do with it.
+  const { read, made } = await calculated('counterfactual', { ...config, outcome: { node: 'h' } });
+  expect(read.counterfactualOutcome).toBe('h_counterfactual');
+  expect(made.derivedFrom.worlds).toMatchObject({ g: 'factual', h: 'factual' });
+  expect(made.nodes.map(({ id }: Node) => id)).not.toContain('g_counterfactual');
 });

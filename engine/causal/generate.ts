@@ -75,6 +75,15 @@ function counterfactualNetwork(
   return made.finish({ factualOutcome: node.id, counterfactualOutcome: there, ...(effect && { effect }) });
 }
 
+/** The places of the nodes on which the outcome hangs, itself included: what is forced hangs on none. */
+function leadingTo(outcome: ModelNode, parentsFirst: readonly ModelNode[], forced: World['forced']) {
+  const found = new Set([outcome.index]);
+  for (const node of parentsFirst.toReversed())
+    if (found.has(node.index) && !forced.has(nodeKey(node)))
+      for (const parent of node.parents) found.add(parent);
+  return found;
+}
+
 function worldsNetwork(question: Question, outcome: ModelNode, worlds: World[]) {
   const { document, model, facts } = question;
   const home = model.networks[outcome.network];
@@ -104,11 +113,14 @@ function worldsNetwork(question: Question, outcome: ModelNode, worlds: World[]) 
   const outcomes: string[] = [];
   for (const { suffix, label, forced } of worlds) {
     const names = new Map<string, string>();
+    const asked = leadingTo(outcome, parentsFirst, forced);
+    const changed = new Set<number>();
     for (const own of parentsFirst) {
       const set = forced.get(nodeKey(own));
-      const changed =
-        own.fedBy === undefined && own.parents.some((parent) => names.has(home.nodes[parent].id));
-      if (!set && !changed) continue;
+      if (!set && (own.fedBy !== undefined || !own.parents.some((parent) => changed.has(parent)))) continue;
+      changed.add(own.index);
+      labels[own.id] = 'factual';
+      if (!set && !asked.has(own.index)) continue;
       const node = source.nodes[own.index];
       const text = { id: freeId(`${own.id}_${suffix}`), name: `${own.name} (${label})` };
       const copy = set
@@ -119,7 +131,6 @@ function worldsNetwork(question: Question, outcome: ModelNode, worlds: World[]) 
       nodes.push(copy.node);
       links.push(...copy.parents.map((parent) => ({ parent, child: text.id })));
       labels[text.id] = label;
-      labels[own.id] = 'factual';
       if (set)
         sets.push({
           node: text.id,

@@ -172,13 +172,18 @@ function checksumOf(bytes: Uint8Array) {
 interface LoadRequest {
   model?: Model;
   modelToken?: string;
+  /** The case that it is for, by default the one that it was saved of. */
+  dataSet?: string;
   /** The set's bytes in base64. */
   file?: string;
   setId?: string;
 }
 
 /** Holds a saved set as if its case had just been calculated, and answers as that calculation did. */
-export async function loadParticleSet({ file, setId, ...request }: LoadRequest, context: RouteContext) {
+export async function loadParticleSet(
+  { file, setId, dataSet: asked, ...request }: LoadRequest,
+  context: RouteContext,
+) {
   if (setId) throw new Refusal('This engine has no cloud store.');
   if (typeof file !== 'string') throw new Refusal('The file did not come along.');
   const { token, model: document } = await context.documents.of(request);
@@ -186,15 +191,12 @@ export async function loadParticleSet({ file, setId, ...request }: LoadRequest, 
   const { data, results } = JSON.parse(Buffer.from(members.get(RESULTS)!).toString('utf8')) as SetResults;
   const { signature } = manifest.model;
   const cases = document.dataSets ?? [];
-  const named = cases.find(({ id }) => id === manifest.model.case.dataSet);
-  const fits = (each: SetResults['data']) => calculationSignature(document, each) === signature;
-  // A renamed case, or another with the same findings, is served as well.
-  const home = named && fits(named) ? named : cases.find(fits);
-  if (!home && (cases.length || !fits(data)))
+  const dataSet = asked ?? manifest.model.case.dataSet;
+  const home = cases.find(({ id }) => id === dataSet);
+  if ((cases.length && !home) || calculationSignature(document, home ?? data) !== signature)
     throw new Refusal(
       'The model or the findings have changed since these particles were saved: calculate again.',
     );
-  const dataSet = home?.id ?? manifest.model.case.dataSet;
 
   const model = engineModelOf(document, true);
   const modelId = String(document.id ?? '');

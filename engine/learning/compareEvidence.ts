@@ -112,7 +112,7 @@ function report(weighed: Weighed[]) {
       best.label,
       others.map(({ label, logBfBestOverThis }) => ({ label, log: logBfBestOverThis })),
     ) ?? [
-      `**The data favour “${best.label}”**, with a probability of **${chanceText(shares[weighed.indexOf(best)] / all)}**.`,
+      favouring(`The data favour “${best.label}”`, candidates),
       `Against “${next.label}”, the next best, the evidence is ${strengthOf(next.logBfBestOverThis)}.`,
     ],
     warnings: [],
@@ -121,6 +121,18 @@ function report(weighed: Weighed[]) {
         `“${best.label}” and “${label}” are too close for the sampling error: more particles would tell which the data favour.`,
     ),
   };
+}
+
+/** Says how probable the best network is, and which one is more probable by what was thought before. */
+export function favouring(
+  claim: string,
+  candidates: readonly Pick<WeighedNetwork, 'label' | 'best' | 'posterior'>[],
+): string {
+  const chance = candidates.find(({ best }) => best)!.posterior;
+  const likeliest = candidates.reduce((found, each) => (each.posterior > found.posterior ? each : found));
+  return likeliest.posterior > chance
+    ? `**${claim}**, but with the prior probabilities “${likeliest.label}” is more probable: **${chanceText(likeliest.posterior)}** against ${chanceText(chance)}.`
+    : `**${claim}**, with a probability of **${chanceText(chance)}**.`;
 }
 
 const STRENGTHS: [below: number, words: string][] = [

@@ -28,6 +28,28 @@ test.each([
   expect(Math.exp(-same)).toBeCloseTo(factor, 1);
 });
 
+/** Of 0 in 30, 0 in 12 and 1 in 20; reckoned by another program. */
+test.each([
+  [0.001, [0.000495407, 0.000972895], 0.49953],
+  [0.01, [0.0048025, 0.00953488], 0.495363],
+  [0.5, [0.08104, 0.2454505], 0.36082],
+])('a chance of which little is known piles up at the ends: prior %d', (prior, largest, greater) => {
+  const chances = [
+    [0, 30],
+    [0, 12],
+    [1, 19],
+  ].map((counts) => counts.map((count) => prior + count));
+  const [a, b, c] = chances.map((params) => law('Beta', ...params));
+  const found = greatestOf([a, b, c]);
+  expect([found[0] / largest[0], found[1] / largest[1]]).toEqual([
+    expect.closeTo(1, 5),
+    expect.closeTo(1, 5),
+  ]);
+  expect(compared(a, b).greater).toBeCloseTo(greater, 5);
+  const [d, e] = chances.map(([yes, no]) => law('Beta', no, yes));
+  expect(compared(d, e).less).toBeCloseTo(greater, 5);
+});
+
 test('densities without an end have no agreement', () => {
   const open = law('Beta', 0.5, 0.5);
   expect(logAgreement([open, open])).toBeNaN();

@@ -32,9 +32,9 @@ interface Compared {
 /** How two quantities compare that have nothing to do with one another. */
 export function compared(a: Distribution, b: Distribution): Compared {
   if (areSmooth([a, b])) {
-    const greater = meanOver(a, b, b.cdf);
+    const greater = meanOver(a, b, ({ below }) => below(b));
     if (greater < 0.5) return { greater, less: 1 - greater, equal: 0 };
-    const less = meanOver(a, b, b.above);
+    const less = meanOver(a, b, ({ above }) => above(b));
     return { greater: 1 - less, less, equal: 0 };
   }
   let [greater, less, equal] = [0, 0, 0];
@@ -49,13 +49,15 @@ export function compared(a: Distribution, b: Distribution): Compared {
 
 /** How likely two smooth quantities that have nothing to do with one another are less than a margin apart, or are not. */
 export function nearness(a: Distribution, b: Distribution, margin: number): { yes: number; no: number } {
-  const yes = meanOver(a, b, (x) => b.cdf(x + margin) - b.cdf(x - margin));
-  return { yes, no: yes < 0.5 ? 1 - yes : meanOver(a, b, (x) => b.cdf(x - margin) + b.above(x + margin)) };
+  const yes = meanOver(a, b, ({ x }) => b.cdf(x + margin) - b.cdf(x - margin));
+  const far = ({ x }: Place) => b.cdf(x - margin) + b.above(x + margin);
+  return { yes, no: yes < 0.5 ? 1 - yes : meanOver(a, b, far) };
 }
 
 /** The mean of a share that depends on the value of `a` and changes where `b` lies. */
-function meanOver(a: Distribution, b: Distribution, share: (x: number) => number) {
-  return Math.exp(logIntegral((x) => a.logDensity(x) + Math.log(share(x)), placesOf([a, b])));
+function meanOver(a: Distribution, b: Distribution, share: (place: Place) => number) {
+  const log = (place: Place) => place.logDensity(a) + Math.log(share(place));
+  return Math.exp(logIntegral(log, stretchesOf([a, b])));
 }
 
 /** Their laws are known, and no value has a probability of its own. */
@@ -81,16 +83,24 @@ function valuesOf(law: Distribution): [value: number, share: number][] {
 
 /** How likely each of several quantities without single values is the greatest, where they were found apart. */
 export function greatestOf(laws: readonly Distribution[]): number[] {
-  const found = laws.map(() => 0);
-  const places = placesOf(laws);
-  for (const [x, width] of gaussPlaces(places)) {
-    const below = laws.map(({ cdf }) => cdf(x));
-    laws.forEach((law, i) => {
-      const others = below.reduce((product, share, j) => (i === j ? product : product * share), 1);
-      if (others > 0) found[i] += width * others * Math.exp(law.logDensity(x));
+  return integrals(stretchesOf(laws), (place) => {
+    const below = laws.map(place.below);
+    const before = productsBefore(below);
+    const after = productsBefore(below.toReversed()).reverse();
+    return laws.map((law, i) => {
+      const others = before[i] * after[i];
+      return others > 0 ? others * Math.exp(place.logDensity(law) + place.logWidth) : 0;
     });
-  }
-  return found;
+  });
+}
+
+function productsBefore(shares: readonly number[]): number[] {
+  let product = 1;
+  return shares.map((share) => {
+    const before = product;
+    product *= share;
+    return before;
+  });
 }
 
 /**
@@ -109,10 +119,14 @@ export function logAgreement(laws: readonly Distribution[]): number {
     const at = (step: number) => product(end + (i ? -1 : 1) * step * size);
     return (at(1e-9) - at(1e-6)) / Math.log(1e3) > 1 - 1e-6;
   });
-  return isEndless ? Number.NaN : logIntegral(product, places);
+  if (isEndless) return Number.NaN;
+  return logIntegral(
+    ({ logDensity }) => laws.reduce((sum, law) => sum + logDensity(law), 0),
+    stretchesOf(laws, [from, to]),
+  );
 }
 
-/** Ascending places that lie densely where the laws do. */
+/** Ascending places that lie densely where the laws do, with the ends of what is possible. */
 function placesOf(laws: readonly Distribution[]): number[] {
   return [...new Set(laws.flatMap(ownPlaces))].sort((x, y) => x - y);
 }
@@ -125,35 +139,145 @@ const ownPlaces = keptFor((law: Distribution): number[] => {
     [from, to] = [to, to + Math.max(to - from, 1e-9 * Math.abs(to))];
     places.push(Math.min(to, law.upper));
   }
+  // From there on the other end is the nearer one.
+  places.push(law.lower, (law.lower + law.upper) / 2, law.upper);
   return places.filter(Number.isFinite);
 });
 
-function gaussPlaces(places: readonly number[]): [x: number, width: number][] {
+/** A value, and what the laws say there. */
+interface Place {
+  x: number;
+  /** The logarithm of how much of the line a unit of the stretch's own scale is there. */
+  logWidth: number;
+  logDensity(law: Distribution): number;
+  below(law: Distribution): number;
+  above(law: Distribution): number;
+}
+
+/** A piece of the line on a scale of its own. */
+interface Stretch {
+  from: number;
+  to: number;
+  placeAt(own: number): Place;
+}
+
+/**
+ * The line between the places. Laws of which little is known pile up at the ends of what is possible, nearer than numbers
+ * can tell apart, so the distance from an end is gone through by factors.
+ */
+function stretchesOf(laws: readonly Distribution[], [least, most] = [-Infinity, Infinity]): Stretch[] {
+  const places = placesOf(laws).filter((x) => x >= least && x <= most);
+  const lowers = laws.map(({ lower }) => lower).filter(Number.isFinite);
+  const uppers = laws.map(({ upper }) => upper).filter(Number.isFinite);
   return places.slice(1).flatMap((to, i) => {
-    const half = (to - places[i]) / 2;
-    return GAUSS.map(([place, weight]): [number, number] => [places[i] + half * (1 + place), half * weight]);
+    const from = places[i];
+    const lower = Math.max(...lowers.filter((end) => end <= from));
+    const upper = Math.min(...uppers.filter((end) => end >= to));
+    if (from - lower <= upper - to && Number.isFinite(lower)) return fromEnd(lower, 1, from, to);
+    if (Number.isFinite(upper)) return fromEnd(upper, -1, to, from);
+    return { from, to, placeAt: (x) => placeOn(x, 0) };
   });
 }
 
-/** The logarithm of the integral of a function that is given by its logarithm. */
-function logIntegral(log: (x: number) => number, places: readonly number[]): number {
-  const first = gaussPlaces(places).map(([x]) => log(x));
-  const highest = first.reduce((a, b) => Math.max(a, Number.isNaN(b) ? -Infinity : b), -Infinity);
-  if (!Number.isFinite(highest)) return highest;
-  const over = (from: number, to: number) =>
-    gaussPlaces([from, to]).reduce((sum, [x, width]) => sum + width * (Math.exp(log(x) - highest) || 0), 0);
-  let sum = 0;
-  const add = (from: number, to: number, whole: number, halvings: number) => {
-    const middle = (from + to) / 2;
-    const [left, right] = [over(from, middle), over(middle, to)];
-    const both = left + right;
-    if (halvings === 0 || Math.abs(both - whole) <= EXACT * Math.max(both, sum)) sum += both;
-    else {
-      add(from, middle, left, halvings - 1);
-      add(middle, to, right, halvings - 1);
-    }
+function placeOn(x: number, logWidth: number): Place {
+  return {
+    x,
+    logWidth,
+    logDensity: (law) => law.logDensity(x),
+    below: (law) => law.cdf(x),
+    above: (law) => law.above(x),
   };
-  for (let i = 1; i < places.length; i++)
-    add(places[i - 1], places[i], over(places[i - 1], places[i]), MOST_HALVINGS);
+}
+
+/** `side`: 1 for a lower end, −1 for an upper one. */
+function fromEnd(end: number, side: 1 | -1, near: number, far: number): Stretch[] {
+  const least = Math.abs(end) * 2 ** -46 || 1e-300;
+  const [from, to] = [Math.abs(near - end), Math.abs(far - end)];
+  const placeAt = (log: number) => placeOn(end + side * Math.exp(log), log);
+  if (from >= least) return [{ from: Math.log(from), to: Math.log(to), placeAt }];
+  // What lies nearer to the end belongs to the stretch that begins there or reaches over.
+  if (to <= least) return [];
+  const beyond = beyondNumbers(end, side, least);
+  const steps = Array.from({ length: MOST_DOUBLINGS }, (_, i) => ({
+    from: i ? 2 ** (i - 1) : 0,
+    to: 2 ** i,
+    placeAt: beyond,
+  }));
+  return [{ from: Math.log(least), to: Math.log(to), placeAt }, ...steps];
+}
+
+/** Steps that double reach as far as any law still has a share. */
+const MOST_DOUBLINGS = 22;
+
+/** Nearer to an end than the least distance, by how many factors of e: shares and densities go on as powers of it. */
+function beyondNumbers(end: number, side: 1 | -1, least: number): Stretch['placeAt'] {
+  const [one, two] = [end + side * least, end + 2 * side * least];
+  const shareOf = (law: Distribution, x: number) => (side > 0 ? law.cdf(x) : law.above(x));
+  const powers = keptFor((law: Distribution) => {
+    const share = shareOf(law, one);
+    const density = law.logDensity(one);
+    return {
+      share,
+      power: share > 0 ? Math.log(shareOf(law, two) / share) / Math.LN2 : 0,
+      density,
+      steepness: Number.isFinite(density) ? (law.logDensity(two) - density) / Math.LN2 : 0,
+    };
+  });
+  return (factors) => {
+    const near = (law: Distribution) => {
+      const { share, power } = powers(law);
+      return share * Math.exp(-power * factors);
+    };
+    return {
+      x: end,
+      logWidth: Math.log(least) - factors,
+      logDensity(law) {
+        const { density, steepness } = powers(law);
+        return density - steepness * factors;
+      },
+      below: (law) => (side > 0 ? near(law) : 1 - near(law)),
+      above: (law) => (side > 0 ? 1 - near(law) : near(law)),
+    };
+  };
+}
+
+/** The logarithm of the integral of a function that is given by its logarithm. */
+function logIntegral(log: (place: Place) => number, stretches: readonly Stretch[]): number {
+  const whole = (place: Place) => log(place) + place.logWidth;
+  let highest = -Infinity;
+  for (const { from, to, placeAt } of stretches)
+    for (const [own] of gaussPlaces(from, to)) highest = Math.max(highest, whole(placeAt(own)) || -Infinity);
+  if (!Number.isFinite(highest)) return highest;
+  const [sum] = integrals(stretches, (place) => [Math.exp(whole(place) - highest) || 0]);
   return highest + Math.log(sum);
+}
+
+/** Integrals of several functions over all stretches, each cut into halves until these agree with it. */
+function integrals(stretches: readonly Stretch[], valuesAt: (place: Place) => number[]): number[] {
+  const over = ({ from, to, placeAt }: Stretch) =>
+    gaussPlaces(from, to)
+      .map(([own, width]) => valuesAt(placeAt(own)).map((value) => width * value))
+      .reduce(sumsOf);
+  const found = stretches.map(over);
+  const enough = EXACT * found.flat().reduce((sum, value) => sum + value, 0);
+  const refined = (stretch: Stretch, whole: number[], halvings: number): number[] => {
+    const { from, to } = stretch;
+    const middle = (from + to) / 2;
+    const halves = [
+      { ...stretch, to: middle },
+      { ...stretch, from: middle },
+    ];
+    const parts = halves.map(over);
+    const both = parts.reduce(sumsOf);
+    if (!halvings || both.every((value, i) => Math.abs(value - whole[i]) <= enough)) return both;
+    return halves.map((half, i) => refined(half, parts[i], halvings - 1)).reduce(sumsOf);
+  };
+  return stretches.map((stretch, i) => refined(stretch, found[i], MOST_HALVINGS)).reduce(sumsOf);
+}
+
+const sumsOf = (a: number[], b: number[]) => a.map((value, i) => value + b[i]);
+
+function gaussPlaces(from: number, to: number): [own: number, width: number][] {
+  const half = (to - from) / 2;
+  return GAUSS.map(([place, weight]) => [from + half * (1 + place), half * weight]);
 }

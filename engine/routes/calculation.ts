@@ -168,7 +168,8 @@ export async function inspectTrees(body: InspectRequest, context: RouteContext) 
       soloMaxCliqueMembers: 3,
       aggregationSharedParents: sharedParents,
       aggregationRootsSharingParents: sharing.length,
-      aggregationRootNames: sharing,
+      // Examples for a sentence.
+      aggregationRootNames: sharing.slice(0, 5),
     };
   });
   return {

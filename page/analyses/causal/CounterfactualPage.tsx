@@ -85,7 +85,14 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
   const openNetwork = async () => {
     if (!network) await run([caseId]);
     const [id] = usedNetworks(analysis.id, caseId);
+    const { model: open, showNotice } = useModelStore.getState();
+    const now = open.analyses?.find((each) => each.id === analysis.id);
     if (id) showCausalNetwork(id, caseId);
+    else if (now && counterfactualRecord(open, now, caseId)?.read)
+      showNotice(
+        'No counterfactual network',
+        'This question can’t be written as a network, so the engine answered it by itself. The result is on this page.',
+      );
   };
   const forcedText = doText(forcedByKey(question), scope.nameOf);
   // A result without a network is one that the engine gave by itself.

@@ -91,5 +91,13 @@ function favouredNetwork(model: Model, { data }: Analysis): string | undefined {
   const name = networkById(model, bestNetwork)?.name;
   const isClear = candidates.every((each) => each === best || !(each.bfBestOverThis < LEAST_FACTOR));
   if (!best || !name || !isClear) return undefined;
-  return `${name} (${best.posterior >= 0.9995 ? '> 99.9' : (100 * best.posterior).toFixed(1)}%)`;
+  // With prior probabilities it need not be the most probable one.
+  const likeliest = candidates.reduce(
+    (found, each) => (each.posterior > found.posterior ? each : found),
+    best,
+  );
+  const chance = likeliest.posterior >= 0.9995 ? '> 99.9' : (100 * likeliest.posterior).toFixed(1);
+  const other =
+    likeliest === best ? '' : ` by the data, ${networkById(model, likeliest.network)?.name} with the priors`;
+  return `${name}${other} (${chance}%)`;
 }

@@ -4,7 +4,6 @@ import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { runCompare } from '../../engine/routes/constructRoutes';
-import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { describeUnfairEvidence } from './comparisonNotices';
 import { type ComparisonReport, comparisonReport } from './comparisonReport';
@@ -39,11 +38,10 @@ export async function compareNetworks(
   const unknown = [...asked.missing, ...asked.noSe].filter((id) => !answer.exactCandidates.includes(id));
   let calculated = model;
   if (unknown.length && calculates) {
-    await calculateForAnalysis([caseId], {
+    calculated = await calculateForAnalysis([caseId], {
       ...{ signal, calcId, networkIds: unknown },
       source: 'Model comparison',
     });
-    calculated = useModelStore.getState().model;
     asked = buildComparisonConfig(calculated, analysis, overrides, steps);
     const without = asked.missing.filter((id) => unknown.includes(id));
     if (without.length) throw new Error(noEvidenceText(model, without));

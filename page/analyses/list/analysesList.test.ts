@@ -86,6 +86,7 @@ test('a comparison names a favourite only where the data tell it from the others
   };
   expect(favoured(0.9996, 2500)).toBe('Favoured: Dam (> 99.9%)');
   expect(favoured(0.6, 1.5)).toBeUndefined();
+  expect(favoured(0.28, 4)).toBe('Favoured: Dam by the data, River with the priors (72.0%)');
 });
 
 test.each([

@@ -80,7 +80,8 @@ export function TornadoChart({
     ends: [endText(bar.valueMin, bar.errorMin), endText(bar.valueMax, bar.errorMax)],
   });
   const allRows = allBars.map(rowOf);
-  const labelEnd = Math.min(MOST_LABEL, Math.ceil(Math.max(...allRows.map(labelWidth))));
+  // Texts are drawn a little wider than they measure.
+  const labelEnd = Math.min(MOST_LABEL, Math.ceil(Math.max(...allRows.map(labelWidth))) + 4);
   const plotStart = labelEnd + LABEL_GAP;
   const { x, ticks } = valueAxis(allRows, baselines, plotStart);
   const top = targetName ? 48 : 24;

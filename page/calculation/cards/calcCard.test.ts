@@ -124,6 +124,8 @@ test('the facts of a run are told in words', () => {
   expect(particlesRow({ particles, raised, ceiling, differs: true }).value).toBe(
     '4,000  ·  of a 16,000 maximum',
   );
+  // The settings' maximum was not that of this run.
+  expect(cardOf([], [], { particles: 200_000 }).ceiling).toBe(200_000);
   expect(evidenceRow(-800, 12, false)).toMatchObject({
     value: '≈0  (log −800)',
     tip: expect.stringContaining('(−800.0)'),

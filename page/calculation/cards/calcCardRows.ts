@@ -93,9 +93,15 @@ export function calcCardFacts(model: Model, network: Network, dataSet: Case | un
     ...(calculated && { engine: isParticle ? 'particle' : 'dd' }),
     particles,
     raised,
-    ceiling: raised ? refineMaxOf(settings) : count,
+    ceiling: raised ? Math.max(particles, maximumOfRun(model)) : count,
     observed: new Set(observed.map(({ node }) => node)),
   };
+}
+
+/** The maximum is set for one run, and the settings may name another one by now. */
+function maximumOfRun({ runHistory = [], settings }: Model): number {
+  const run = runHistory.findLast(({ precision }) => precision);
+  return run?.precision?.max ?? refineMaxOf(settings?.particle);
 }
 
 /** What a figure of the node table is read by. */

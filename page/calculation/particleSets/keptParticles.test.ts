@@ -4,9 +4,11 @@ import type { Model, Node } from '../../../common/document/documentTypes';
 import { readZipEntries } from '../../../common/files/zipEntries';
 import { forgetModelToken, hasWarmModel } from '../../engine/client/modelToken';
 import { engineForTests } from '../../engine/client/testing/realEngine';
+import { fetchNodeSamples } from '../../engine/routes/analysisRoutes';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from '../run/calculateCommand';
+import { calculateForAnalysis } from '../run/calculateForAnalysis';
 import { exportParticles } from './exportParticles';
 import { formatByteSize, saveParticleSets } from './particleArchive';
 import { readParticleManifest } from './particleSetManifest';
@@ -127,14 +129,45 @@ test('particles of findings that were changed since are never taken for those of
   expect(folder.size).toBe(0);
 });
 
-test('a full calculation keeps the particles of every case, and a view picks them up later', async () => {
+test('a full calculation keeps the particles of every case; a view gives them to the engine alone', async () => {
   await calculated({ keepParticleSets: true });
   expect(folder.size).toBe(2);
   expect(notices()).toContainEqual(['Particle sets archived', expect.stringContaining('2 cases')]);
-  openAgain();
-  expect(await ensureParticlesLoaded(store().model, ['wet'])).toBe(true);
-  expect(meansOf(store().model)).toEqual([undefined, expect.any(Number)]);
+  store().setModelSettings({ keepParticleSets: false });
+  await calculateCommand({ refine: { startCount: 5000 } });
+  const precise = store().model;
+  forgetModelToken();
+  dismissAllNotes();
+  expect(await ensureParticlesLoaded(precise, ['wet'])).toBe(true);
+  const node = { dataSet: 'wet', network: 'dam', node: 'rate' };
+  expect((await fetchNodeSamples(precise, node)).count).toBe(400);
+  expect(store().model.dataSets).toEqual(precise.dataSets);
   expect(shownNotes()).toEqual([]);
+
+  // The same holds of a calculation that an analysis needs, but for what has no results.
+  store().setObservation('loss', 5, 'dry', 'dam');
+  const run = { calcId: 'analysis', signal: new AbortController().signal, source: 'Tail and risk' };
+  await calculateForAnalysis([], run);
+  expect(store().model.dataSets[1]).toEqual(precise.dataSets[1]);
+  expect(meansOf(store().model)[0]).toEqual(expect.any(Number));
+});
+
+test('a set goes to the case that it was chosen for, also when others know the same', async () => {
+  const alike = leakModel();
+  alike.dataSets[1].observations = alike.dataSets[0].observations;
+  store().setModel(alike);
+  await calculateCommand();
+  await saveParticleSets(store().model, ['dry'], { modelName: 'Leak', location: 'library' });
+  forgetModelToken();
+  store().newModel();
+  store().setModel(alike);
+  const matches = await matchingParticleSets(store().model);
+  expect(matches).toHaveLength(2);
+  await loadParticleSets(matches.filter(({ dataSet }) => dataSet === 'wet'));
+  expect(meansOf(store().model)).toEqual([undefined, expect.any(Number)]);
+  await loadParticleSets(matches);
+  expect(meansOf(store().model)).toEqual([expect.any(Number), expect.any(Number)]);
+  expect(store().model.runHistory ?? []).toEqual([]);
 });
 
 test('a set that the user did not save after all is not told as saved', async () => {

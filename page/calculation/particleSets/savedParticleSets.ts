@@ -3,7 +3,7 @@ import type { ParticleSetFile } from '../../../common/bridge/bridgeTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { counted } from '../../../common/text/countTexts';
-import { applyResults } from '../../engine/client/applyResults';
+import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import {
   type CalculationSignature,
@@ -14,11 +14,11 @@ import {
   loadParticleSet,
   lookupCloudParticleSets,
 } from '../../engine/routes/particleSetRoutes';
-import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
-import { calculationEnded } from '../../model/modelEdits/replaceModel';
-import { notify } from '../../model/notices/notifications';
+import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networksIn, smoothCurves } from '../run/engineRun';
+import { withCalculationLock } from '../run/calculationLock';
+import { runInEngine } from '../run/engineRun';
 import { BusyLine } from './BusyLine';
 import { type ParticleSetManifest, readParticleManifest } from './particleSetManifest';
 import type { ParticleSetEntry, ParticleSetMatch } from './particleSetTypes';
@@ -122,20 +122,41 @@ function newestFirst<Item>(items: Item[], matchOf: (item: Item) => ParticleSetMa
 
 /** Loads the sets into the engine and their results into the open model, and tells the user how it went. */
 export async function loadParticleSets(matches: readonly ParticleSetMatch[]): Promise<void> {
-  if (!matches.length) return;
+  if (!matches.length || refusedWhileCalculating()) return;
   notify({
-    id: 'saved-set-load',
+    id: NOTE,
     intent: 'info',
     title: 'Loading saved particle set…',
     body: createElement(BusyLine, { text: 'Reading the saved particles…' }),
   });
+  const told = await withCalculationLock(() => loadIntoModel(matches));
+  if (told && told !== 'busy') notify({ id: NOTE, ...told });
+  else dismissNote(NOTE);
+}
+
+const NOTE = 'saved-set-load';
+
+/** A calculation that took no time. Answers what to tell; nothing when that was told, or the user cancelled. */
+async function loadIntoModel(matches: readonly ParticleSetMatch[]) {
   const { model } = useModelStore.getState();
-  const { loaded, failed } = await loadIntoEngine(model, matches);
-  const isApplied = !loaded.length || (await putIntoModel(model, loaded));
-  const told = isApplied
-    ? loadedNotice(loaded.length, failed)
-    : { intent: 'warning' as const, title: 'Could not load saved results', body: MODEL_CHANGED_MEANWHILE };
-  notify({ id: 'saved-set-load', ...told });
+  let failed: string[] = [];
+  let count = 0;
+  const { outcome } = await runInEngine({
+    model,
+    caseIds: matches.map(({ dataSet }) => dataSet),
+    networkIds: null,
+    ddNetworks: [],
+    isLoaded: true,
+    label: 'Loading saved particle set…',
+    log: '[load saved set]',
+    async calculate({ signal }) {
+      const end = await loadIntoEngine(model, matches, signal);
+      failed = end.failed;
+      count = end.loaded.length;
+      return end.loaded;
+    },
+  });
+  return outcome === 'ok' || outcome === 'nothing' ? loadedNotice(count, failed) : undefined;
 }
 
 function loadedNotice(count: number, failed: readonly string[]) {
@@ -154,16 +175,21 @@ function loadedNotice(count: number, failed: readonly string[]) {
 }
 
 /** The engine gets the model with the first set, and puts the others beside that one. */
-async function loadIntoEngine(model: Model, matches: readonly ParticleSetMatch[]) {
+async function loadIntoEngine(
+  model: Model,
+  matches: readonly ParticleSetMatch[],
+  signal?: AbortSignal | null,
+) {
   const loaded: CaseCalcResult[] = [];
   const failed: string[] = [];
   let token: string | undefined;
   for (const match of matches) {
+    throwIfCancelled(signal);
     try {
       const set = await loadParticleSet(model, { ...(await sourceOf(match)), token });
-      const { dataSet, modelToken = token, ...results } = set;
+      const { modelToken = token, ...results } = set;
       token = modelToken;
-      loaded.push({ id: dataSet || match.dataSet, ...results });
+      loaded.push({ id: match.dataSet, ...results });
     } catch (error) {
       console.error('[load saved set]', match.dataSet, error);
       failed.push(match.dataSet);
@@ -172,32 +198,26 @@ async function loadIntoEngine(model: Model, matches: readonly ParticleSetMatch[]
   return { loaded, failed };
 }
 
-async function sourceOf({ source, setId, path }: ParticleSetMatch): Promise<LoadParticleSet> {
-  if (source === 'cloud' && setId) return { setId };
+async function sourceOf({ dataSet, source, setId, path }: ParticleSetMatch): Promise<LoadParticleSet> {
+  if (source === 'cloud' && setId) return { dataSet, setId };
   const fileBase64 = path && (await readParticleSetBase64(path));
   if (!fileBase64) throw new Error('The particle set could not be read.');
-  return { fileBase64 };
+  return { dataSet, fileBase64 };
 }
 
-/** False when the model is no longer the one that the results belong to. */
-async function putIntoModel(sent: Model, loaded: CaseCalcResult[]): Promise<boolean> {
-  await calculationEnded();
-  const { model, setModel } = useModelStore.getState();
-  const caseIds = loaded.map(({ id }) => id);
-  if (!hasSameBasis(sent, model, { caseIds, networkIds: networksIn(loaded) })) return false;
-  if (!setModel(applyResults(model, loaded, { merge: true }))) return false;
-  void smoothCurves();
-  return true;
-}
-
-/** Loads the newest set of each case, or of any case, without a word. Answers how many. */
-async function loadSavedSetsForCases(model: Model, caseIds: readonly string[]): Promise<number> {
+/** Gives the engine the newest set of each case, or of any case, without a word. The cases stay as they are. */
+async function loadSavedSetsForCases(
+  model: Model,
+  caseIds: readonly string[],
+  isHeld: () => boolean,
+): Promise<boolean> {
   const found = await matchingParticleSets(model);
+  await calculationEnded();
+  // What was calculated meanwhile is newer.
+  if (isHeld()) return true;
   const newest = (caseId: string) => found.find(({ dataSet }) => dataSet === caseId) ?? [];
   const picks = caseIds.length ? [...new Set(caseIds)].flatMap(newest) : found.slice(0, 1);
-  const { loaded } = await loadIntoEngine(model, picks);
-  const results = loaded.map(({ id, results, engine }) => ({ id, results, engine }));
-  return results.length && (await putIntoModel(model, results)) ? results.length : 0;
+  return (await loadIntoEngine(model, picks)).loaded.length > 0;
 }
 
 /** Sees to it that the engine holds particles of the model; `force` loads a saved set also when it does. */
@@ -206,5 +226,6 @@ export async function ensureParticlesLoaded(
   caseIds: readonly string[],
   { force = false }: { force?: boolean } = {},
 ): Promise<boolean> {
-  return (!force && hasWarmModel(undefined, model.id)) || (await loadSavedSetsForCases(model, caseIds)) > 0;
+  const isHeld = () => !force && hasWarmModel(undefined, model.id);
+  return isHeld() || loadSavedSetsForCases(model, caseIds, isHeld);
 }

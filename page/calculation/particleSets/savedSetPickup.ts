@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import { hasWarmModel } from '../../engine/client/modelToken';
-import { dismissNote } from '../../model/notices/notifications';
 import { ensureParticlesLoaded } from './savedParticleSets';
 
 interface SavedSetPickup {
@@ -29,7 +28,6 @@ export function useSavedSetPickup(
     let superseded = false;
     setState({ swarmReady: false, checking: true });
     void ensureParticlesLoaded(model, caseIds, { force }).then((swarmReady) => {
-      if (swarmReady) dismissNote('saved-set-pickup');
       if (!superseded) setState({ swarmReady, checking: false });
     });
     return () => {

@@ -23,6 +23,7 @@ import {
   type PrecisionOffender,
   precisionStatusLine,
   unreachedStateLine,
+  widthAllowed,
 } from './precisionAnalysis';
 import { type PrecisionMark, precisionMark } from './precisionMarks';
 import { exactOfferCovering } from './precisionOffers';
@@ -84,7 +85,7 @@ export function PrecisionCaseDetail({ dataSet, run, analysis, report, onMark }: 
         <span>No sampled node carries a sampling error.</span>
       )}
       {sharpen && <SharpenedLine figure={sharpen} />}
-      <FoldedPart title={offendersTitle(analysis, run.target)}>
+      <FoldedPart title={offendersTitle(analysis)}>
         <Offenders offenders={analysis.offenders} onMark={onMark} />
       </FoldedPart>
       {analysis.unresolved.length > 0 && (
@@ -182,12 +183,12 @@ function SharpenedLine({ figure }: { figure: SharpenedFigure }) {
   );
 }
 
-function offendersTitle({ offenders, nodesConsidered }: PrecisionAnalysis, target: number) {
-  const asked = target > 0 ? `±${sharePercent(target)}` : 'their own spread';
+function offendersTitle(analysis: PrecisionAnalysis) {
+  const { offenders, nodesConsidered } = analysis;
   const count = offenders.length
     ? `${grouped(offenders.length)} of ${grouped(nodesConsidered)}, widest first`
     : 'none';
-  return `Figures wider than ${asked} (${count})`;
+  return `Figures wider than ${widthAllowed(analysis)} (${count})`;
 }
 
 type OffendersProps = Pick<PrecisionCaseDetailProps, 'onMark'> & { offenders: PrecisionOffender[] };

@@ -85,6 +85,8 @@ test('figures are weighed by their interval against their own size', () => {
   expect(precisionStatusLine(analysis, 0.05, 4000)).toBe(
     'Precision ±5% as requested on 0 of 1 network · 1,000 particles · 2 of 3 nodes wider than ±5%.',
   );
+  // After a plain calculation too, what counts as wide is named.
+  expect(precisionStatusLine(analysis, 0, 4000)).toMatch(/· 2 of 3 nodes wider than ±5%\.$/);
   const toMaximum = precisionAnalysis(model, dataSet, { target: 0, ignored });
   expect(toMaximum.offenders).toHaveLength(3);
   expect(precisionStatusLine(toMaximum, 0, 4000)).toMatch(

@@ -6,6 +6,7 @@ import { grouped } from '../../../common/text/countTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import { stateBoundOf, wilsonUpperBound } from '../../engine/figures/unreachedStates';
 import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
+import { percentWords } from './precisionWords';
 
 /** Relative half-widths of 90 % intervals; wider figures fall in a fifth band. */
 const PRECISION_BANDS = [0.01, 0.02, 0.05, 0.1];
@@ -39,6 +40,8 @@ const STOP_REASON_VERDICTS: Record<string, string> = {
 
 /** How precise the figures of one case are. */
 export interface PrecisionAnalysis {
+  /** The precision by which figures count as wide. */
+  target: number;
   networks: NetworkPrecision[];
   unresolved: UnreachedState[];
   /** How many networks are listed, and how many of them ended in each way. */
@@ -118,6 +121,7 @@ export function precisionAnalysis(
   { target, ignored = [], sharpened }: Options,
 ): PrecisionAnalysis {
   const analysis: PrecisionAnalysis = {
+    target,
     networks: [],
     unresolved: [],
     ...{ sampled: 0, met: 0, ceiling: 0, attemptLimit: 0, exact: 0 },
@@ -322,8 +326,9 @@ function finePercent(share: number) {
   return `±${(100 * share).toFixed(share < 0.01 ? 2 : share < 0.1 ? 1 : 0)}%`;
 }
 
-function targetPercent(target: number) {
-  return `±${(100 * target).toFixed(target < 0.01 ? 1 : 0)}%`;
+/** What the offenders are wider than. */
+export function widthAllowed({ target }: Pick<PrecisionAnalysis, 'target'>): string {
+  return target > 0 ? percentWords(target) : 'their own spread';
 }
 
 /** How the counts grew from attempt to attempt, and the precision of the worst network with them. */
@@ -340,15 +345,14 @@ export function climbText({ diagnostics = {} }: Pick<Case, 'diagnostics'>): stri
   return `${counts.join(' → ')}: worst network's p90 node ${worst.join(' → ')}`;
 }
 
-export function achievedText(
-  { achieved: { median, p90 = median, bands }, nodesConsidered, offenders }: PrecisionAnalysis,
-  target: number,
-  dataSet?: Case | null,
-): string {
+export function achievedText(analysis: PrecisionAnalysis, target: number, dataSet?: Case | null): string {
+  const { achieved, nodesConsidered, offenders } = analysis;
+  const { median, p90 = median, bands } = achieved;
   if (!nodesConsidered || median === undefined) return '';
   const nodes = `${grouped(nodesConsidered)} node${nodesConsidered === 1 ? '' : 's'}`;
   const within = nodesConsidered - offenders.length;
-  const asked = target > 0 ? ` · ${grouped(within)} within the ${targetPercent(target)} requested` : '';
+  const asked =
+    target > 0 ? ` · ${grouped(within)} within the ${percentWords(analysis.target)} requested` : '';
   return `Achieved: median ${finePercent(median)}, p90 ${finePercent(p90!)} over ${nodes} · ${grouped(bands[0])} within ±1%${asked}.${replicateUncertaintyText(p90, dataSet)}`;
 }
 
@@ -373,8 +377,8 @@ export function precisionStatusLine(
   const outOf = (part: number, of: number, noun: string) =>
     `${grouped(part)} of ${grouped(of)} ${noun}${of === 1 ? '' : 's'}`;
   const wide = outOf(offenders.length, nodesConsidered, 'node');
-  const asked = targetPercent(target);
-  const wider = target > 0 ? `${wide} wider than ${asked}` : `${wide} still wider than their own spread`;
+  const asked = percentWords(target);
+  const wider = `${wide} ${analysis.target > 0 ? '' : 'still '}wider than ${widthAllowed(analysis)}`;
   if (stopText) return `${stopText.replace(/\.$/, '')} · ${wider}.`;
   if (target <= 0) {
     const networks = `${grouped(sampled)} network${sampled === 1 ? '' : 's'}`;

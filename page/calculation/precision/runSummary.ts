@@ -1,6 +1,6 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { DEFAULT_PARTICLE_COUNT } from '../../../common/document/particleSettings';
-import type { NetworkDiagnostics } from '../../../common/document/resultTypes';
+import type { NetworkDiagnostics, RunRecord } from '../../../common/document/resultTypes';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { clockText } from '../../../common/text/dateTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
@@ -28,7 +28,9 @@ const MET_TOLERANCE = 1e-12;
 /** The run that the precision views tell of: the last one seen, else what the model's history says of it. */
 export function lastAccuracyRun(model: Model, stored: AccuracyRun | null): DescribedRun | null {
   if (stored) return stored;
-  const record = model.runHistory?.at(-1);
+  const { runHistory = [] } = model;
+  // Analyses calculate for themselves, and leave the figures shown alone.
+  const record = runHistory.findLast(isCalculateRun) ?? runHistory.at(-1);
   const calculated = model.dataSets.find(({ results }) => results.length);
   if (!record || record.engine === 'dd' || !calculated) return null;
   const { at, ms, particles, precision } = record;
@@ -40,6 +42,9 @@ export function lastAccuracyRun(model: Model, stored: AccuracyRun | null): Descr
   const count = particles ?? model.settings?.particle?.count ?? DEFAULT_PARTICLE_COUNT;
   return { ...run, target: 0, max: count, startCount: count, plain: true };
 }
+
+const isCalculateRun = ({ action, source }: RunRecord) =>
+  !!action || (source || 'Calculate').startsWith('Calculate');
 
 /** Results of a helper network that a dynamic network's end leaves behind. */
 const isDynamicEnd = (network?: string) => !!network?.endsWith('__dbnEnd');

@@ -1,5 +1,8 @@
 import { nodeKey } from '../../../common/document/ids';
+import { nodeOf } from '../../model/networkEdits/editedNodes';
+import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem, ProblemFix } from '../../rules/problems/modelProblems';
 import { modelProblemsNow } from './useModelProblems';
 
@@ -19,7 +22,7 @@ export function applyFix(fix: ProblemFix): void {
       store.deleteLink(fix.parent, fix.child);
       break;
     case 'rebuild-partitions':
-      store.setPartitions(fix.nodeId, fix.partitions, undefined, fix.networkId);
+      rebuildPartitions(fix);
       break;
     case 'to-expression':
       store.setTableType(fix.nodeId, 'Expression', fix.networkId);
@@ -45,6 +48,27 @@ export function applyFix(fix: ProblemFix): void {
     case 'use-dynamic-name':
       store.applyDynamicName(fix.networkId, fix.nodeId);
   }
+}
+
+function rebuildPartitions({
+  networkId,
+  nodeId,
+  partitions,
+}: Extract<ProblemFix, { kind: 'rebuild-partitions' }>): void {
+  const { setPartitions } = useModelStore.getState();
+  const nodeNow = () => nodeOf(networkById(useModelStore.getState().model, networkId), nodeId);
+  const before = nodeNow()?.configuration.table?.partitions ?? [];
+  setPartitions(nodeId, partitions, undefined, networkId);
+  const node = nodeNow();
+  const isOpen = node?.configuration.table?.expressions?.some((text) => !text);
+  if (!isOpen || before.every((id) => partitions.includes(id))) return;
+  notify({
+    id: 'kept-grids',
+    intent: 'warning',
+    timeout: 10_000,
+    title: `“${node!.name || nodeId}” waits for an expression`,
+    body: 'It had several, for the states of a parent that is gone, and nobody knows which one holds now. Undo brings them back.',
+  });
 }
 
 /** Whether all that was typed or drawn is still there after the problem's fix, but for what names nothing any more. */

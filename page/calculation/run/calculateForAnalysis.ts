@@ -1,5 +1,6 @@
 import type { EngineName, Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
@@ -9,10 +10,12 @@ import { calculationRefusal, requireCalculable } from '../../engine/planning/cal
 import type { PlanStage } from '../../engine/planning/planStages';
 import { engineCaps } from '../../engine/routes/engineCaps';
 import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { networkHasResults } from '../../model/cases/caseCalcStatus';
 import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
 import { calculateCommand } from './calculateCommand';
 import { networksIn, smoothCurves } from './engineRun';
 import type { AnalysisRun } from './useAnalysisCancel';
@@ -30,7 +33,10 @@ interface AnalysisCalculation extends AnalysisRun {
   label?: string;
 }
 
-/** Calculates the cases that an analysis reads, all when none is named, and puts the results into them. */
+/**
+ * Calculates the cases that an analysis reads, all when none is named, so that the engine holds them. Answers the model
+ * with all results. The open model takes those of networks that have none in a case: what it shows may be more precise.
+ */
 export async function calculateForAnalysis(
   dataSetIds: readonly string[],
   {
@@ -42,7 +48,7 @@ export async function calculateForAnalysis(
     particle = true,
     label = `Calculating (${particle ? 'TRAVEX' : 'DD'})…`,
   }: AnalysisCalculation,
-): Promise<void> {
+): Promise<Model> {
   await linkedFilesRead();
   await calculationEnded();
   throwIfCancelled(signal);
@@ -70,12 +76,24 @@ export async function calculateForAnalysis(
     if (!hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) }))
       throw new Error(MODEL_CHANGED_MEANWHILE);
     store.applyCaseCalcOutcome(caseIds, {});
-    if (!store.setModel(applyResults(open, results, { merge: true })))
+    if (!store.setModel(applyResults(open, withoutShown(open, results), { merge: true })))
       throw new Error(MODEL_CHANGED_MEANWHILE);
     void smoothCurves();
+    return applyResults(open, results, { merge: true });
   } finally {
     if (!signal.aborted) setCalcProgress(null);
   }
+}
+
+/** Results in a case are always those of the model as it is. */
+function withoutShown(model: Model, answer: readonly CaseCalcResult[]): CaseCalcResult[] {
+  return answer.flatMap((each) => {
+    const shown = model.networks
+      .filter((network) => networkHasResults(network, caseById(model, each.id)))
+      .map(({ id }) => id);
+    const results = each.results.filter(({ network = '' }) => !shown.includes(network));
+    return results.length ? [{ ...each, results }] : [];
+  });
 }
 
 /** Nothing, which stands for all networks; those read with their sources, when others cannot be calculated. */

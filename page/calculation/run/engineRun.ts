@@ -12,10 +12,10 @@ import { reasonOf } from '../../engine/client/failureReason';
 import { heldToken } from '../../engine/client/modelToken';
 import { beginRunResources, takeRunResources } from '../../engine/client/runResources';
 import { adoptUnrolledAnswers } from '../../engine/dynamicRun/adoptUnrolledAnswers';
+import { dataRefusal } from '../../engine/planning/calculationRefusal';
 import { appendRunRecord } from '../../engine/records/runRecords';
 import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
 import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
-import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { pageTurn } from '../../model/document/pageTurns';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
@@ -50,6 +50,8 @@ export interface EngineRun extends CalculationScope {
   source?: string;
   /** Nobody waits for it. */
   auto?: boolean;
+  /** Figures that were calculated earlier: the run history and the times don't tell of them. */
+  isLoaded?: boolean;
   /** How its lines on the console begin. */
   log: string;
   calculate(options: CalculateOptions): Promise<CaseCalcResult[]>;
@@ -79,7 +81,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
   });
   try {
     const refusal =
-      missingDataProblem(networkIds) ??
+      dataRefusal(networkIds) ??
       (isSizeUnknown(sent, run.ddNetworks) && (await junctionTreeRefusal(sent, run, signal)));
     throwIfCancelled(signal);
     if (refusal) {
@@ -105,6 +107,10 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
       onWarnings: (texts) => warnings.push(...texts),
     });
     throwIfCancelled(signal);
+    if (run.isLoaded && !answers.length) {
+      unlockModel();
+      return end('nothing');
+    }
     const engineMs = performance.now() - started;
     const results = await attachPrecisionReports(answers, heldToken());
     await readDistributions(results);
@@ -113,7 +119,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
     throwIfCancelled(signal);
     const outcome = applyAnswer(run, results, answered(), engineMs);
     const done = end(outcome, engineMs);
-    recordCalcTiming(engineMs, done.totalMs - engineMs);
+    if (!run.isLoaded) recordCalcTiming(engineMs, done.totalMs - engineMs);
     unlockModel(standingWarnings(networksIn(results), warnings));
     return done;
   } catch (error) {
@@ -184,14 +190,17 @@ async function preparedAnswer({ model, caseIds }: EngineRun, results: CaseCalcRe
 }
 
 function applyAnswer(
-  { caseIds, networkIds, source, auto }: EngineRun,
+  { caseIds, networkIds, source, auto, isLoaded }: EngineRun,
   results: CaseCalcResult[],
   answered: Model | false,
   ms: number,
 ): 'ok' | 'discarded' {
   const store = useModelStore.getState();
   store.setCalcError(null);
-  store.applyCaseCalcOutcome(caseIds, {});
+  store.applyCaseCalcOutcome(
+    results.map(({ id }) => id),
+    {},
+  );
   if (!answered) {
     console.warn(
       '[calculate] model changed during calculation — discarded now-stale results; recalculate to apply',
@@ -209,7 +218,7 @@ function applyAnswer(
   const networks = networkIds?.length ?? null;
   const record = calcRunRecord(results, { ms, networks, cases: caseIds.length, source });
   store.setCalculating(false);
-  store.setModel(appendRunRecord(answered, record));
+  store.setModel(isLoaded ? answered : appendRunRecord(answered, record));
   store.forgetOldFigures();
   store.pruneModLog();
   // It told of the results before these; a run to a precision notes itself again.

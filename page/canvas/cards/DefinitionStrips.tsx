@@ -73,7 +73,7 @@ function ShortDefinition({ def, name, nodeId }: ExpressionStripProps) {
         <>
           {def.on.length > 0 && <span className={styles.note}>on {def.on.join(', ')}: </span>}
           {def.cells.slice(0, CELLS_SHOWN).map(({ combo, expr }, i) => (
-            <Fragment key={combo}>
+            <Fragment key={i}>
               {i > 0 && ' · '}
               {combo}→<ExpressionText expr={expr} round />
             </Fragment>

@@ -473,13 +473,14 @@ function positionsOf(nodes: Node[], edges: { source: string; target: string }[])
 
 const NAME_FONT = "'Segoe UI', system-ui, -apple-system, sans-serif";
 
-function needTwoLines(nodes: Node[], { compact, showTypes }: CanvasLookups): boolean {
+function needTwoLines(nodes: Node[], { compact, showTypes, result, staleResult }: CanvasLookups): boolean {
   const font = `600 ${compact ? 14 : 12}px ${NAME_FONT}`;
-  return nodes.some(({ name, configuration }) => {
+  return nodes.some(({ id, name, configuration }) => {
     // What the chips beside the name leave.
     const accepted = configuration.table?.elicitation?.answers.length ? 54 : 0;
-    const port = configuration.input || configuration.output ? 26 : 0;
-    const room = (showTypes ? 90 : 130) - accepted - port;
+    const port = configuration.input ? 17 : configuration.output ? 26 : 0;
+    const exact = (result(id) ?? staleResult?.(id))?.summaryStatistics?.exact ? 34 : 0;
+    const room = (showTypes ? 122 : 162) - accepted - port - exact;
     // No letter is wider than it is high, so short names need not be measured.
     return name.length * 14 > room && textWidth(name, font) > room;
   });

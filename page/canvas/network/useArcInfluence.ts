@@ -10,6 +10,7 @@ import {
   countUnjoinedParents,
 } from '../../calculation/results/arcInfluence';
 import { cancelCalculation } from '../../engine/client/calculatePerCase';
+import { isHeldAsNow } from '../../engine/client/heldBases';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import { arcStrengths, sameArcRows } from '../../engine/routes/arcStrengths';
 import { hasSameBasis } from '../../model/basis/basis';
@@ -47,7 +48,7 @@ export function useArcInfluence(hasLinks: boolean): ArcInfluences {
   const networkId = useModelStore((state) => state.activeNetworkId);
   const caseId = useModelStore((state) => state.activeCaseId);
   const lastFullCalcMs = useModelStore((state) => state.lastFullCalcMs);
-  const isCalculated = useModelStore(({ model }) => isShown && hasResults(model, networkId, caseId));
+  const isCalculated = useModelStore(({ model }) => isShown && hasCalculation(model, networkId, caseId));
   const [reading, setReading] = useState(NOTHING);
   const [reads, setReads] = useState(0);
   const readAgain = () => setReads((count) => count + 1);
@@ -92,10 +93,11 @@ export function useArcInfluence(hasLinks: boolean): ArcInfluences {
   };
 }
 
-/** Without results the engine could only tell of a calculation before the last change. */
-function hasResults(model: Model, networkId: string, caseId: string) {
+/** Otherwise the engine could only tell of a calculation before the last change. A saved set gives it one without results. */
+function hasCalculation(model: Model, networkId: string, caseId: string) {
   const network = networkById(model, networkId);
-  return !!network && !networkNeedsCalc(network, caseById(model, caseId));
+  const each = caseById(model, caseId);
+  return !!network && (!networkNeedsCalc(network, each) || (!!each && isHeldAsNow(model, each)));
 }
 
 interface InfluenceRequest {

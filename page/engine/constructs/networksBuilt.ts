@@ -10,9 +10,12 @@ import { changedLaws, startedSeries } from '../../model/learning/givenLaws';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { reasonOf } from '../client/failureReason';
+import { plainEngineError } from '../client/plainEngineError';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { seriesStep } from '../routes/dbnRoutes';
 import { specWithPredictionInputs } from './predictionInputs';
+import { failedToBuild, tryAllAgain, unbuiltConstruct, unbuiltSeries } from './unbuiltNetworks';
 
 /*
  * Networks follow their data as figures follow the model: by themselves, and nobody waits for the engine. What is still to
@@ -29,11 +32,8 @@ export interface FollowedData {
 
 const store = useModelStore.getState;
 
-const unbuiltConstruct = () => store().model.constructs?.find(({ next }) => next);
-const unbuiltSeries = () => store().model.networks.find(({ dbn }) => dbn?.outdatedLaws);
-
 /** Whether there are networks that do not follow their data yet. */
-export const hasUnbuiltNetworks = () => !!(unbuiltConstruct() || unbuiltSeries());
+export const hasUnbuiltNetworks = () => !!(unbuiltConstruct(store().model) || unbuiltSeries(store().model));
 
 let building: Promise<FollowedData[]> | undefined;
 let outcomes: FollowedData[] = [];
@@ -44,21 +44,27 @@ let outcomes: FollowedData[] = [];
  */
 export function networksBuilt(refused: FollowedData[] = []): Promise<FollowedData[]> {
   outcomes.push(...refused);
+  if (!building) tryAllAgain();
+  return goOn();
+}
+
+function goOn() {
   building ??= buildAll();
   return building;
 }
 
-useModelStore.subscribe(({ model, opening }, before) => {
+useModelStore.subscribe(({ model, opening, engineStatus }, before) => {
   if (opening !== before.opening) outcomes = [];
-  if (model !== before.model && hasUnbuiltNetworks()) void networksBuilt();
+  if (engineStatus === 'ready' && before.engineStatus !== 'ready') void networksBuilt();
+  else if (model !== before.model && hasUnbuiltNetworks()) void goOn();
 });
 
 async function buildAll(): Promise<FollowedData[]> {
   // Until then the model takes no answer.
   await calculationEnded();
   while (hasUnbuiltNetworks()) {
-    const construct = unbuiltConstruct();
-    const series = unbuiltSeries();
+    const construct = unbuiltConstruct(store().model);
+    const series = unbuiltSeries(store().model);
     if (construct) await build(construct, construct.next!);
     else if (series) await renewLaws(series);
   }
@@ -89,8 +95,17 @@ async function build(construct: LearningConstruct, next: LearningSpec): Promise<
     );
     if (subgraph && store().networkBuilt(next, { subgraph, spec })) outcomes.push(outcome);
   } catch (error) {
-    if (store().networkBuilt(next)) outcomes.push({ ...outcome, problem: (error as Error).message });
+    await calculationEnded();
+    if (isStillOwed(error, next) || store().networkBuilt(next))
+      outcomes.push({ ...outcome, problem: plainEngineError((error as Error).message) });
   }
+}
+
+/** Only a refusal ends what a network is owed. */
+function isStillOwed(error: unknown, owed: object): boolean {
+  if (reasonOf(error) !== 'engine_ended') return false;
+  failedToBuild(owed);
+  return true;
 }
 
 /** As it stands on the network. */
@@ -100,7 +115,7 @@ function newCaseOf({ next: _, ...construct }: LearningConstruct) {
 }
 
 /** When the engine knows no laws for the new rows, the network keeps those that it has. */
-async function renewLaws({ id }: Network): Promise<void> {
+async function renewLaws({ id, dbn }: Network): Promise<void> {
   const { lawsRenewed } = store();
   const networkNow = () => networkById(store().model, id);
   const tableNow = () => timeTableOf(store().model, networkNow());
@@ -113,8 +128,9 @@ async function renewLaws({ id }: Network): Promise<void> {
       seriesStep<{ network: Network }>(spec, undefined, signal),
     );
     if (step) lawsRenewed(id, changedLaws(networkNow()!, step.network));
-  } catch {
-    lawsRenewed(id, []);
+  } catch (error) {
+    await calculationEnded();
+    if (!isStillOwed(error, dbn!)) lawsRenewed(id, []);
   }
 }
 

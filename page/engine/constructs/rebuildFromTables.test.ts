@@ -11,8 +11,10 @@ import { serializeModel } from '../../model/document/writeModelText';
 import { withGivenLaws } from '../../model/learning/givenLaws';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel, yesNoNode } from '../../model/store/testing/storeFixture';
+import { dataRefusal } from '../planning/calculationRefusal';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { seriesStep } from '../routes/dbnRoutes';
+import { markedError } from '../routes/routeClient';
 import { networksBuilt } from './networksBuilt';
 import {
   rebuildConstructFromTable,
@@ -136,6 +138,35 @@ test('figures go with the data that they were calculated from, and come back whe
   refuse(new Error('No prior.'));
   await stored!.built;
   expect(hasSameBasis(model, store().model)).toBe(true);
+});
+
+test('an engine that ended is asked again, and until then the network is not calculated', async () => {
+  open([table('t', ['1'])], [learned('weather')]);
+  engine.mockRejectedValue(markedError('Gone', { reason: 'engine_ended' }));
+  expect(await saveDataTableAndRebuild(table('t', ['4']))).toEqual([]);
+  expect(store().appDialog?.message).toBe('Could not update Weather: Gone.');
+  expect(dataRefusal(['weather'])).toMatch(/^The engine ended before “Weather”/);
+  store().renameNetwork('road', 'Street');
+  expect(engine).toHaveBeenCalledTimes(1);
+  engine.mockResolvedValue(built);
+  await networksBuilt();
+  expect(constructOf('weather').spec.rows).toEqual([{ group: 'P0', events: 4, exposure: 10 }]);
+  expect(dataRefusal()).toBeUndefined();
+});
+
+test('data that the engine refuses during a calculation are sent once', async () => {
+  open([table('t', ['1'])], [learned('weather')]);
+  engine.mockImplementation(async () => {
+    useModelStore.setState({ calculating: true });
+    throw new Error('No prior.');
+  });
+  const stored = await storeDataTable(table('t', ['4']));
+  await vi.waitFor(() => expect(store().calculating).toBe(true));
+  await new Promise((done) => setTimeout(done, 20));
+  useModelStore.setState({ calculating: false });
+  await stored!.built;
+  expect(engine).toHaveBeenCalledTimes(1);
+  expect(constructOf('weather').next).toBeUndefined();
 });
 
 test('what is not built yet comes into the file, and opening it builds it', async () => {

@@ -7,6 +7,7 @@ import { missingDataProblem } from '../../model/dataTables/linkedFiles';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { linksInsideBlocks } from '../../rules/problems/linksInsideBlocks';
 import { findModelProblems } from '../../rules/problems/modelProblems';
+import { unbuiltProblem } from '../constructs/unbuiltNetworks';
 
 /** Whatever starts a calculation asks this first; the error is for the user. */
 export function requireCalculable(...subject: Parameters<typeof calculationRefusal>): void {
@@ -23,7 +24,12 @@ export function calculationRefusal(
   networkIds?: readonly string[] | null,
   engine?: EngineName,
 ): string | undefined {
-  return problemRefusal(model, networkIds, engine) ?? missingDataProblem(networkIds);
+  return problemRefusal(model, networkIds, engine) ?? dataRefusal(networkIds);
+}
+
+/** The same for data alone: a file that is not there, or a network that does not follow them yet. */
+export function dataRefusal(networkIds?: readonly string[] | null): string | undefined {
+  return missingDataProblem(networkIds) ?? unbuiltProblem(networkIds);
 }
 
 /** The same for problems alone. */

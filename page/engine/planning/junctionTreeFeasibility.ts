@@ -166,10 +166,9 @@ function aggregationWhy(
 ): string {
   const { aggregationRootsSharingParents: roots = 0, aggregationSharedParents: shared = 0 } = network ?? {};
   if (!network || roots < 2 || shared < 1) return '';
-  const { name, aggregationRootNames, maxCliqueMembers = 0, soloMaxCliqueMembers } = network;
-  const names = aggregationRootNames?.length
-    ? ` (${aggregationRootNames.map((each) => `“${each}”`).join(', ')})`
-    : '';
+  const { name, aggregationRootNames = [], maxCliqueMembers = 0, soloMaxCliqueMembers } = network;
+  const named = aggregationRootNames.map((each) => `“${each}”`);
+  const names = named.length ? ` (${[...named, ...(roots > named.length ? ['…'] : [])].join(', ')})` : '';
   const solo = soloMaxCliqueMembers || 3;
   const growth =
     maxCliqueMembers > solo

@@ -59,8 +59,8 @@ test('a loaded set can be read like a calculation', async () => {
     'tools/particles/load': () => ({ status: 'success', dataSet: 'c', modelToken: 'loaded' }),
     version: () => ({ version: '1' }),
   });
-  await expect(loadParticleSet(model, {})).rejects.toThrow('provide fileBase64');
-  expect(await loadParticleSet(model, { fileBase64: 'AA==' })).toMatchObject({ dataSet: 'c', results: [] });
+  await expect(loadParticleSet(model, { dataSet: 'c' })).rejects.toThrow('provide fileBase64');
+  expect(await loadParticleSet(model, { dataSet: 'c', fileBase64: 'AA==' })).toMatchObject({ results: [] });
   expect(heldToken()).toBe('loaded');
   expect(await getParticleSetLocations()).toEqual({ local: true, cloud: false });
 });

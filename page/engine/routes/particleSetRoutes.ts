@@ -108,6 +108,8 @@ async function askSets(body: object, { server }: RouteOptions) {
 }
 
 export interface LoadParticleSet {
+  /** The case that it is for. */
+  dataSet: string;
   /** The file's bytes as Base64 text. */
   fileBase64?: string;
   /** A set of the cloud service. */
@@ -116,8 +118,6 @@ export interface LoadParticleSet {
 }
 
 interface LoadedParticleSet {
-  /** The case. */
-  dataSet: string;
   results: NodeResult[];
   engine: 'particle';
   ess?: number;
@@ -128,22 +128,22 @@ interface LoadedParticleSet {
 /** Gives the engine a saved calculation, as if it had just been made. */
 export async function loadParticleSet(
   model: Model,
-  { fileBase64, setId, token }: LoadParticleSet,
+  { dataSet, fileBase64, setId, token }: LoadParticleSet,
   { server = apiRoot() }: RouteOptions = {},
 ): Promise<LoadedParticleSet> {
   requireNetworks(model);
   if (!fileBase64 && !setId)
     throw new Error('loadParticleSet: provide fileBase64 (desktop) or setId (cloud)');
   const document = token ? null : await modelWithCasesForEngine(model);
-  const body = modelOrTokenBody(document, token ?? null, setId ? { setId } : { file: fileBase64 });
+  const set = setId ? { setId } : { file: fileBase64 };
+  const body = modelOrTokenBody(document, token ?? null, { dataSet, ...set });
   const reply = await askRoute('tools/particles/load', body, { server });
   const answer = goodAnswer(reply, 'Load particle set failed') as Partial<LoadedParticleSet>;
-  const { dataSet = '', results = [], ess, diagnostics, modelToken } = answer;
+  const { results = [], ess, diagnostics, modelToken } = answer;
   if (document) rememberModelToken(server, documentText(document), modelToken, model.id);
   const each = model.dataSets.find(({ id }) => id === dataSet);
   if (each) rememberHeldBases(model.id, withBases(each, model, 'particle'), false);
   return {
-    dataSet,
     results,
     engine: 'particle',
     ...(ess !== undefined && { ess }),

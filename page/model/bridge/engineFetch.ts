@@ -145,10 +145,11 @@ function errorEvent({ cancelled, message }: EngineBridgeError) {
 function responseOf(route: string, { error, answer, bytes }: EngineBridgeResult): Response {
   if (error?.cancelled) throw cancelledError();
   if (error) {
-    const { missing, message } = error;
+    const { missing, message, code: own } = error;
     const code = missing ? 404 : 500;
-    const reason = missing && { reason: 'no_such_endpoint' };
-    return jsonResponse({ status: 'failure', code, ...reason, messages: [message] }, code);
+    // What the service itself says has a code.
+    const reason = missing ? 'no_such_endpoint' : own === null ? 'engine_ended' : undefined;
+    return jsonResponse({ status: 'failure', code, ...(reason && { reason }), messages: [message] }, code);
   }
   const reply = (answer ?? {}) as FileReply;
   if (bytes) return new Response(bytes as Uint8Array<ArrayBuffer>, { headers: fileHeaders(reply) });

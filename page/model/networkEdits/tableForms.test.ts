@@ -53,15 +53,20 @@ test('expressions of partitions stay with their parents’ states', () => {
   expect(tableNow()).not.toHaveProperty('partitionStash');
 });
 
-test('an expression written after a partition parent went stands at the states that the editor shows', () => {
-  const expressions = ['1', '2', '3', '4', '5', '6'];
+test('what was different for the states of a parent that went is left open', () => {
+  const expressions = ['1', '2', '3', '4', '5', '5'];
   const { store, tableNow } = lossStore({ type: 'Partitioned', partitions: ['size', 'dry'], expressions });
   store.getState().deleteNodes(['dry']);
+  // An expression that is written then stands at the states that the editor shows.
   store.getState().setPartitionExpression('loss', 1, '7');
   expect(tableNow()).toMatchObject({
     partitions: ['size'],
-    expressions: ['Arithmetic(1)', 'Arithmetic(7)', 'Arithmetic(5)'],
+    expressions: ['', 'Arithmetic(7)', 'Arithmetic(5)'],
   });
+  store.getState().deleteNodes(['size']);
+  store.getState().setPartitions('loss', []);
+  expect(tableNow()).toMatchObject({ type: 'Expression', expressions: [''] });
+  expect(tableNow().partitionStash?.expressions).toContain('Arithmetic(7)');
 });
 
 test.each<[string, (store: ReturnType<typeof lossStore>['store']) => void]>([

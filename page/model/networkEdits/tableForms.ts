@@ -161,13 +161,13 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
     },
     setPartitions(nodeId, parentIds, expression, networkId) {
       edit(nodeId, networkId, 'Partitions changed', (edited) => {
-        const { table, network, manualStash } = edited;
-        const { expressions = [], initialExpressions, partitions = [] } = table;
+        const { table, node, network, manualStash } = edited;
+        const { expressions, initialExpressions, partitions } = expressionsInPlace(network, node);
         const first = expression ?? expressions[0] ?? '';
         // The first step reads the first of its expressions then, and the others wait for the partitions' return.
         if (!parentIds.length) return singleExpression(edited, [first]);
         const carried = (texts: string[], spare?: string) =>
-          expressionsOverPartitions(network, { partitions, expressions: texts }, parentIds, spare);
+          expressionsOverPartitions(network, { partitions, expressions: texts }, parentIds, { spare });
         return {
           type: 'Partitioned',
           partitions: parentIds,

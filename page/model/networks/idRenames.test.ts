@@ -28,6 +28,36 @@ const analysis = (more: Partial<Analysis>): Analysis => ({
 });
 const modelOf = (more: Partial<Model>): Model => ({ networks: [], dataSets: [], ...more });
 
+it('what was set for a comparison of networks follows new ids', () => {
+  const comparison = (a: string, x: string) => {
+    const facts = [
+      { id: 'f1', in: { [a]: { node: x, state: 'x' }, B: { node: 'x' } }, ignored: {} },
+      { id: 'f2', in: { B: { node: 'y' } }, ignored: { [a]: 0.2 } },
+    ];
+    const average = { [a]: x, B: 'x' };
+    const assertion = { node: x, state: 'x' };
+    const [granted, network] = [{ ...assertion, priorConclusion: 0.5 }, a];
+    return analysis({
+      kind: 'modelComparison',
+      scope: { networkId: '*', scopeNetworkIds: [a, 'B'] },
+      settings: { mode: 'facts', networkIds: [a, 'B'], facts, average, assertions: { [a]: assertion } },
+      data: {
+        asked: { networks: [{ id: a, assertion }, { id: 'B' }], facts },
+        averaged: average,
+        average: { byNetwork: [{ id: a }, { id: 'B' }] },
+        candidates: [{ network, granted }],
+        engines: { [a]: 'dd', B: 'dd' },
+      },
+    });
+  };
+  const model = modelOf({
+    networks: [network('A', { nodes: [node('x')] }), network('B', { nodes: [node('x')] })],
+    analyses: [comparison('A', 'x')],
+  });
+  const renamed = renameNetworkId(renameNodeId(model, 'A', 'x', 'motive'), 'A', 'First');
+  expect(renamed.analyses).toEqual([comparison('First', 'motive')]);
+});
+
 describe('a renamed network', () => {
   const model = modelOf({
     networks: [

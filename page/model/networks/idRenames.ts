@@ -47,14 +47,23 @@ const NETWORK_ID_PLACES = [
   'riskTable.*.questions.*.network',
   'elicitationArchive.*.network',
   'annotations.*.linkedNetworkId',
+  'analyses.*.data.asked.networks.*.id',
+  'analyses.*.data.average.byNetwork.*.id',
   'analysesView.networks.*',
   'settings.particle.sharpen.network',
   'settings.particle.requiredNodes.*.network',
   'settings.particle.ignoredNodes.*.network',
 ];
 
+/** In an analysis: what networks of other words know, each under its id. */
+export const COMPARED_NETWORK_MAPS = [
+  ...['settings.facts', 'data.asked.facts'].flatMap((facts) => [`${facts}.*.in`, `${facts}.*.ignored`]),
+  ...['settings.average', 'settings.assertions', 'data.averaged', 'data.engines'],
+];
+
 /** Maps whose keys are network ids. */
 const NETWORK_ID_MAPS = [
+  ...COMPARED_NETWORK_MAPS.map((place) => `analyses.*.${place}`),
   'mapSavedLayout',
   'dataSets.*.bases',
   'dataSets.*.diagnostics',
@@ -134,6 +143,7 @@ const CASE_ID_MAPS = [
   'analyses.*.data.**.byCase',
   'analyses.*.data.generated.networkIds',
   'analyses.*.data.**.overriddenByCase',
+  'analyses.*.data.**.drawnByCase',
 ];
 
 /** The model with the case, and all that refers to it, under its new id. */

@@ -12,7 +12,13 @@ import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/c
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
 import { renameNodeInTable } from '../tables/nodeIdsInTables';
-import { ANALYSIS_KEY_SEPARATOR, COLOR_MAP, renameKey, renameKeyStarts } from './idRenames';
+import {
+  ANALYSIS_KEY_SEPARATOR,
+  COLOR_MAP,
+  COMPARED_NETWORK_MAPS,
+  renameKey,
+  renameKeyStarts,
+} from './idRenames';
 
 /** Where a network names its own nodes. */
 const NODE_ID_PLACES = [
@@ -178,7 +184,20 @@ function renameNodeInAnalysis(analysis: Analysis, networkId: string, from: strin
   const targetNetwork = wholeModel ? analysis.settings.targetNetwork : scope;
   const renamed = (id: unknown) => (id === from ? to : id);
   const inValue = (value: unknown) => rewriteNodeIdsInValue(value, networkId, from, to, scope);
+  /** A node of the network, or a record of one, in a list of networks or a map by their ids. */
+  const inCompared = (entry: unknown) =>
+    isRecord(entry)
+      ? changePlaces(entry, ['node', 'assertion.node', 'granted.node'], renamed)
+      : renamed(entry);
   return changeInSteps(analysis, [
+    [
+      COMPARED_NETWORK_MAPS,
+      (map) => mapEntries(map, (entry, id) => (id === networkId ? inCompared(entry) : entry)),
+    ],
+    [
+      ['data.asked.networks.*', 'data.candidates.*'],
+      (each) => (isRecord(each) && (each.network ?? each.id) === networkId ? inCompared(each) : each),
+    ],
     [['settings.target'], (target) => rewriteNodeRef(target, networkId, from, to, scope)],
     [targetNetwork === networkId ? ['settings.targetNode'] : [], renamed],
     [scope === networkId ? ['scope.nodeIds.*', 'scope.targetNode'] : [], renamed],

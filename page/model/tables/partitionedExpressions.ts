@@ -12,23 +12,33 @@ interface PartitionedExpressions {
 /**
  * The expressions after the node was partitioned over other parents: each stays with its parents' states.
  * A parent that comes in takes it over for all its states, or only for the first when the expression names it;
- * of one that goes, the first state's expressions stay. `spare` fills places that have none.
+ * of one that goes, the first state's expressions stay. `spare` fills places that have none. `lost` are those that went
+ * by themselves: where their states had different expressions, nobody knows which one holds now.
  */
 export function expressionsOverPartitions(
   network: Network,
   { partitions: before, expressions }: PartitionedExpressions,
   partitions: string[],
-  spare = '',
+  { spare = '', lost = [] }: { spare?: string; lost?: readonly string[] } = {},
 ): string[] {
   const counts = partitions.map((id) => stateCountIn(network, id));
   const oldCounts = countsBehind(network, before, expressions.length);
   const added = partitions.flatMap((id, i) => (before.includes(id) ? [] : { id, i }));
   const total = counts.reduce((product, count) => product * count, 1);
+  const isOpen = (at: number) =>
+    oldCounts
+      ? before.some((id, i) => {
+          const step = oldCounts.slice(i + 1).reduce((product, count) => product * count, 1);
+          const own = Array.from({ length: oldCounts[i] }, (_, state) => expressions[at + state * step]);
+          return lost.includes(id) && new Set(own).size > 1;
+        })
+      : lost.length > 0 && new Set(expressions).size > 1;
   return Array.from({ length: total }, (_, place) => {
     const positions = statePositions(place, counts.map(statesOfCount));
     const old = oldCounts
       ? before.reduce((at, id, i) => at * oldCounts[i] + (positions[partitions.indexOf(id)] ?? 0), 0)
       : place;
+    if (isOpen(old)) return '';
     const expression = expressions[old] ?? spare;
     return added.some(({ id, i }) => positions[i] > 0 && namesNode(expression, id)) ? '' : expression;
   });
@@ -46,8 +56,9 @@ export function expressionsInPlace(
   const parents = new Set(partitionableParents(network, node).map(({ id }) => id));
   const left = partitions.filter((id) => parents.has(id));
   if (left.length === partitions.length) return { partitions, expressions, initialExpressions };
+  const lost = partitions.filter((id) => !parents.has(id));
   const carried = (texts: string[]) =>
-    expressionsOverPartitions(network, { partitions, expressions: texts }, left);
+    expressionsOverPartitions(network, { partitions, expressions: texts }, left, { lost });
   return {
     partitions: left,
     expressions: carried(expressions),

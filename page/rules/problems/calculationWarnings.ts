@@ -70,15 +70,15 @@ export function checkOpenStates(model: Model): ModelProblem[] {
       const { type, states = [] } = node.configuration;
       const open = states.filter((label) => intervalBoundaries([label], false).some(isEndless));
       if (!open.length || isSimulationNode(node) || !isContinuousNode(node)) return [];
-      const shares = open.map((label) => ({ label, share: shareOfState(model, network.id, node.id, label) }));
-      const { label, share } = shares.reduce((most, each) => (each.share > most.share ? each : most));
+      const shares = open.map((label) => ({ label, ...shareOfState(model, network.id, node.id, label) }));
+      const { label, share, caseId } = shares.reduce((most, each) => (each.share > most.share ? each : most));
       if (share < MUCH || (share < MOST && isExpressionTable(node) && !isRead(model, network, node)))
         return [];
       return [
         {
           code: 'node.open-state',
           severity: 'warning',
-          message: `${Math.round(100 * share)} % of the probability lies in the state "${formatStateLabel(label, type === 'IntegerInterval')}", which has no end: what reads this node can't tell the values in it apart. Give the node states that cover its values, or add a simulation node in its place, which needs none.`,
+          message: `${model.dataSets.length > 1 ? `In “${caseId}” ` : ''}${Math.round(100 * share)} % of the probability lies in the state "${formatStateLabel(label, type === 'IntegerInterval')}", which has no end: what reads this node can't tell the values in it apart. Give the node states that cover its values, or add a simulation node in its place, which needs none.`,
           ...place,
           ...onNode(node),
           target: { kind: 'config' },
@@ -131,15 +131,15 @@ function isEndless(bound: number) {
   return Math.abs(bound) === Infinity;
 }
 
-/** The most that any case gives to the state; what was observed is known. */
-function shareOfState({ dataSets }: Model, networkId: string, nodeId: string, label: string): number {
-  const shares = dataSets
+/** The most that any case gives to the state, and which one does; what was observed is known. */
+function shareOfState({ dataSets }: Model, networkId: string, nodeId: string, label: string) {
+  return dataSets
     .filter(({ observations }) => !findFindingEntry(observations, networkId, nodeId))
-    .map(({ results }) => {
+    .map(({ id: caseId, results }) => {
       const { resultValues = [] } = findObservationEntry(results, networkId, nodeId) ?? {};
-      return resultValues.find((value) => value.label === label)?.value ?? 0;
-    });
-  return Math.max(0, ...shares);
+      return { caseId, share: resultValues.find((value) => value.label === label)?.value ?? 0 };
+    })
+    .reduce((most, each) => (each.share > most.share ? each : most), { caseId: '', share: 0 });
 }
 
 /** Networks over time that are not ready to run, where no other problem says why. */

@@ -11,8 +11,10 @@ import {
   matchingParticleSets,
 } from '../../calculation/particleSets/savedParticleSets';
 import { hasWarmModel } from '../../engine/client/modelToken';
+import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
 
 const useStyles = makeStyles({
   actions: { display: 'flex', flexWrap: 'wrap', gap: '8px', marginTop: '8px' },
@@ -48,8 +50,11 @@ async function offerSavedSets() {
   const { model } = store();
   const { id = '' } = model;
   const found = await matchingParticleSets(model);
+  // Results that the file brought along may be more precise.
   const newest = found.filter(
-    (match, i) => found.findIndex(({ dataSet }) => dataSet === match.dataSet) === i,
+    ({ dataSet }, i) =>
+      found.findIndex((each) => each.dataSet === dataSet) === i &&
+      caseNeedsCalc(model, caseById(model, dataSet)!),
   );
   const details = newest.length ? await detailsOf(newest[0]) : '';
   const { model: open, lastFullCalcMs } = store();

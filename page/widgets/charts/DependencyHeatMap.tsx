@@ -2,6 +2,7 @@ import { memo, useMemo } from 'react';
 import type { DependencyNode } from '../../../common/routes/pairReportTypes';
 import { GridHoverLayer } from '../../kit/charts/ChartHoverLayers';
 import { CHART_FONT, disambiguatedNames, truncateText } from '../../kit/charts/chartText';
+import { widestText } from '../../kit/charts/textMeasure';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
 import {
@@ -23,6 +24,12 @@ const BAR_BANDS = 24;
 const EXACT_COLOR = 'var(--colorPaletteGreenForeground1)';
 const TEXT = 'var(--colorNeutralForeground1)';
 const HINT = 'var(--colorNeutralForeground3)';
+const LEGEND_FONT = 10.5;
+const EXACT_LEGEND = ['exact (closed form) · others estimated from particles'];
+const PEARSON_LEGEND = [
+  'Pearson exact for this pair (shown under Pearson);',
+  'this coefficient from particles',
+];
 
 interface DependencyHeatMapProps {
   report: PairsToDraw;
@@ -94,16 +101,10 @@ export const DependencyHeatMap = memo(function DependencyHeatMap({
           )}
         </g>
       )}
-      <g fontSize={10.5} fill={HINT}>
-        {marks.has('shown') && (
-          <ExactLegend x={left} y={foot + 15} filled>
-            exact (closed form) · others estimated from particles
-          </ExactLegend>
-        )}
+      <g fontSize={LEGEND_FONT} fill={HINT}>
+        {marks.has('shown') && <ExactLegend x={left} y={foot + 15} filled lines={EXACT_LEGEND} />}
         {marks.has('only') && (
-          <ExactLegend x={left} y={foot + (marks.has('shown') ? 29 : 15)}>
-            Pearson exact for this pair (shown under Pearson); this coefficient from particles
-          </ExactLegend>
+          <ExactLegend x={left} y={foot + (marks.has('shown') ? 29 : 15)} lines={PEARSON_LEGEND} />
         )}
         <ColorBar
           x={left + nodes.length * side + 20}
@@ -142,7 +143,7 @@ export function nodeLabels(
 
 const labelOf = ({ node, name }: DependencyNode) => name || node;
 
-/** Node names stand slanted above the columns, so they need room above and at the right. */
+/** Node names stand slanted above the columns, so they need room above and at the right; the legends below do too. */
 export function matrixSize(labels: readonly string[], hasOnlyPearson = false) {
   const count = labels.length;
   const [side, font] = count > 24 ? [22, 8.5] : count > 14 ? [28, 9.5] : [36, 11];
@@ -151,13 +152,14 @@ export function matrixSize(labels: readonly string[], hasOnlyPearson = false) {
   const slanted = Math.ceil(0.72 * room);
   const left = Math.ceil(room) + 8;
   const top = slanted + 20;
+  const legend = LEGEND_INDENT + widestText([...EXACT_LEGEND, ...PEARSON_LEGEND], LEGEND_FONT) + 4;
   return {
     side,
     font,
     left,
     top,
-    width: left + count * side + Math.max(slanted + 10, 60),
-    height: top + count * side + 18 + (hasOnlyPearson ? 14 : 0),
+    width: left + Math.max(count * side + Math.max(slanted + 10, 60), legend),
+    height: top + count * side + 18 + (hasOnlyPearson ? 28 : 0),
   };
 }
 
@@ -264,16 +266,20 @@ interface ExactLegendProps {
   x: number;
   y: number;
   filled?: boolean;
-  children: string;
+  lines: readonly string[];
 }
 
-function ExactLegend({ x, y, filled = false, children }: ExactLegendProps) {
+const LEGEND_INDENT = 14;
+
+function ExactLegend({ x, y, filled = false, lines }: ExactLegendProps) {
   return (
     <>
       <path d={`M${x + 8} ${y - 7}v7l-7 -7z`} {...exactMark(filled)} />
-      <text x={x + 14} y={y}>
-        {children}
-      </text>
+      {lines.map((line, i) => (
+        <text key={line} x={x + LEGEND_INDENT} y={y + 14 * i}>
+          {line}
+        </text>
+      ))}
     </>
   );
 }
