@@ -22,6 +22,7 @@ test('a large message comes in short parts, whatever in it is large', () => {
     empty: [],
     value: {
       'a.b': `a${'😀'.repeat(600_000)}`,
+      constructor: 'c'.repeat(600_000),
       cases: [{ id: 1, figures }, null, { id: 2, figures, more: { figures, last: true } }],
       sum: '1e+5',
     },

@@ -126,7 +126,7 @@ export function partsJoined(): (text: string) => unknown {
     if (text[0] !== '+' && text[0] !== '=') return decodeMessage(text);
     const [path, next] = JSON.parse(text.slice(1));
     const { holder, key } = placeIn(begun, path);
-    holder[key] = joined(holder[key], next);
+    holder[key] = joined(Object.hasOwn(holder, key) ? holder[key] : undefined, next);
     if (text[0] === '+') return undefined;
     const { message } = begun;
     begun = {};
