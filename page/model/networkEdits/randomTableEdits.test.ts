@@ -131,7 +131,9 @@ function changedNumbers(before: Model, after: Model): string[] {
     const kept = same.map((column) => {
       const left = [...column.shares].filter(([label]) => shares.has(label));
       const sum = left.reduce((total, [, share]) => total + share, 0);
-      return new Map(left.map(([label, share]) => [label, sum ? share / sum : Number.NaN]));
+      // Nothing becomes certain by what went.
+      const isAlone = left.length > 1 && left.filter(([, share]) => share > 0).length === 1 && sum < 0.999;
+      return new Map(left.map(([label, share]) => [label, sum && !isAlone ? share / sum : Number.NaN]));
     });
     const isTold = kept.length > 0 && kept.every((each) => isNear(each, kept[0]));
     return isTold && !isNear(shares, kept[0])

@@ -127,7 +127,7 @@ function isEven(probabilities: readonly number[][]) {
 
 /**
  * The shares of some states, with the constants that they show, over others; nothing where all went with their states,
- * or all but one that has new ones beside it.
+ * or all but one that has others beside it.
  */
 export function sharesInStates(
   shares: readonly number[],
@@ -141,8 +141,8 @@ export function sharesInStates(
   const left = sumOf(shares) - sumOf(kept);
   if (!(left > ROUNDING)) return { shares: kept, names: keptNames };
   const free = sumOf(kept.filter((_, i) => !keptNames[i]));
-  // The others may be the old ones under new names: the one that stayed would become certain.
-  const isAlone = kept.filter((share) => share > 0).length === 1 && origins.some((each) => !each.length);
+  // The one that stayed would become certain, though the others may be the old ones under new names.
+  const isAlone = kept.filter((share) => share > 0).length === 1 && kept.length > 1;
   if (isAlone) return undefined;
   if (!free) return keptNames.some(Boolean) ? { shares: kept, names: keptNames } : undefined;
   const grown = kept.map((share, i) => (keptNames[i] ? share : (share / free) * (free + left)));
