@@ -102,8 +102,8 @@ function exactStrength(
   return { ...strengthOf(tableInformation(normalTable(correlation, BINS), BINS)), exact: true };
 }
 
-function sampledStrengths({ count, weights, nodes }: HeldDraws, { stop }: RouteContext) {
-  const block = { count, weights, key: '', effective: effectiveSize({ count, weights }) };
+function sampledStrengths({ nodes, ...draws }: HeldDraws, { stop }: RouteContext) {
+  const block = { ...draws, key: '', effective: effectiveSize(draws) };
   const cut = new Map<ModelNode, ReturnType<typeof categoriesOf>>();
   const partsOf = (node: ModelNode, drawn: DrawnNode) => {
     const onLine = { drawn: drawnOnLine({ drawn }), type: node.type, block };
@@ -116,7 +116,7 @@ function sampledStrengths({ count, weights, nodes }: HeldDraws, { stop }: RouteC
     if (!from || !to) return { refused: `There are no particles of “${(from ? child : parent).name}”.` };
     const [rows, columns] = [partsOf(parent, from), partsOf(child, to)];
     return strengthOf(
-      tableInformation(countedTable(rows, columns, weights), columns.parts.length, block.effective),
+      tableInformation(countedTable(rows, columns, block.weights), columns.parts.length, block.effective),
     );
   };
 }

@@ -3,7 +3,7 @@ import { randomStream } from '../numeric/random';
 import { informedColumn, pairInformation } from './pairInformation';
 
 const count = 20_000;
-const block = { key: '', count, effective: count };
+const block = { key: '', count, effective: count, replicates: 4 };
 const { normal, uniform } = randomStream({ seed: 11 });
 const values = Float64Array.from({ length: count }, () => normal());
 

@@ -49,7 +49,7 @@ export interface ReadNode extends NodeRef {
   block: Block;
 }
 
-export interface Block extends Pick<HeldDraws, 'count' | 'weights' | 'index'> {
+export interface Block extends Pick<HeldDraws, 'count' | 'weights' | 'index' | 'replicates'> {
   /** Names the calculation. */
   key: string;
   /** So many draws of equal weight would tell as much. */
@@ -160,13 +160,17 @@ function modelNode({ model }: CalculatedCase, { node, network }: NodeName): Mode
   return home?.nodes[home.positions.get(String(node)) ?? -1];
 }
 
-function blockOf({ count, weights, index, address }: HeldDraws, model: EngineModel, network: string): Block {
+function blockOf(
+  { count, weights, replicates, index, address }: HeldDraws,
+  model: EngineModel,
+  network: string,
+): Block {
   // Loaded draws belong together as they were calculated: by groups.
   const group = model.groups.findIndex(({ networks }) =>
     networks.some((each) => model.networks[each].id === network),
   );
   const key = address ? `${address.token} ${address.place}` : `loaded ${group}`;
-  return { key, effective: effectiveSize({ count, weights }), count, weights, index, address };
+  return { key, effective: effectiveSize({ count, weights }), count, weights, replicates, index, address };
 }
 
 function notIncluded(networks: string) {

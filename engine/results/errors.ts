@@ -5,6 +5,7 @@ import type { ModelNode, NodeStates } from '../document/networkModel';
 import { statesDistribution } from './distribution';
 import { drawsQuantile, mergedRuns, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
+import { tailErrors } from './tailErrors';
 
 /** χ² with one degree of freedom reaches this in 95 of 100 cases: the bound for a state that no draw reached. */
 const UNREACHED = 3.841458820694124;
@@ -105,27 +106,62 @@ export function sortedRuns(
   return { all: size * runs.length === column.length ? mergedRuns(runs) : sortDraws(column), runs };
 }
 
+/** Student's t for 90 % intervals, by the number of replicates. */
+const FACTORS = [Number.NaN, Number.NaN, 6.314, 2.92, 2.353, 2.132, 2.015, 1.943, 1.895, 1.86, 1.833];
+
+/** Standard errors from so many replicates make a half-width of 90 % when multiplied by it. */
+export function intervalFactor(replicates: number): number {
+  return FACTORS[replicates] ?? 1.645;
+}
+
 /** What one of several independent runs tells of a numeric node. */
 interface RunLaw extends Pick<Distribution, 'mean' | 'quantile'> {
   /** What its draws weigh together. */
   weight: number;
 }
 
-export function drawnRunLaw(run: SortedDraws, whole: boolean): RunLaw {
+function drawnRunLaw(run: SortedDraws, whole: boolean): RunLaw {
   const [mean] = moments(run);
   return { mean, weight: run.weight ?? 1, quantile: (share) => drawsQuantile(run, share, whole) };
 }
 
-/** Errors of the mean and the percentiles of a sampled node, from those of its runs. */
-export function samplingErrors(runs: readonly RunLaw[]): SummaryStatistics {
+/** Errors of the mean and the percentiles of a sampled node, from those of its runs. `far`: those that the runs don't tell. */
+export function samplingErrors(
+  runs: readonly RunLaw[],
+  far?: (share: number) => number | undefined,
+): SummaryStatistics {
   const weights = runs.map(({ weight }) => weight);
   const errorOf = (figure: (run: RunLaw) => number) => standardError(runs.map(figure), weights);
   const error = errorOf(({ mean }) => mean);
   return {
     ...(Number.isFinite(error) && { particleSamplingError: error }),
     ...(runs.length < 2 && UNKNOWN_ERROR),
-    percentileSamplingErrors: percentileFigures((share) => errorOf(({ quantile }) => quantile(share))),
+    percentileSamplingErrors: percentileFigures(
+      (share) => far?.(share) ?? errorOf(({ quantile }) => quantile(share)),
+    ),
   };
+}
+
+export const UPPER_TAIL = 0.9;
+/** There each run must have so many draws beyond a percentile to tell its error. */
+const ENOUGH_BEYOND = 10;
+
+/** The same of a number that was drawn. */
+export function drawnErrors(
+  draws: JointDraws,
+  { all, runs }: ReturnType<typeof sortedRuns>,
+  law: Distribution,
+  whole: boolean,
+): SummaryStatistics {
+  const tail = tailErrors(all, law, { whole });
+  const perRun = effectiveSize(draws) / draws.replicates;
+  return samplingErrors(
+    runs.map((run) => drawnRunLaw(run, whole)),
+    (share) =>
+      share >= UPPER_TAIL && share < 1 && (1 - share) * perRun < ENOUGH_BEYOND
+        ? tail.quantile(share) / intervalFactor(draws.replicates)
+        : undefined,
+  );
 }
 
 /** A single run tells nothing of how far others would come out: perhaps as far as the figure is large. */

@@ -17,7 +17,7 @@ import type { TaskContext } from '../work/taskContext';
 import { statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
 import {
-  drawnRunLaw,
+  drawnErrors,
   drawnShares,
   effectiveSize,
   runLaws,
@@ -231,15 +231,17 @@ const impossibleStates = keptFor((node: ModelNode): string[] => {
 function drawnResult(answer: Told, index: number, whole: boolean): Figures {
   const draws = answer.draws!;
   const column = draws.columns[index];
-  const { all: sorted, runs } = sortedRuns(draws, column);
+  const ordered = sortedRuns(draws, column);
+  const sorted = ordered.all;
   const effective = effectiveSize(draws);
   const valueless = sorted.missing + (1 - sorted.missing) * infiniteShare(sorted);
+  const law = drawsDistribution(sorted, whole);
   return {
     ...drawnValues(sorted, { whole, effective }),
     summaryStatistics: {
       effective,
-      ...numericStatistics(drawsDistribution(sorted, whole), true),
-      ...(unseenValues(sorted, draws.count) ?? samplingErrors(runs.map((run) => drawnRunLaw(run, whole)))),
+      ...numericStatistics(law, true),
+      ...(unseenValues(sorted, draws.count) ?? drawnErrors(draws, ordered, law, whole)),
       ...(valueless > 0 && { undefined: valueless }),
     },
   };

@@ -112,3 +112,21 @@ test('a figure is within its tolerance only where its error is known', async () 
   expect(await sharpened({ node: 'usual', tolerance: 0.1 })).toMatchObject({ status: 'met' });
   expect(await sharpened({ network: 'costs', node: 'cost' })).toBeUndefined();
 });
+
+test('a value at risk is the percentile on the node’s card, and as uncertain', async () => {
+  const loss = numeric('loss', 'fire + theft');
+  const causes = [numeric('fire', 'LogNormal(8, 1)'), numeric('theft', 'LogNormal(7, 1)')];
+  const { modelToken, dataSets } = await calculated([
+    network('net', [...causes, loss], ['fire', 'loss'], ['theft', 'loss']),
+  ]);
+  const config = { dataSet: 'Case 1', nodes: [{ node: 'loss', network: 'net' }] };
+  const [risk] = (await engine.ask('tools/risk', { modelToken, config })).results.nodes;
+  const { percentiles, percentileSamplingErrors } = dataSets[0].results.find(({ node }) => node === 'loss')!
+    .summaryStatistics!;
+  for (const level of ['95', '99', '99.9']) {
+    expect(risk.var[level]).toBe(percentiles![level]);
+    // The client makes 90 % intervals of both: by the normal law, and by Student’s t for four runs.
+    expect(1.645 * risk.varSe[level]).toBeCloseTo(2.353 * percentileSamplingErrors![level], 6);
+  }
+  expect(risk.beyond).toMatchObject({ '99': expect.closeTo(10, 6), '99.9': expect.closeTo(1, 6) });
+});

@@ -102,7 +102,13 @@ export async function calculateOn(
     tellSharpenedPercentile(model, found, run.solved);
     const told = withReadErrors(model, found, run.solved.values());
     results = told.map((each) => widenedResult(each, lasting.get(`${each.network}|${each.node}`)));
-    const replicates = Math.max(1, ...[...run.solved.values()].map(replicatesBehind));
+    const replicates = new Map(
+      [...run.solved.values()].flatMap((done) =>
+        done.task.group.group.networks.map(
+          (index) => [model.networks[index].id, replicatesBehind(done)] as const,
+        ),
+      ),
+    );
     const sampled = results.filter(({ network }) => onParticles.has(network!) && !isStandIn(network!));
     widths = networkWidths(model, setting, sampled, lasting, count, replicates);
     count = climb?.next(widths, sampled, replicates);
