@@ -2,10 +2,10 @@ import type { ArcStrength } from '../../common/document/resultTypes';
 import type { CalculatedCase } from '../calculation/calculatedCase';
 import {
   type DrawnNode,
+  drawsOf,
   type HeldDraws,
   heldAddress,
   heldNetwork,
-  numberedDraws,
 } from '../calculation/populations';
 import type { ModelNetwork, ModelNode } from '../document/networkModel';
 import { type Information, tableInformation } from '../numeric/information';
@@ -70,7 +70,7 @@ async function networkArcs(
       const refused = `“${network.name}” was not calculated with particles.`;
       return arcs.map((arc) => ({ ...told(arc), refused }));
     }
-    const sampled = sampledStrengths(await numberedDraws(context, modelId, id, network.id), context);
+    const sampled = sampledStrengths(await drawsOf(context, modelId, id, network.id), context);
     const isExact = ({ id: node }: ModelNode) => known.results.get(node)?.summaryStatistics?.exact;
     for (const arc of arcs) {
       if (found.has(arc)) continue;
