@@ -71,7 +71,7 @@ async function networkArcs(
       return arcs.map((arc) => ({ ...told(arc), refused }));
     }
     const sampled = sampledStrengths(await drawsOf(context, modelId, id, network.id), context);
-    const isExact = ({ id: node }: ModelNode) => known.results.get(node)?.summaryStatistics?.exact;
+    const isExact = ({ id: node }: ModelNode) => known.nodes.get(node)?.result.summaryStatistics?.exact;
     for (const arc of arcs) {
       if (found.has(arc)) continue;
       const fromLaw = sample && isExact(arc.parent) && isExact(arc.child);

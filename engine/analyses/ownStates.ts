@@ -8,6 +8,7 @@ import { isLearning } from '../document/learningGroups';
 import { type EngineModel, type ModelNode, type NodeStates, nodeKey } from '../document/networkModel';
 import { tableInformation } from '../numeric/information';
 import { ancestorsOf } from '../particles/solving';
+import { lawOf } from '../results/calculatedNode';
 import { effectiveSize } from '../results/errors';
 import { distributionOf, sharesOf } from '../results/nodeResult';
 import { unlessRefused } from '../work/refusal';
@@ -17,7 +18,6 @@ import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { isNumeric } from './columns';
 import { calculatedTask, figureReaders } from './exactJoints';
-import { lawOfNode } from './nodeLaw';
 import {
   effectiveDraws,
   errorsOf,
@@ -99,7 +99,7 @@ export async function ownStates(asked: readonly StatesAsked[], context: RouteCon
     found[i]?.forEach((given, place) => {
       const target = targets[place];
       if (isSeldom || given.marginal.kind !== 'draws')
-        byTarget.set(target, [...(byTarget.get(target) ?? []), { state, share, ...lawOf(target, given) }]);
+        byTarget.set(target, [...(byTarget.get(target) ?? []), { state, share, ...givenLaw(target, given) }]);
     });
     if (byTarget.size) byInput.set(input, byTarget);
   });
@@ -178,12 +178,12 @@ export async function lawsInStates(
   for (const state of input.states!.labels.keys()) {
     const given = { address, targets: [nodeKey(target)], input: nodeKey(input), state };
     const [found] = (await targetsIn(group.model, given, context)) ?? [];
-    laws.push(found && lawOf({ model: target, type: target.type }, found).law);
+    laws.push(found && givenLaw({ model: target, type: target.type }, found).law);
   }
   return laws;
 }
 
-function lawOf(
+function givenLaw(
   { model, type }: Pick<ReadNode, 'model' | 'type'>,
   { marginal, states, column, weights }: GivenTarget,
 ): Pick<OwnState, 'law' | 'draws'> {
@@ -247,7 +247,7 @@ const CUTS = 20;
 /** What the target tells of whether an input is in one of the states, and in which. */
 function stateInformation(target: ReadNode, own: readonly OwnState[]): number {
   const whole: TargetLaw = isNumeric(target)
-    ? lawOfNode(target)
+    ? lawOf(target)
     : Float64Array.from(target.result.resultValues, ({ value }) => value);
   const laws = [whole, ...own.map(({ law }) => law)];
   // Cut where each of the laws has its middle and its tails.

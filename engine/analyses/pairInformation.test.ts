@@ -21,12 +21,12 @@ test.each([
   const number = informedColumn({
     block,
     type: 'ContinuousInterval',
-    drawn: { column: values, type: 'ContinuousInterval' },
+    drawn: { column: values },
   });
   const state = informedColumn({
     block,
     type: 'Boolean',
-    drawn: { column, type: 'Boolean', states: ['False', 'True'] },
+    drawn: { column, states: ['False', 'True'] },
   });
   expect(Math.abs(pairInformation(number, state, block).bits - bits)).toBeLessThan(tolerance);
   expect(pairInformation(state, number, block).bits).toBeCloseTo(

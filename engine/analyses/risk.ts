@@ -11,12 +11,13 @@ import {
   settingsOf,
 } from '../calculation/calculatedCase';
 import { texts } from '../document/foreignRecords';
+import { lawOf } from '../results/calculatedNode';
 import { intervalFactor, PARTS } from '../results/errors';
 import { sortDraws } from '../results/sortedDraws';
 import { tailErrors, worthFrom } from '../results/tailErrors';
 import type { RouteContext } from '../work/routeContext';
 import { isNumeric, numbersOf } from './columns';
-import { isExact, lawOfNode } from './nodeLaw';
+import { isExact } from './nodeLaw';
 
 const ALPHAS = [90, 95, 99, 99.5, 99.9];
 
@@ -48,10 +49,9 @@ export async function riskReport(
 }
 
 function riskOf(node: ReadNode, alphas: number[]): RiskNodeFigures {
-  const law = lawOfNode(node);
+  const law = lawOf(node);
   const exact = isExact(node);
-  const { exactForm, distinctDraws = Infinity } = node.result.summaryStatistics ?? {};
-  const effective = exact ? Infinity : Math.min(node.block.effective, distinctDraws);
+  const effective = exact ? Infinity : Math.min(node.block.effective, distinctDraws(node));
   const atLevels = (figure: (share: number) => number) =>
     Object.fromEntries(alphas.map((alpha) => [String(alpha), figure(alpha / 100)]));
   const uncertain = exact ? undefined : uncertaintyOf(node, law);
@@ -70,8 +70,14 @@ function riskOf(node: ReadNode, alphas: number[]): RiskNodeFigures {
     percentiles: percentilesOf(law, effective),
     exceedance: exceedanceOf(law, effective),
     exact: exact || undefined,
-    exactForm: exact ? exactForm : undefined,
+    exactForm: exact && node.known.kind === 'form' ? node.known.form : undefined,
   };
+}
+
+/** So many different draws there are, where some are copies. */
+function distinctDraws({ result, block }: ReadNode): number {
+  const { distinctDraws: brought = Infinity, distinctFraction = Infinity } = result.summaryStatistics ?? {};
+  return Math.min(brought, distinctFraction * block.count);
 }
 
 interface Uncertainty {
@@ -87,9 +93,8 @@ const PLACES = 40;
 
 /** A value at risk has the error that its percentile has on the node's card. */
 function uncertaintyOf(node: ReadNode, law: Distribution): Uncertainty {
-  const { type, result, block } = node;
-  const statistics = result.summaryStatistics ?? {};
-  const { exactForm, percentileSamplingErrors, percentileReadErrors, distinctDraws } = statistics;
+  const { type, result, known, block } = node;
+  const { percentileSamplingErrors, percentileReadErrors } = result.summaryStatistics ?? {};
   // The client makes an interval of these as of a normal law, and of the card's by the number of runs.
   const runs = block.replicates > 1 ? block.replicates : PARTS;
   const [ofRuns, ofNormal] = [intervalFactor(runs), intervalFactor(Infinity)];
@@ -104,13 +109,14 @@ function uncertaintyOf(node: ReadNode, law: Distribution): Uncertainty {
   };
   const quantile = errorsOf(percentileSamplingErrors);
   // Its law is known, given the numbers that its network has read.
-  if (exactForm) return { quantile, tailMean: readBeyond };
+  if (known.kind === 'form') return { quantile, tailMean: readBeyond };
   const draws = sortDraws(numbersOf(node)!, block.weights);
-  const tail = tailErrors(draws, law, { whole: type === 'IntegerInterval', distinct: distinctDraws });
+  const distinct = distinctDraws(node);
+  const tail = tailErrors(draws, law, { whole: type === 'IntegerInterval', distinct });
   return {
     quantile: percentileSamplingErrors ? quantile : (share) => tail.quantile(share) / ofNormal,
     tailMean: (share) => Math.hypot(tail.tailMean(share) / ofNormal, readBeyond(share)),
-    beyond: (share) => Math.min(worthFrom(draws, law.quantile(share)), distinctDraws ?? Infinity),
+    beyond: (share) => worthFrom(draws, law.quantile(share)) * Math.min(1, distinct / block.effective),
   };
 }
 

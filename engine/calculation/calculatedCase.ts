@@ -1,10 +1,10 @@
 import type { Model, NodeRef } from '../../common/document/documentTypes';
-import type { NodeResult } from '../../common/document/resultTypes';
 import type { CaseConfig, NodeName, SampledFromExactLaw } from '../../common/routes/analysisRouteTypes';
 import { engineModelOf } from '../document/engineModel';
 import { record, records } from '../document/foreignRecords';
 import type { GroupAddress } from '../document/groupAnswer';
 import type { EngineModel, ModelNode } from '../document/networkModel';
+import type { CalculatedNode } from '../results/calculatedNode';
 import { effectiveSize } from '../results/errors';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
@@ -35,12 +35,11 @@ export const FROM_EXACT_LAW: SampledFromExactLaw = {
 };
 
 /** A node with its joint draws. */
-export interface ReadNode extends NodeRef {
+export interface ReadNode extends NodeRef, CalculatedNode {
   name: string;
   node: string;
   type: ModelNode['type'];
   model: ModelNode;
-  result: NodeResult;
   drawn: DrawnNode;
   /** Nodes of one block have draws in common. */
   block: Block;
@@ -106,21 +105,21 @@ export async function readNodes(
   for (const node of found) {
     const { id: network, name } = model.networks[node.network];
     if (!sampled.has(network)) sampled.set(network, await readNetwork(calculated, network, context));
-    const { results, draws, block } = sampled.get(network)!;
-    if (!results) {
+    const { nodes, draws, block } = sampled.get(network)!;
+    if (!nodes) {
       if (!read.networksNotCalculated.includes(network)) read.networksNotCalculated.push(network);
       continue;
     }
-    const result = results.get(node.id);
+    const known = nodes.get(node.id);
     const drawn = draws?.nodes.get(node.id);
-    if (result && drawn && block)
+    if (known && drawn && block)
       read.nodes.push({
         node: node.id,
         network,
         name: node.name,
         type: node.type,
         model: node,
-        result,
+        ...known,
         drawn,
         block,
       });
@@ -137,9 +136,9 @@ export async function readNodes(
   async function readNetwork({ networks }: CalculatedCase, network: string, from: RouteContext) {
     if (!networks.has(network)) return {};
     const known = await heldNetwork(from.held, modelId, id, network);
-    if (known?.engine !== 'particle') return { results: known?.results };
+    if (known?.engine !== 'particle') return { nodes: known?.nodes };
     const draws = await drawsOf(from, modelId, id, network);
-    return { results: known.results, draws, block: blockOf(draws, model, network) };
+    return { nodes: known.nodes, draws, block: blockOf(draws, model, network) };
   }
 }
 

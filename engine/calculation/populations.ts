@@ -1,5 +1,5 @@
-import type { Case, EngineName, NodeType } from '../../common/document/documentTypes';
-import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
+import type { Case, EngineName } from '../../common/document/documentTypes';
+import type { NetworkDiagnostics } from '../../common/document/resultTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { engineModelOf } from '../document/engineModel';
 import type { GroupAddress, GroupAnswer, GroupTask, JointDraws } from '../document/groupAnswer';
@@ -9,6 +9,7 @@ import { asKnown } from '../document/numberSetting';
 import { isNumber } from '../document/states';
 import { numbersInside } from '../expressions/stateNumbers';
 import { fillNoise } from '../particles/noise';
+import type { CalculatedNode } from '../results/calculatedNode';
 import { equalWeightIndex } from '../results/equalWeights';
 import { statesHolding, statesOfNumber } from '../results/numberStates';
 import { Refusal } from '../work/refusal';
@@ -21,7 +22,7 @@ import { solveGroup } from './solveGroup';
 interface HeldNetwork {
   engine: EngineName;
   /** By node id. */
-  results: ReadonlyMap<string, NodeResult>;
+  nodes: ReadonlyMap<string, CalculatedNode>;
 }
 
 /** The joint draws of a network in a case. All networks that were calculated as one share positions. */
@@ -40,7 +41,6 @@ export interface HeldDraws {
 export interface DrawnNode {
   /** State positions for a node with states; NaN is no value. */
   column: Float64Array;
-  type: NodeType;
   states?: string[];
   /** The very number of each draw, where the states are ranges. */
   numbers?: Float64Array;
@@ -165,8 +165,8 @@ export function populationsOf(task: GroupTask, draws: JointDraws) {
     // The state of a number is held with it.
     const told = variable.as.filter((node) => node.index >= 0);
     const drawn = told.length ? drawnNode(task, variable, draws) : undefined;
-    for (const { network, id, type, states } of told)
-      nodes.get(network)!.set(id, { ...drawn!, type, states: states?.labels });
+    for (const { network, id, states } of told)
+      nodes.get(network)!.set(id, { ...drawn!, states: states?.labels });
   }
   const { count, weights, replicates } = draws;
   return new Map(

@@ -8,11 +8,13 @@ export function statesDistribution(
   shares: ArrayLike<number>,
   whole: boolean,
 ): Distribution {
+  return rangesDistribution({ ...rangesOfStates(states), shares, whole });
+}
+
+export function rangesOfStates(states: NodeStates): { lower: Float64Array; upper: Float64Array } {
   const ranges = states.labels.map((_, state) => closedRange(states, state));
-  return rangesDistribution({
-    lower: ranges.map(([from]) => from),
-    upper: ranges.map(([, to]) => to),
-    shares,
-    whole,
-  });
+  return {
+    lower: Float64Array.from(ranges, ([from]) => from),
+    upper: Float64Array.from(ranges, ([, to]) => to),
+  };
 }

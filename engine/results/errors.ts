@@ -5,7 +5,7 @@ import type { ModelNode } from '../document/networkModel';
 import { statesDistribution } from './distribution';
 import { drawsQuantile, mergedRuns, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
-import { tailErrors } from './tailErrors';
+import { type TailOptions, tailErrors } from './tailErrors';
 
 /** χ² with one degree of freedom reaches this in 95 of 100 cases: the bound for a state that no draw reached. */
 const UNREACHED = 3.841458820694124;
@@ -143,7 +143,7 @@ export function samplingErrors(
 }
 
 export const UPPER_TAIL = 0.9;
-/** There each run must have so many draws beyond a percentile to tell its error. */
+/** There each run must have so many draws beyond a percentile to tell its error. Those of whole numbers agree by chance. */
 const ENOUGH_BEYOND = 10;
 
 /** The same of a number that was drawn. */
@@ -151,16 +151,16 @@ export function drawnErrors(
   draws: JointDraws,
   { all, runs }: ReturnType<typeof sortedRuns>,
   law: Distribution,
-  whole: boolean,
+  options: TailOptions,
 ): SummaryStatistics {
-  const tail = tailErrors(all, law, { whole });
-  const perRun = effectiveSize(draws) / draws.replicates;
+  const { whole, distinct = Infinity } = options;
+  const tail = tailErrors(all, law, options);
+  const perRun = Math.min(effectiveSize(draws), distinct) / draws.replicates;
+  const isFar = (share: number) =>
+    share >= UPPER_TAIL && share < 1 && (whole || (1 - share) * perRun < ENOUGH_BEYOND);
   return samplingErrors(
     runs.map((run) => drawnRunLaw(run, whole)),
-    (share) =>
-      share >= UPPER_TAIL && share < 1 && (1 - share) * perRun < ENOUGH_BEYOND
-        ? tail.quantile(share) / intervalFactor(draws.replicates)
-        : undefined,
+    (share) => (isFar(share) ? tail.quantile(share) / intervalFactor(draws.replicates) : undefined),
   );
 }
 

@@ -5,7 +5,7 @@ import type {
   SummaryStatistics,
 } from '../../common/document/resultTypes';
 import { keptFor } from '../../common/lists/keptFor';
-import { type Distribution, rangesDistribution } from '../../common/results/distribution';
+import type { Distribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
 import type { GroupAddress, GroupAnswer, GroupTask, Marginal } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
@@ -15,6 +15,7 @@ import { closedRange, isEndless, isNumber } from '../document/states';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
+import { knownOf, lawOfKnown } from './calculatedNode';
 import { statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
 import {
@@ -266,12 +267,14 @@ function drawnResult(answer: Told, index: number, whole: boolean): Figures {
   const effective = effectiveSize(draws);
   const valueless = sorted.missing + (1 - sorted.missing) * infiniteShare(sorted);
   const law = drawsDistribution(sorted, whole);
+  const { distinctFraction = Infinity } = answer.variables[index].statistics ?? {};
+  const options = { whole, distinct: distinctFraction * draws.count };
   return {
     ...drawnValues(sorted, { whole, effective }),
     summaryStatistics: {
       effective,
       ...numericStatistics(law, true),
-      ...(unseenValues(sorted, draws.count) ?? drawnErrors(draws, ordered, law, whole)),
+      ...(unseenValues(sorted, draws.count) ?? drawnErrors(draws, ordered, law, options)),
       ...(valueless > 0 && { undefined: valueless }),
     },
   };
@@ -290,24 +293,13 @@ function unseenValues({ values, missing }: SortedDraws, particles: number): Summ
 type Computed = Exclude<Marginal, { kind: 'draws' | 'states' }>;
 
 function numericResult(marginal: Computed, whole: boolean, dd: boolean): Figures {
-  const distribution = computedDistribution(marginal, whole);
+  const distribution = lawOfKnown(marginal, whole)!;
   const exact: SummaryStatistics = dd ? {} : { exact: true };
   if (!dd && marginal.kind === 'form') exact.exactForm = marginal.form;
   return {
     resultValues: computedValues(marginal, distribution, whole),
     summaryStatistics: { ...numericStatistics(distribution, !dd), ...exact },
   };
-}
-
-function computedDistribution(marginal: Computed, whole: boolean): Distribution {
-  switch (marginal.kind) {
-    case 'form':
-      return exactDistribution(marginal.form);
-    case 'value':
-      return rangesDistribution({ lower: [marginal.value], upper: [marginal.value], shares: [1] });
-    case 'bins':
-      return rangesDistribution({ ...marginal, whole });
-  }
 }
 
 /** Ranges in which an exact law is told. */
@@ -376,14 +368,9 @@ export function distributionOf(
   { node, index }: Pick<Variable, 'node' | 'index'>,
   answer: Told,
 ): Distribution | undefined {
-  const whole = node.type === 'IntegerInterval';
   const { marginal } = answer.variables[index];
-  if (node.states) {
-    if (!node.states.lower) return undefined;
-    return statesDistribution(node.states, sharesOf(answer, index, node.states.labels.length), whole);
-  }
-  if (marginal.kind === 'draws') {
-    return drawsDistribution(sortDraws(answer.draws!.columns[index], answer.draws!.weights), whole);
-  }
-  return marginal.kind === 'states' ? undefined : computedDistribution(marginal, whole);
+  const known = knownOf(node, marginal, (states) => sharesOf(answer, index, states));
+  return lawOfKnown(known, node.type === 'IntegerInterval', () =>
+    sortDraws(answer.draws!.columns[index], answer.draws!.weights),
+  );
 }

@@ -13,7 +13,7 @@ interface TailErrors {
   tailMean(share: number): number;
 }
 
-interface TailOptions {
+export interface TailOptions {
   whole: boolean;
   /** So many different draws there are, where some are copies. */
   distinct?: number;

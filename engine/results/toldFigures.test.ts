@@ -83,12 +83,15 @@ test('a figure is within its tolerance only where its error is known', async () 
   const flow = numeric('flow', 'Normal(if(coin == "Yes", 120, 80), 25)');
   const tank = numeric('tank', 'Normal(flow * 0.5, 100)', upTo(100, 20));
   const usual = numeric('usual', 'mean(tank)');
+  // No draw ever reaches its first state.
+  const spill = numeric('spill', 'max(0, flow - 50)', ['-Infinity - -1', '-1 - 1', '1 - Infinity']);
   const links: [string, string][] = [
     ['coin', 'flow'],
+    ['flow', 'spill'],
     ['flow', 'tank'],
     ['tank', 'usual'],
   ];
-  const plant = network('plant', [coin, flow, tank, usual], ...links);
+  const plant = network('plant', [coin, flow, tank, usual, spill], ...links);
   const costs: Network = {
     ...network('costs', [numeric('cost', 'Normal(10, 4)')]),
     settings: { engine: 'dd' },
@@ -109,6 +112,10 @@ test('a figure is within its tolerance only where its error is known', async () 
   const read = (await sharpened({ node: 'usual', tolerance: 1e-4 }))!;
   expect(read.halfWidth! / far.halfWidth!).toBeCloseTo(1, 5);
   expect(await sharpened({ node: 'usual', tolerance: 0.1 })).toMatchObject({ status: 'met' });
+  expect(await sharpened({ node: 'spill', tolerance: 0.1 })).toMatchObject({
+    status: 'met',
+    particles: 1000,
+  });
   expect(await sharpened({ network: 'costs', node: 'cost' })).toBeUndefined();
 });
 
@@ -128,4 +135,13 @@ test('a value at risk is the percentile on the node’s card, and as uncertain',
     expect(1.645 * risk.varSe[level]).toBeCloseTo(2.353 * percentileSamplingErrors![level], 6);
   }
   expect(risk.beyond).toMatchObject({ '99': expect.closeTo(10, 6), '99.9': expect.closeTo(1, 6) });
+});
+
+test('where the mean is infinite, so is that beyond a level', async () => {
+  const nodes = [numeric('x', 'Normal(1, 4)'), numeric('p', 'Pareto(1, 0.8)'), numeric('sum', 'x + p')];
+  const { modelToken } = await calculated([network('net', nodes, ['x', 'sum'], ['p', 'sum'])]);
+  const config = { dataSet: 'Case 1', nodes: [{ node: 'sum' }] };
+  const [risk] = (await engine.ask('tools/risk', { modelToken, config })).results.nodes;
+  expect(risk).toMatchObject({ mean: null, cvar: { '95': null }, cvarSe: { '95': null } });
+  expect(risk.var['95'] / 42.3).toBeCloseTo(1, 0);
 });

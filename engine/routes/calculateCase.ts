@@ -33,6 +33,7 @@ import type { SolverContext } from '../document/groupAnswer';
 import { type EngineModel, nodeKey } from '../document/networkModel';
 import { isStandIn } from '../dynamic/standIns';
 import { withDrawnOutside } from '../expressions/drawnOutside';
+import { calculatedNodes } from '../results/calculatedNode';
 import { spreadNodeResults } from '../results/nodeResult';
 import { withPercentile } from '../results/precision';
 import { isTooLarge } from '../work/refusal';
@@ -224,7 +225,8 @@ async function keep(
       const own = byNetwork.get(id);
       if (!own) continue;
       const basis = basisOf(data, id, token);
-      const found = { basis, engine: group.engine, results: own };
+      const nodes = calculatedNodes(task, answer, network, own);
+      const found = { basis, engine: group.engine, nodes };
       sent.push(holdNetwork(held, modelId, data.id, id, found));
     }
     // What was only solved for its readers leaves the draws that go with the results held.

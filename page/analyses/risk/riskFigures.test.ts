@@ -83,6 +83,10 @@ test('a sampled figure shows its error at the levels that have one', () => {
   expect(at(95, true).error).toBeUndefined();
   expect(at(97.5)).toEqual({ value: 8, error: undefined });
   expect(riskValueAt(node, 60)).toBeUndefined();
+  const percentiles: [number, number][] = [0, 95, 100].map((percent) => [percent, percent]);
+  const cvarAt95 = (more: object) =>
+    figuresAtLevel({ ...node, percentiles, ...more }, {}, { level: 95, display: 'se' }).cvar.value;
+  expect([cvarAt95({}), cvarAt95({ cvar: { '95': null } })]).toEqual([expect.closeTo(97.5), undefined]);
   const fill = { var: 5, cvar: 'no finite mean' };
   expect(figuresAtLevel(node, {}, { level: 60, display: 'se', fill })).toMatchObject({
     var: { value: 5 },
