@@ -32,6 +32,8 @@ export interface RiskNodeFigures {
   cvar?: FiguresByLevel;
   varSe?: FiguresByLevel;
   cvarSe?: FiguresByLevel;
+  /** So many particles of equal weight lie beyond the value at risk; absent where the law is known. */
+  beyond?: FiguresByLevel;
   percentiles?: [percent: number, value: number][];
   /** Values, and the probabilities of greater ones. */
   exceedance?: [value: number, share: number][];

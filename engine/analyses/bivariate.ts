@@ -10,6 +10,7 @@ import {
   requireOneBlock,
   settingsOf,
 } from '../calculation/calculatedCase';
+import { lawOf } from '../results/calculatedNode';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
@@ -17,7 +18,7 @@ import { countedTable, isNumeric, numbersOf } from './columns';
 import { type ExactFigures, errorOf, exactFigures } from './dependency';
 import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';
 import { type ExactJoints, exactJoints, type LinearLaw } from './exactJoints';
-import { lawOfNode, named } from './nodeLaw';
+import { named } from './nodeLaw';
 import { effectiveDraws } from './sweep';
 
 /** How two nodes go together, drawn as their types allow. */
@@ -90,7 +91,7 @@ function numbersReport(nodes: ReadNode[], exact: ExactJoints, context: RouteCont
 /** The line that the draws would show if there were no end of them. */
 function exactRegression([, y]: ReadNode[], { independent, pearson }: ExactFigures, law?: LinearLaw) {
   if (independent) {
-    const { mean } = lawOfNode(y);
+    const { mean } = lawOf(y);
     return Number.isFinite(mean) ? { slope: 0, intercept: mean } : undefined;
   }
   if (!law || pearson === undefined) return undefined;

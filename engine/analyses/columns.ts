@@ -1,13 +1,9 @@
 import { isLabelType } from '../../common/document/nodeTypeClasses';
 import type { ReadNode } from '../calculation/calculatedCase';
-import { numbersInside, stateNumbers } from '../expressions/stateNumbers';
-import { randomStream } from '../numeric/random';
+import { stateNumbers } from '../expressions/stateNumbers';
 import { sortedByDigits } from '../results/ascending';
 import { drawsQuantile, type SortedDraws } from '../results/sortedDraws';
 import { sharedColumn } from '../work/sharedColumns';
-
-/** Sets places inside of states apart from other random numbers. */
-const PLACES = 103;
 
 /** The type lies on the number line, whether the node has ranges as states or none. */
 export function isNumeric({ type }: Pick<ReadNode, 'type'>): boolean {
@@ -19,26 +15,19 @@ export function scaleOf(node: ReadNode): 'continuous' | 'ranked' | 'labelled' {
   return isNumeric(node) ? 'continuous' : isLabelType(node.type) ? 'labelled' : 'ranked';
 }
 
-/** The number of each draw; nothing for a node with names. Draws in a range lie anywhere inside of it. */
+/** The number of each draw; nothing for a node with names. */
 export function numbersOf({ model, drawn }: ReadNode): Float64Array | undefined {
   if (drawn.numbers || !drawn.states) return drawn.numbers ?? drawn.column;
   const numbers = stateNumbers(model);
   if (!numbers) return undefined;
-  const { length } = drawn.column;
-  const out = sharedColumn(length);
-  if (!isNumeric(model)) {
-    for (let i = 0; i < length; i++) out[i] = numbers[drawn.column[i]];
-    return out;
-  }
-  const place = new Float64Array(length);
-  randomStream({ seed: model.network, node: model.index, purpose: PLACES }).fillUniform(place);
-  numbersInside(out, drawn.column, place, model, length);
+  const out = sharedColumn(drawn.column.length);
+  for (let i = 0; i < out.length; i++) out[i] = numbers[drawn.column[i]];
   return out;
 }
 
 /** The draws by their numbers, also of a node that has states, where these are known. */
 export function drawnOnLine({ drawn }: Pick<ReadNode, 'drawn'>): ReadNode['drawn'] {
-  return drawn.numbers ? { column: drawn.numbers, type: drawn.type } : drawn;
+  return drawn.numbers ? { column: drawn.numbers } : drawn;
 }
 
 /** Draws in the order of their numbers, those without a value left out. */

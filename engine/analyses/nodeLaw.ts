@@ -1,9 +1,4 @@
-import type { Distribution } from '../../common/results/distribution';
-import { exactDistribution } from '../../common/results/exactForm';
 import type { ReadNode } from '../calculation/calculatedCase';
-import { calculatedLaw } from '../results/calculatedLaw';
-import { statesDistribution } from '../results/distribution';
-import { sortDraws } from '../results/sortedDraws';
 
 /** Whether the node's own law is computed, not drawn. */
 export function isExact({ result }: Pick<ReadNode, 'result'>): boolean {
@@ -13,14 +8,4 @@ export function isExact({ result }: Pick<ReadNode, 'result'>): boolean {
 /** How answers name a node. */
 export function named({ node, network, name }: ReadNode) {
   return { node, network, name };
-}
-
-/** The law of a node on the number line, as exactly as the case knows it. */
-export function lawOfNode({ model, result, form, drawn, block, type }: ReadNode): Distribution {
-  if (form) return exactDistribution(form);
-  if (model.states) {
-    const shares = result.resultValues.map(({ value }) => value);
-    return statesDistribution(model.states, shares, type === 'IntegerInterval');
-  }
-  return calculatedLaw(result, { type }, () => sortDraws(drawn.column, block.weights))!;
 }

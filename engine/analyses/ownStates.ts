@@ -1,6 +1,5 @@
 import type { Distribution } from '../../common/results/distribution';
 import type { ReadNode } from '../calculation/calculatedCase';
-import { figureReaders, movingVariables } from '../calculation/movingContents';
 import { solveInStages } from '../calculation/solveInStages';
 import { engineModelOf } from '../document/engineModel';
 import type { GroupAddress, GroupTask, Marginal, SolverContext } from '../document/groupAnswer';
@@ -9,6 +8,7 @@ import { isLearning } from '../document/learningGroups';
 import { type EngineModel, type ModelNode, type NodeStates, nodeKey } from '../document/networkModel';
 import { tableInformation } from '../numeric/information';
 import { ancestorsOf } from '../particles/solving';
+import { lawOf } from '../results/calculatedNode';
 import { effectiveSize } from '../results/errors';
 import { distributionOf, sharesOf } from '../results/nodeResult';
 import { unlessRefused } from '../work/refusal';
@@ -17,8 +17,7 @@ import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { isNumeric } from './columns';
-import { calculatedTask } from './exactJoints';
-import { lawOfNode } from './nodeLaw';
+import { calculatedTask, figureReaders } from './exactJoints';
 import {
   effectiveDraws,
   errorsOf,
@@ -47,15 +46,12 @@ type TargetLaw = Distribution | Float64Array;
 /** A state that fewer draws are in is calculated by itself, with so many of its own. */
 const ENOUGH = 10;
 const OWN_DRAWS = 2000;
-/**
- * So many states are calculated by themselves where one variable has to be looked at anew, half as many where two have, and
- * all of them where none has.
- */
-const MOST_SOLVED = 40;
+/** So many states are calculated by themselves where one figure is read anew, half as many where two are, and all where none is. */
+export const MOST_SOLVED = 40;
 
-/** Each calculation finds out which numbers lie in states then, and what the figures are that formulas read. */
+/** Each calculation finds out what the figures are that formulas read. */
 export function mostSolved(task: GroupTask): number {
-  return MOST_SOLVED / (movingVariables(task).length + figureReaders(task).length);
+  return MOST_SOLVED / figureReaders(task).length;
 }
 
 interface StatesAsked {
@@ -73,12 +69,14 @@ export async function ownStates(asked: readonly StatesAsked[], context: RouteCon
   const address = asked[0]?.input.block.address;
   const task = await calculatedTask(address, context);
   if (!address || !task || isLearning(task)) return new Map();
+  // The draws of all states were made with the figures that formulas read of these all.
+  const readsFigures = figureReaders(task).length > 0;
   const all = asked.flatMap(({ input, targets, every }) => {
     const { drawn, result, block } = input;
     if (!drawn.states || !targets.length) return [];
     const draws = effectiveDraws(drawn.column, drawn.states.length, block);
     return result.resultValues.flatMap(({ value: share }, state) => {
-      const isSeldom = draws[state] < ENOUGH;
+      const isSeldom = readsFigures || draws[state] < ENOUGH;
       return share > RULED_OUT && (every || isSeldom) ? { input, targets, state, share, isSeldom } : [];
     });
   });
@@ -101,7 +99,7 @@ export async function ownStates(asked: readonly StatesAsked[], context: RouteCon
     found[i]?.forEach((given, place) => {
       const target = targets[place];
       if (isSeldom || given.marginal.kind !== 'draws')
-        byTarget.set(target, [...(byTarget.get(target) ?? []), { state, share, ...lawOf(target, given) }]);
+        byTarget.set(target, [...(byTarget.get(target) ?? []), { state, share, ...givenLaw(target, given) }]);
     });
     if (byTarget.size) byInput.set(input, byTarget);
   });
@@ -121,7 +119,7 @@ interface GivenTarget {
   /** Where it was drawn. */
   column?: Float64Array;
   weights?: Float64Array;
-  /** If it has states: with what lies inside then. */
+  /** If its variable has states. */
   states?: NodeStates;
 }
 
@@ -180,12 +178,12 @@ export async function lawsInStates(
   for (const state of input.states!.labels.keys()) {
     const given = { address, targets: [nodeKey(target)], input: nodeKey(input), state };
     const [found] = (await targetsIn(group.model, given, context)) ?? [];
-    laws.push(found && lawOf({ model: target, type: target.type }, found).law);
+    laws.push(found && givenLaw({ model: target, type: target.type }, found).law);
   }
   return laws;
 }
 
-function lawOf(
+function givenLaw(
   { model, type }: Pick<ReadNode, 'model' | 'type'>,
   { marginal, states, column, weights }: GivenTarget,
 ): Pick<OwnState, 'law' | 'draws'> {
@@ -249,7 +247,7 @@ const CUTS = 20;
 /** What the target tells of whether an input is in one of the states, and in which. */
 function stateInformation(target: ReadNode, own: readonly OwnState[]): number {
   const whole: TargetLaw = isNumeric(target)
-    ? lawOfNode(target)
+    ? lawOf(target)
     : Float64Array.from(target.result.resultValues, ({ value }) => value);
   const laws = [whole, ...own.map(({ law }) => law)];
   // Cut where each of the laws has its middle and its tails.

@@ -3,7 +3,7 @@ import { randomStream } from '../numeric/random';
 import { informedColumn, pairInformation } from './pairInformation';
 
 const count = 20_000;
-const block = { key: '', count, effective: count };
+const block = { key: '', count, effective: count, replicates: 4 };
 const { normal, uniform } = randomStream({ seed: 11 });
 const values = Float64Array.from({ length: count }, () => normal());
 
@@ -21,12 +21,12 @@ test.each([
   const number = informedColumn({
     block,
     type: 'ContinuousInterval',
-    drawn: { column: values, type: 'ContinuousInterval' },
+    drawn: { column: values },
   });
   const state = informedColumn({
     block,
     type: 'Boolean',
-    drawn: { column, type: 'Boolean', states: ['False', 'True'] },
+    drawn: { column, states: ['False', 'True'] },
   });
   expect(Math.abs(pairInformation(number, state, block).bits - bits)).toBeLessThan(tolerance);
   expect(pairInformation(state, number, block).bits).toBeCloseTo(

@@ -19,12 +19,13 @@ import {
 import { record, records, texts } from '../document/foreignRecords';
 import { nodeKey } from '../document/networkModel';
 import { normalInformation, tableInformation } from '../numeric/information';
+import { lawOf } from '../results/calculatedNode';
 import { statesDistribution } from '../results/distribution';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import { categoryLabels, drawnOnLine, isNumeric, numbersOf } from './columns';
 import { calculatedTask, type ExactJoints, exactJoints } from './exactJoints';
-import { isExact, lawOfNode } from './nodeLaw';
+import { isExact } from './nodeLaw';
 import { normalCuts, normalGiven, standardNormalMean } from './normalPairs';
 import { ownStates, withOwnStates, withoutStates } from './ownStates';
 import { informationRows, type SweptInput, sensitivityReport } from './sensitivityReport';
@@ -100,7 +101,7 @@ export async function particleSensitivity(
     driversNotCoveredDetail: notCovered,
     networksOutOfScope: networks.filter(({ id }) => outside.has(id)).map(({ id, name }) => ({ id, name })),
   };
-  const { quantile } = isNumeric(target) ? lawOfNode(target) : {};
+  const { quantile } = isNumeric(target) ? lawOf(target) : {};
   const report: SensitivityReport = mutualInformationOnly
     ? { mutualInformation: informationRows(swept), miEligibleCount: swept.length }
     : sensitivityReport({ ...target, quantile }, swept, wanted);
@@ -172,7 +173,7 @@ async function sweptInputs(
 function varies(input: ReadNode): boolean {
   if (input.model.states)
     return input.result.resultValues.filter(({ value }) => value > RULED_OUT).length > 1;
-  const { lower, upper } = lawOfNode(input);
+  const { lower, upper } = lawOf(input);
   return upper > lower;
 }
 
@@ -295,6 +296,6 @@ function stillPoints({ result }: ReadNode, figures: number[]): SweepPoint[] {
 /** The target's figures as they are without knowing anything of an input. */
 function marginalFigures(target: ReadNode, wanted: WantedFigures): number[] {
   return isNumeric(target)
-    ? figuresOf(lawOfNode(target), wanted)
+    ? figuresOf(lawOf(target), wanted)
     : target.result.resultValues.map(({ value }) => value);
 }

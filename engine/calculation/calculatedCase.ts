@@ -1,16 +1,15 @@
 import type { Model, NodeRef } from '../../common/document/documentTypes';
-import type { ExactForm, NodeResult } from '../../common/document/resultTypes';
 import type { CaseConfig, NodeName, SampledFromExactLaw } from '../../common/routes/analysisRouteTypes';
 import { engineModelOf } from '../document/engineModel';
 import { record, records } from '../document/foreignRecords';
 import type { GroupAddress } from '../document/groupAnswer';
 import type { EngineModel, ModelNode } from '../document/networkModel';
-import { nodeKey } from '../document/networkModel';
+import type { CalculatedNode } from '../results/calculatedNode';
 import { effectiveSize } from '../results/errors';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import type { HeldValues, TaskContext } from '../work/taskContext';
-import { type DrawnNode, type HeldDraws, heldNetwork, heldNetworkIds, numberedDraws } from './populations';
+import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork, heldNetworkIds } from './populations';
 
 /** What every analysis of a calculated case is asked by: the settings stand in `config` or beside the token. */
 export type AnalysisRequest<Settings> = Partial<Settings & CaseConfig> & {
@@ -36,20 +35,17 @@ export const FROM_EXACT_LAW: SampledFromExactLaw = {
 };
 
 /** A node with its joint draws. */
-export interface ReadNode extends NodeRef {
+export interface ReadNode extends NodeRef, CalculatedNode {
   name: string;
   node: string;
   type: ModelNode['type'];
   model: ModelNode;
-  result: NodeResult;
-  /** The law of its number, where the result tells it by states alone. */
-  form?: ExactForm;
   drawn: DrawnNode;
   /** Nodes of one block have draws in common. */
   block: Block;
 }
 
-export interface Block extends Pick<HeldDraws, 'count' | 'weights' | 'index'> {
+export interface Block extends Pick<HeldDraws, 'count' | 'weights' | 'index' | 'replicates'> {
   /** Names the calculation. */
   key: string;
   /** So many draws of equal weight would tell as much. */
@@ -109,22 +105,21 @@ export async function readNodes(
   for (const node of found) {
     const { id: network, name } = model.networks[node.network];
     if (!sampled.has(network)) sampled.set(network, await readNetwork(calculated, network, context));
-    const { results, forms, draws, block } = sampled.get(network)!;
-    if (!results) {
+    const { nodes, draws, block } = sampled.get(network)!;
+    if (!nodes) {
       if (!read.networksNotCalculated.includes(network)) read.networksNotCalculated.push(network);
       continue;
     }
-    const result = results.get(node.id);
+    const known = nodes.get(node.id);
     const drawn = draws?.nodes.get(node.id);
-    if (result && drawn && block)
+    if (known && drawn && block)
       read.nodes.push({
         node: node.id,
         network,
         name: node.name,
         type: node.type,
-        model: withContents(node, block.address),
-        result,
-        form: forms?.get(node.id),
+        model: node,
+        ...known,
         drawn,
         block,
       });
@@ -141,16 +136,10 @@ export async function readNodes(
   async function readNetwork({ networks }: CalculatedCase, network: string, from: RouteContext) {
     if (!networks.has(network)) return {};
     const known = await heldNetwork(from.held, modelId, id, network);
-    if (known?.engine !== 'particle') return { results: known?.results };
-    const draws = await numberedDraws(from, modelId, id, network);
-    return { results: known.results, forms: known.forms, draws, block: blockOf(draws, model, network) };
+    if (known?.engine !== 'particle') return { nodes: known?.nodes };
+    const draws = await drawsOf(from, modelId, id, network);
+    return { nodes: known.nodes, draws, block: blockOf(draws, model, network) };
   }
-}
-
-/** The node as its calculation read it. */
-function withContents(node: ModelNode, address: GroupAddress | undefined): ModelNode {
-  const inside = address?.contents?.get(nodeKey(node));
-  return inside && node.states ? { ...node, states: { ...node.states, inside } } : node;
 }
 
 function modelNode({ model }: CalculatedCase, { node, network }: NodeName): ModelNode | undefined {
@@ -160,13 +149,17 @@ function modelNode({ model }: CalculatedCase, { node, network }: NodeName): Mode
   return home?.nodes[home.positions.get(String(node)) ?? -1];
 }
 
-function blockOf({ count, weights, index, address }: HeldDraws, model: EngineModel, network: string): Block {
+function blockOf(
+  { count, weights, replicates, index, address }: HeldDraws,
+  model: EngineModel,
+  network: string,
+): Block {
   // Loaded draws belong together as they were calculated: by groups.
   const group = model.groups.findIndex(({ networks }) =>
     networks.some((each) => model.networks[each].id === network),
   );
   const key = address ? `${address.token} ${address.place}` : `loaded ${group}`;
-  return { key, effective: effectiveSize({ count, weights }), count, weights, index, address };
+  return { key, effective: effectiveSize({ count, weights }), count, weights, replicates, index, address };
 }
 
 function notIncluded(networks: string) {

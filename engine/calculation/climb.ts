@@ -3,7 +3,8 @@ import type { NodeResult, RunStopReason, SharpenedFigure } from '../../common/do
 import { type DrawCounts, relativeStateError } from '../../common/results/distinctDrawCounts';
 import type { CaseSetting, EngineModel } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import { highShare, intervalFactor, relativeError, sharpenedFigure } from '../results/precision';
+import { intervalFactor } from '../results/errors';
+import { highShare, relativeError, sharpenedFigure } from '../results/precision';
 
 const MOST_ATTEMPTS = 7;
 const FIRST_COUNT = 1000;
@@ -35,6 +36,9 @@ export interface NetworkWidth {
   sampled: number;
 }
 
+/** How many independent runs tell the errors of each network, by its id. */
+export type Replicates = ReadonlyMap<string, number>;
+
 /** `lasting`: by node, what remains of its error with any number of particles. */
 export function networkWidths(
   model: EngineModel,
@@ -42,7 +46,7 @@ export function networkWidths(
   results: readonly NodeResult[],
   lasting: DrawCounts,
   particles: number,
-  replicates: number,
+  replicates: Replicates,
 ): NetworkWidth[] {
   const { requiredNodes, ignoredNodes } = model.settings.particle;
   const listed = (refs: NodeRef[]) => new Set(refs.map(({ network, node }) => `${network}\0${node}`));
@@ -61,9 +65,10 @@ export function networkWidths(
     own.lasting.push(lastingError(result, lasting.get(`${network.id}|${node.id}`)));
     if (required.has(name) && error >= (own.widest?.error ?? 0)) own.widest = { node: node.id, error };
   }
-  // A single run tells no errors, and what is exact has none.
-  const factor = replicates > 1 ? intervalFactor(replicates) : 0;
   return [...byNetwork].map(([network, { errors, lasting: remaining, widest }]) => {
+    // A single run tells no errors, and what is exact has none.
+    const runs = replicates.get(network) ?? 1;
+    const factor = runs > 1 ? intervalFactor(runs) : 0;
     const relSe = highShare(errors, 0.9);
     return {
       network,
@@ -101,7 +106,7 @@ export interface Climb {
   /** The number of draws to begin with. */
   first: number;
   /** Looks at an attempt: draws for the next one, or nothing when it was the last. */
-  next(widths: NetworkWidth[], results: readonly NodeResult[], replicates: number): number | undefined;
+  next(widths: NetworkWidth[], results: readonly NodeResult[], replicates: Replicates): number | undefined;
   /** The attempt after the last one would not fit into memory, for the reason given. */
   outOfMemory(text: string): void;
   attempts: NetworkWidth[][];
@@ -181,10 +186,10 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
   return climb;
 
   /** The figure's half-width as a share of its value, and whether it is within its tolerance. */
-  function figureWidth(results: readonly NodeResult[], replicates: number, particles: number) {
+  function figureWidth(results: readonly NodeResult[], replicates: Replicates, particles: number) {
     const { network, node, relative, tolerance = 0.05 } = figure!;
     const result = results.find((each) => each.network === network && each.node === node);
-    const found = result && sharpenedFigure(result, figure!, intervalFactor(replicates));
+    const found = result && sharpenedFigure(result, figure!, intervalFactor(replicates.get(network!) ?? 1));
     if (!found) return undefined;
     const { value } = found;
     const allowed = relative ? tolerance * Math.abs(value) : tolerance;
@@ -192,9 +197,8 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
     const exact = isExact === true;
     const halfWidth = exact ? 0 : found.halfWidth;
     // Nothing is known yet of what no draw has seen, nor of how far a single run is off.
-    const isBlind =
-      halfWidth === undefined ||
-      (!!unseen && (figure!.statistic !== 'state' || unseen.state === figure!.state));
+    const isUnseen = figure!.statistic === 'state' ? unseen?.state === figure!.state : !!unseen && !halfWidth;
+    const isBlind = halfWidth === undefined || isUnseen;
     const met = exact || (!isBlind && halfWidth <= allowed + ROUNDING);
     tried.push({ particles, halfWidth });
     climb.sharpen = {

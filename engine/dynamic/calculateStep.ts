@@ -1,7 +1,8 @@
 import type { CalculationMode } from '../../common/document/documentTypes';
 import type { DbnResult } from '../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
-import { highShare, intervalFactor } from '../results/precision';
+import { intervalFactor } from '../results/errors';
+import { highShare } from '../results/precision';
 import { discreteRun, linearRun, type RunAnswer } from './exactRuns';
 import { follow, GROUPS, workOfFollowing } from './followers';
 import { declinedHandover, type HandoverNetworks } from './handover';

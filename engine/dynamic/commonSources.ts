@@ -12,6 +12,10 @@ import { noiseOf } from '../particles/noise';
 import { emptyDraws } from '../particles/plan';
 import { columnsFor, samplingOf, valuesOf } from '../particles/sampling';
 import { stepOf } from '../particles/steps';
+import { intervalFactor, UPPER_TAIL } from '../results/errors';
+import { drawsDistribution, sortDraws } from '../results/sortedDraws';
+import { percentileFigures } from '../results/statistics';
+import { tailErrors } from '../results/tailErrors';
 import { Refusal } from '../work/refusal';
 import type { Run } from '../work/taskContext';
 import { SEED } from './calculateStep';
@@ -231,7 +235,13 @@ function drawSources(
           ...errorsOf(node.states.labels, [values], ess),
         };
       const { mean, sd } = drawnFigures(values);
-      return { mean, sd, rows: Array.from(values.subarray(0, rows)), ...errorsOf(undefined, [values], ess) };
+      return {
+        mean,
+        sd,
+        rows: Array.from(values.subarray(0, rows)),
+        ...errorsOf(undefined, [values], ess),
+        percentileSe: percentileErrors(values, ess, node.type === 'IntegerInterval'),
+      };
     },
   };
 }
@@ -353,4 +363,16 @@ function errorsOf(states: string[] | undefined, steps: ArrayLike<number>[], ess:
       );
     }),
   };
+}
+
+/** Standard errors of the percentiles, by per cent. */
+function percentileErrors(values: Float64Array, ess: number, whole: boolean) {
+  const draws = sortDraws(values);
+  const law = drawsDistribution(draws, whole);
+  const tail = tailErrors(draws, law, { whole, distinct: ess });
+  return percentileFigures((share) => {
+    if (share >= UPPER_TAIL) return tail.quantile(share) / intervalFactor(Infinity);
+    const by = Math.sqrt((share * (1 - share)) / ess);
+    return (law.quantile(share + by) - law.quantile(Math.max(0, share - by))) / 2;
+  });
 }

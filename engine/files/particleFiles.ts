@@ -186,7 +186,7 @@ export async function calculatedDraws(
     const known = await heldNetwork(context.held, modelId, id, each.id);
     if (known?.engine !== 'particle') continue;
     const draws = await drawsOf(context, modelId, id, each.id);
-    const exact = (node: string) => known.results.get(node)?.summaryStatistics?.exact === true;
+    const exact = (node: string) => known.nodes.get(node)?.result.summaryStatistics?.exact === true;
     found.push({ caseId: id, network: each, draws, exact });
   }
   if (!found.length)

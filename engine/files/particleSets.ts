@@ -1,13 +1,11 @@
 import { createHash } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
-import { parquetRead } from 'hyparquet';
 import type { Case, Model } from '../../common/document/documentTypes';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import { readZipEntries } from '../../common/files/zipEntries';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
 import { basisOf } from '../calculation/heldBasis';
 import {
-  type DrawnNode,
   type HeldDraws,
   heldNetwork,
   heldRun,
@@ -15,17 +13,22 @@ import {
   holdPopulation,
   holdRun,
 } from '../calculation/populations';
+import { sourceFromResult } from '../calculation/sources';
 import { engineModelOf } from '../document/engineModel';
+import type { GroupAddress, Marginal } from '../document/groupAnswer';
 import type { ModelNetwork } from '../document/networkModel';
+import { isNumber } from '../document/states';
+import { knownOf } from '../results/calculatedNode';
 import { equalWeightIndex } from '../results/equalWeights';
 import { effectiveSize } from '../results/errors';
 import { readBuildFacts } from '../work/buildFacts';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
-import { sharedColumn } from '../work/sharedColumns';
 import { calculationSignature } from './calculationSignature';
-import { type DrawnColumn, drawnColumns, drawnParquet, uniqueName } from './drawnTable';
+import { drawnParquet, uniqueName } from './drawnTable';
 import { calculatedDraws, fileStem } from './particleFiles';
+import { readSavedColumns, type SavedColumns, savedColumns, unfit } from './savedDraws';
+import { readRecords, recordsText } from './savedRecords';
 import { type WrittenFile, writeFileFor } from './writtenFile';
 import { writeZip } from './zipArchive';
 
@@ -52,13 +55,11 @@ interface SaveSettings {
   out: string;
 }
 
-interface SetNetwork {
+interface SetNetwork extends SavedColumns {
   id: string;
   name: string;
   file: string;
   particles: number;
-  /** The nodes of the columns, in order; the column behind them holds the weights. */
-  nodes: string[];
   replicates: number;
   diagnostics?: NetworkDiagnostics;
 }
@@ -75,7 +76,18 @@ interface SetResults {
   results: NodeResult[];
 }
 
+/** What else is known of the nodes, and of the calculation that they come from. */
+interface SetRecords {
+  /** By network and node. */
+  known: Map<string, Map<string, Marginal>>;
+  /** By place of the group. */
+  addresses: Map<number, GroupAddress>;
+  /** These count nodes and links in the order that this tells. */
+  order: string;
+}
+
 const RESULTS = 'results.json';
+const RECORDS = 'records.json';
 const MANIFEST = 'manifest.json';
 
 /** Writes a case's draws and results into a file that can stand in for the calculation. */
@@ -97,27 +109,30 @@ export async function saveParticleSet(
   const results: NodeResult[] = [];
   const members: { name: string; bytes: Uint8Array }[] = [];
   const networks: SetNetwork[] = [];
+  const records: SetRecords = { known: new Map(), addresses: new Map(), order: orderOf(document) };
+  const single = settings.precision === 'float';
   for (const { network, draws } of populations) {
     const file = `${uniqueName(fileStem(network), taken)}.parquet`;
-    const nodes = network.nodes.filter(({ id }) => draws.nodes.has(id));
-    const names = new Set<string>();
-    const columns = [...drawnColumns(nodes, draws, settings.header, names), weightColumn(draws, names)];
+    const { columns, ...saved } = savedColumns(network, draws, { header: settings.header, single });
     const table = { columns, rows: draws.count, drawAt: (row: number) => row };
-    members.push({ name: file, bytes: drawnParquet(table, context.stop, settings.precision === 'float') });
+    members.push({ name: file, bytes: drawnParquet(table, context.stop, single) });
     networks.push({
       id: network.id,
       name: network.name,
       file,
       particles: draws.count,
-      nodes: nodes.map(({ id }) => id),
+      ...saved,
       replicates: draws.replicates,
       diagnostics: run?.diagnostics?.[network.id] ?? { particles: draws.count },
     });
-    const known = await heldNetwork(context.held, modelId, dataSet, network.id);
-    results.push(...(known?.results.values() ?? []));
+    const nodes = [...(await heldNetwork(context.held, modelId, dataSet, network.id))!.nodes];
+    results.push(...nodes.map(([, { result }]) => result));
+    records.known.set(network.id, new Map(nodes.map(([id, { known }]) => [id, known])));
+    if (draws.address) records.addresses.set(draws.address.place, draws.address);
   }
   const kept: SetResults = { data, results };
   members.push({ name: RESULTS, bytes: Buffer.from(JSON.stringify(kept)) });
+  members.push({ name: RECORDS, bytes: Buffer.from(recordsText(records)) });
 
   const { modelName, modelHash, user, appVersion, note } = settings;
   const { particle } = engineModelOf(document, true).settings;
@@ -128,7 +143,7 @@ export async function saveParticleSet(
     how: {
       engine: 'TRAVEX',
       crossNetworkJoint: particle.crossNetwork === 'combineAll',
-      engineBuild: { coreBuild: readBuildFacts(pathToFileURL(process.argv[1])).coreBuild },
+      engineBuild: { coreBuild: coreBuild() },
       appVersion,
       seed: particle.seed,
     },
@@ -150,10 +165,13 @@ export async function saveParticleSet(
   };
 }
 
-function weightColumn({ count, weights }: HeldDraws, taken: Set<string>): DrawnColumn {
-  const sum = weights?.reduce((a, b) => a + b, 0) ?? 1;
-  const values = weights ? weights.map((weight) => (weight / sum) * count) : new Float64Array(count).fill(1);
-  return { name: uniqueName('weight', taken), values };
+/** Another build of the engine may count otherwise. */
+function orderOf({ networks, links = [] }: Model) {
+  return JSON.stringify([
+    coreBuild(),
+    networks.map(({ id, nodes }) => [id, ...nodes.map((node) => node.id)]),
+    links.map((link) => [link.sourceNetwork, link.sourceNode, link.targetNetwork, link.targetNode]),
+  ]);
 }
 
 function evidenceOf({ observations }: SetResults['data']) {
@@ -163,6 +181,10 @@ function evidenceOf({ observations }: SetResults['data']) {
       return [node, values.length === 1 ? values[0] : values];
     }),
   );
+}
+
+function coreBuild() {
+  return readBuildFacts(pathToFileURL(process.argv[1])).coreBuild;
 }
 
 function checksumOf(bytes: Uint8Array) {
@@ -200,33 +222,40 @@ export async function loadParticleSet(
 
   const model = engineModelOf(document, true);
   const modelId = String(document.id ?? '');
-  const diagnostics: Record<string, NetworkDiagnostics> = {};
-  const loaded: NodeResult[] = [];
-  let ess = Infinity;
-  for (const saved of manifest.networks) {
-    const network = model.networks.find(({ id }) => id === saved.id);
-    if (!network) throw unfit();
-    // Networks that were calculated as one keep their draws in step.
-    const group = model.groups.findIndex(({ networks }) => networks.includes(network.index));
-    const { seed } = model.settings.particle;
-    const draws = await readDraws(network, saved, members.get(saved.file)!, { seed, group });
-    const own = results.filter(({ network: id, node }) => id === network.id && network.positions.has(node));
-    const byNode = new Map(own.map((result) => [result.node, result]));
-    const basis = basisOf(home ?? data, network.id, token);
-    await holdNetwork(context.held, modelId, dataSet, network.id, {
-      basis,
-      engine: 'particle',
-      results: byNode,
-    });
-    await holdPopulation(context.held, modelId, dataSet, network.id, draws);
-    loaded.push(...own);
-    if (saved.diagnostics) diagnostics[network.id] = saved.diagnostics;
-    ess = Math.min(ess, effectiveSize(draws));
+  const records = members.has(RECORDS)
+    ? readRecords<SetRecords>(Buffer.from(members.get(RECORDS)!).toString('utf8'), token)
+    : undefined;
+  const hasPlaces = records?.order === orderOf(document);
+  const read = await Promise.all(
+    manifest.networks.map(async (saved) => {
+      const network = model.networks.find(({ id }) => id === saved.id);
+      if (!network) throw unfit();
+      const own = results.filter(({ network: id, node }) => id === network.id && network.positions.has(node));
+      const known = records?.known.get(network.id) ?? knownOfOlder(network, own);
+      const nodes = new Map(own.map((result) => [result.node, { result, known: known.get(result.node)! }]));
+      // Networks that were calculated as one keep their draws in step.
+      const group = model.groups.findIndex(({ networks }) => networks.includes(network.index));
+      const { particles: count, replicates, diagnostics } = saved;
+      const columns = await readSavedColumns(network, saved, members.get(saved.file)!, count);
+      const index = equalWeightIndex({ ...columns, count }, model.settings.particle.seed, group);
+      const address = hasPlaces ? records.addresses.get(group) : undefined;
+      const draws: HeldDraws = { ...columns, count, replicates, index, address };
+      return { network: network.id, nodes, draws, diagnostics };
+    }),
+  );
+  for (const { network, nodes, draws } of read) {
+    const basis = basisOf(home ?? data, network, token);
+    await holdNetwork(context.held, modelId, dataSet, network, { basis, engine: 'particle', nodes });
+    await holdPopulation(context.held, modelId, dataSet, network, draws);
   }
+  const diagnostics = Object.fromEntries(
+    read.flatMap(({ network, diagnostics: own }) => (own ? [[network, own]] : [])),
+  );
   await holdRun(context.held, modelId, dataSet, { ms: 0, widths: [], diagnostics, data: home ?? data });
+  const ess = Math.min(...read.map(({ draws }) => effectiveSize(draws)));
   return {
     dataSet,
-    results: loaded,
+    results: read.flatMap(({ nodes }) => Array.from(nodes.values(), ({ result }) => result)),
     engine: 'particle',
     ...(Number.isFinite(ess) && { ess }),
     diagnostics,
@@ -234,8 +263,20 @@ export async function loadParticleSet(
   };
 }
 
-function unfit() {
-  return new Refusal('These particles do not fit the model: a network or a node is missing.');
+/** Older versions saved no more than results and states, which tell too little of a number that lies in ranges. */
+function knownOfOlder({ nodes, positions }: ModelNetwork, results: readonly NodeResult[]) {
+  if (nodes.some(isNumber))
+    throw new Refusal('These particles were saved by an older version: calculate again.');
+  return new Map(
+    results.map((result): [string, Marginal] => {
+      const node = nodes[positions.get(result.node)!];
+      const shares = () => Float64Array.from(result.resultValues, ({ value }) => value);
+      const marginal: Marginal = result.summaryStatistics?.exact
+        ? sourceFromResult(node, result).marginal!
+        : { kind: 'draws' };
+      return [node.id, knownOf(node, marginal, shares)];
+    }),
+  );
 }
 
 /** Everything in the file, once its checksums have been tested. */
@@ -249,51 +290,13 @@ async function readSet(bytes: Uint8Array): Promise<{ manifest: Manifest; members
   try {
     manifest = JSON.parse(Buffer.from(members.get(MANIFEST)!).toString('utf8'));
     const needed = [RESULTS, ...manifest.networks.map(({ file }) => file)];
-    const whole = needed.every((name) => checksumOf(members.get(name)!) === manifest.checksum.members[name]);
+    const { members: sums } = manifest.checksum;
+    const whole = [...new Set([...needed, ...Object.keys(sums)])].every(
+      (name) => checksumOf(members.get(name)!) === sums[name],
+    );
     if (!whole || !manifest.model.signature) throw damaged;
   } catch {
     throw damaged;
   }
   return { manifest, members };
-}
-
-async function readDraws(
-  network: ModelNetwork,
-  { nodes: ids, particles, replicates }: SetNetwork,
-  bytes: Uint8Array,
-  { seed, group }: { seed: number; group: number },
-): Promise<HeldDraws> {
-  const columns: Float64Array[] = [...ids, ''].map(() => sharedColumn(particles));
-  const nodes = ids.map((id) => network.nodes[network.positions.get(id) ?? -1]);
-  if (nodes.some((node) => !node)) throw unfit();
-  const places = new Map<string, number>();
-  await parquetRead({
-    file: new Uint8Array(bytes).buffer,
-    geoparquet: false,
-    onChunk({ columnName, columnData, rowStart }) {
-      if (!places.has(columnName)) places.set(columnName, places.size);
-      const place = places.get(columnName)!;
-      const labels = nodes[place]?.states?.labels;
-      const states = labels && new Map<unknown, number>(labels.map((label, state) => [label, state]));
-      for (let i = 0; i < columnData.length && rowStart + i < particles; i++) {
-        const value = columnData[i];
-        const number = states ? states.get(value) : (value ?? Number.NaN);
-        if (number === undefined) throw unfit();
-        columns[place][rowStart + i] = Number(number);
-      }
-    },
-  });
-  if (places.size !== columns.length) throw unfit();
-  const weights = columns.pop()!;
-  const even = weights.every((weight) => weight === weights[0]);
-  const drawn = nodes.map(({ id, type, states }, i): [string, DrawnNode] => [
-    id,
-    { column: columns[i], type, states: states?.labels },
-  ]);
-  return {
-    count: particles,
-    nodes: new Map(drawn),
-    replicates,
-    ...(!even && { weights, index: equalWeightIndex({ count: particles, weights }, seed, group) }),
-  };
 }

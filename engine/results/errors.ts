@@ -1,10 +1,11 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
 import type { Distribution } from '../../common/results/distribution';
 import type { JointDraws } from '../document/groupAnswer';
-import type { ModelNode, NodeStates } from '../document/networkModel';
+import type { ModelNode } from '../document/networkModel';
 import { statesDistribution } from './distribution';
 import { drawsQuantile, mergedRuns, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
+import { type TailOptions, tailErrors } from './tailErrors';
 
 /** χ² with one degree of freedom reaches this in 95 of 100 cases: the bound for a state that no draw reached. */
 const UNREACHED = 3.841458820694124;
@@ -105,27 +106,62 @@ export function sortedRuns(
   return { all: size * runs.length === column.length ? mergedRuns(runs) : sortDraws(column), runs };
 }
 
+/** Student's t for 90 % intervals, by the number of replicates. */
+const FACTORS = [Number.NaN, Number.NaN, 6.314, 2.92, 2.353, 2.132, 2.015, 1.943, 1.895, 1.86, 1.833];
+
+/** Standard errors from so many replicates make a half-width of 90 % when multiplied by it. */
+export function intervalFactor(replicates: number): number {
+  return FACTORS[replicates] ?? 1.645;
+}
+
 /** What one of several independent runs tells of a numeric node. */
 interface RunLaw extends Pick<Distribution, 'mean' | 'quantile'> {
   /** What its draws weigh together. */
   weight: number;
 }
 
-export function drawnRunLaw(run: SortedDraws, whole: boolean): RunLaw {
+function drawnRunLaw(run: SortedDraws, whole: boolean): RunLaw {
   const [mean] = moments(run);
   return { mean, weight: run.weight ?? 1, quantile: (share) => drawsQuantile(run, share, whole) };
 }
 
-/** Errors of the mean and the percentiles of a sampled node, from those of its runs. */
-export function samplingErrors(runs: readonly RunLaw[]): SummaryStatistics {
+/** Errors of the mean and the percentiles of a sampled node, from those of its runs. `far`: those that the runs don't tell. */
+export function samplingErrors(
+  runs: readonly RunLaw[],
+  far?: (share: number) => number | undefined,
+): SummaryStatistics {
   const weights = runs.map(({ weight }) => weight);
   const errorOf = (figure: (run: RunLaw) => number) => standardError(runs.map(figure), weights);
   const error = errorOf(({ mean }) => mean);
   return {
     ...(Number.isFinite(error) && { particleSamplingError: error }),
     ...(runs.length < 2 && UNKNOWN_ERROR),
-    percentileSamplingErrors: percentileFigures((share) => errorOf(({ quantile }) => quantile(share))),
+    percentileSamplingErrors: percentileFigures(
+      (share) => far?.(share) ?? errorOf(({ quantile }) => quantile(share)),
+    ),
   };
+}
+
+export const UPPER_TAIL = 0.9;
+/** There each run must have so many draws beyond a percentile to tell its error. Those of whole numbers agree by chance. */
+const ENOUGH_BEYOND = 10;
+
+/** The same of a number that was drawn. */
+export function drawnErrors(
+  draws: JointDraws,
+  { all, runs }: ReturnType<typeof sortedRuns>,
+  law: Distribution,
+  options: TailOptions,
+): SummaryStatistics {
+  const { whole, distinct = Infinity } = options;
+  const tail = tailErrors(all, law, options);
+  const perRun = Math.min(effectiveSize(draws), distinct) / draws.replicates;
+  const isFar = (share: number) =>
+    share >= UPPER_TAIL && share < 1 && (whole || (1 - share) * perRun < ENOUGH_BEYOND);
+  return samplingErrors(
+    runs.map((run) => drawnRunLaw(run, whole)),
+    (share) => (isFar(share) ? tail.quantile(share) / intervalFactor(draws.replicates) : undefined),
+  );
 }
 
 /** A single run tells nothing of how far others would come out: perhaps as far as the figure is large. */
@@ -185,44 +221,6 @@ export function runLaws(node: ModelNode, draws: JointDraws, column: Float64Array
   return node.states
     ? stateRunLaws(node, runShares(draws, column, node.states.labels.length))
     : sortedRuns(draws, column).runs.map((run) => drawnRunLaw(run, node.type === 'IntegerInterval'));
-}
-
-/** So many draws at most tell what lies in a state. */
-const CONTENT_DRAWS = 4000;
-
-/** With what the figures of a number may be off because draws told what lies in its states. */
-export function withContentErrors(
-  told: SummaryStatistics,
-  shares: Float64Array,
-  { inside = [] }: NodeStates,
-  { quantile }: Distribution,
-  count: number,
-): SummaryStatistics {
-  const draws = Math.min(count, CONTENT_DRAWS);
-  let sum = 0;
-  const ends = shares.map((share) => (sum += share));
-  const errors = percentileFigures((share) => {
-    const state = ends.findIndex((end) => end >= share);
-    if (!inside[state]) return 0;
-    const [from, to] = [ends[state - 1] ?? 0, ends[state]];
-    const by = Math.sqrt(((share - from) * (to - share)) / (to - from) / draws);
-    return (quantile(Math.min(to, share + by)) - quantile(Math.max(from, share - by))) / 2;
-  });
-  const variance = inside.reduce(
-    (all, numbers, state) =>
-      numbers ? all + shares[state] * moments({ values: numbers, missing: 0 })[1] : all,
-    0,
-  );
-  return {
-    ...told,
-    particleSamplingError: Math.hypot(told.particleSamplingError ?? 0, Math.sqrt(variance / draws)),
-    percentileSamplingErrors: Object.fromEntries(
-      Object.entries(errors).map(([percent, error]) => [
-        percent,
-        Math.hypot(told.percentileSamplingErrors?.[percent] ?? 0, error),
-      ]),
-    ),
-  };
 }
 
 /** Errors of the states' probabilities; `possible` tells the states that the model doesn't rule out. */

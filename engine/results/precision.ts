@@ -1,17 +1,10 @@
 import type { SharpenRequest } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import { percentileGrid } from '../../common/results/percentileGrid';
+import { gridValueAt } from '../../common/results/percentileReading';
 import type { GroupAnswer } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
-import { runLaws, standardError } from './errors';
 import { distributionOf } from './nodeResult';
-
-/** Student's t for 90 % intervals, by the number of replicates. */
-const FACTORS = [Number.NaN, Number.NaN, 6.314, 2.92, 2.353, 2.132, 2.015, 1.943, 1.895, 1.86, 1.833];
-
-/** Standard errors from so many replicates make a half-width of 90 % when multiplied by it. */
-export function intervalFactor(replicates: number): number {
-  return FACTORS[replicates] ?? 1.645;
-}
 
 /**
  * The standard error of a sampled node against its size: of the mean against the larger of it and the spread, of the
@@ -69,13 +62,8 @@ export function withPercentile(
   const key = String(percent);
   const value = distributionOf(variable, answer)?.quantile(percent / 100);
   if (!percentiles || key in percentiles || value === undefined || !Number.isFinite(value)) return result;
-  const { index, node } = variable;
-  const isDrawn = answer.variables[index].marginal.kind === 'draws';
-  const runs = isDrawn ? runLaws(node, answer.draws!, answer.draws!.columns[index]) : [];
-  const error = standardError(
-    runs.map(({ quantile }) => quantile(percent / 100)),
-    runs.map(({ weight }) => weight),
-  );
+  // A percentile between two others is about as uncertain as they are.
+  const error = gridValueAt(percentileGrid({ percentiles: percentileSamplingErrors }), percent);
   return {
     ...result,
     summaryStatistics: {

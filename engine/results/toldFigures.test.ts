@@ -61,7 +61,7 @@ test.each([
   expect(Math.min(...off)).toBeLessThan(1);
 });
 
-test('far out, what lies in a range without an end has an error where tables go by the ranges', async () => {
+test('far out, a law in a range without an end is known as well where tables go by the ranges', async () => {
   const x = numeric('x', 'Gamma(2, if(coin == "Yes", 5, 15))', [...upTo(90, 10), '90 - Infinity']);
   const even = x.configuration.states!.map(() => 0.5);
   const table = { type: 'Manual' as const, probabilities: [even, even] };
@@ -72,24 +72,26 @@ test('far out, what lies in a range without an end has an error where tables go 
     const config = { dataSet: 'Case 1', nodes: [{ node: 'x', network: 'net' }] };
     return (await engine.ask('tools/risk', { modelToken, config })).results.nodes[0];
   };
-  const known = await tailWith();
-  expect(known).toMatchObject({ exact: true, var: { '99.9': expect.closeTo(126.93, 1) } });
-  const drawn = await tailWith(reader);
-  expect(drawn).not.toHaveProperty('exact');
-  expect(Math.abs(drawn.var['99.9'] - 126.93)).toBeLessThan(3 * drawn.varSe['99.9']);
-  expect(drawn.varSe).not.toHaveProperty('90');
+  for (const readers of [[], [reader]])
+    expect(await tailWith(...readers)).toMatchObject({
+      exact: true,
+      var: { '99.9': expect.closeTo(126.93, 1) },
+    });
 });
 
 test('a figure is within its tolerance only where its error is known', async () => {
   const flow = numeric('flow', 'Normal(if(coin == "Yes", 120, 80), 25)');
   const tank = numeric('tank', 'Normal(flow * 0.5, 100)', upTo(100, 20));
   const usual = numeric('usual', 'mean(tank)');
+  // No draw ever reaches its first state.
+  const spill = numeric('spill', 'max(0, flow - 50)', ['-Infinity - -1', '-1 - 1', '1 - Infinity']);
   const links: [string, string][] = [
     ['coin', 'flow'],
+    ['flow', 'spill'],
     ['flow', 'tank'],
     ['tank', 'usual'],
   ];
-  const plant = network('plant', [coin, flow, tank, usual], ...links);
+  const plant = network('plant', [coin, flow, tank, usual, spill], ...links);
   const costs: Network = {
     ...network('costs', [numeric('cost', 'Normal(10, 4)')]),
     settings: { engine: 'dd' },
@@ -110,5 +112,36 @@ test('a figure is within its tolerance only where its error is known', async () 
   const read = (await sharpened({ node: 'usual', tolerance: 1e-4 }))!;
   expect(read.halfWidth! / far.halfWidth!).toBeCloseTo(1, 5);
   expect(await sharpened({ node: 'usual', tolerance: 0.1 })).toMatchObject({ status: 'met' });
+  expect(await sharpened({ node: 'spill', tolerance: 0.1 })).toMatchObject({
+    status: 'met',
+    particles: 1000,
+  });
   expect(await sharpened({ network: 'costs', node: 'cost' })).toBeUndefined();
+});
+
+test('a value at risk is the percentile on the node’s card, and as uncertain', async () => {
+  const loss = numeric('loss', 'fire + theft');
+  const causes = [numeric('fire', 'LogNormal(8, 1)'), numeric('theft', 'LogNormal(7, 1)')];
+  const { modelToken, dataSets } = await calculated([
+    network('net', [...causes, loss], ['fire', 'loss'], ['theft', 'loss']),
+  ]);
+  const config = { dataSet: 'Case 1', nodes: [{ node: 'loss', network: 'net' }] };
+  const [risk] = (await engine.ask('tools/risk', { modelToken, config })).results.nodes;
+  const { percentiles, percentileSamplingErrors } = dataSets[0].results.find(({ node }) => node === 'loss')!
+    .summaryStatistics!;
+  for (const level of ['95', '99', '99.9']) {
+    expect(risk.var[level]).toBe(percentiles![level]);
+    // The client makes 90 % intervals of both: by the normal law, and by Student’s t for four runs.
+    expect(1.645 * risk.varSe[level]).toBeCloseTo(2.353 * percentileSamplingErrors![level], 6);
+  }
+  expect(risk.beyond).toMatchObject({ '99': expect.closeTo(10, 6), '99.9': expect.closeTo(1, 6) });
+});
+
+test('where the mean is infinite, so is that beyond a level', async () => {
+  const nodes = [numeric('x', 'Normal(1, 4)'), numeric('p', 'Pareto(1, 0.8)'), numeric('sum', 'x + p')];
+  const { modelToken } = await calculated([network('net', nodes, ['x', 'sum'], ['p', 'sum'])]);
+  const config = { dataSet: 'Case 1', nodes: [{ node: 'sum' }] };
+  const [risk] = (await engine.ask('tools/risk', { modelToken, config })).results.nodes;
+  expect(risk).toMatchObject({ mean: null, cvar: { '95': null }, cvarSe: { '95': null } });
+  expect(risk.var['95'] / 42.3).toBeCloseTo(1, 0);
 });

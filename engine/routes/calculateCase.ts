@@ -33,6 +33,7 @@ import type { SolverContext } from '../document/groupAnswer';
 import { type EngineModel, nodeKey } from '../document/networkModel';
 import { isStandIn } from '../dynamic/standIns';
 import { withDrawnOutside } from '../expressions/drawnOutside';
+import { calculatedNodes } from '../results/calculatedNode';
 import { spreadNodeResults } from '../results/nodeResult';
 import { withPercentile } from '../results/precision';
 import { isTooLarge } from '../work/refusal';
@@ -102,7 +103,13 @@ export async function calculateOn(
     tellSharpenedPercentile(model, found, run.solved);
     const told = withReadErrors(model, found, run.solved.values());
     results = told.map((each) => widenedResult(each, lasting.get(`${each.network}|${each.node}`)));
-    const replicates = Math.max(1, ...[...run.solved.values()].map(replicatesBehind));
+    const replicates = new Map(
+      [...run.solved.values()].flatMap((done) =>
+        done.task.group.group.networks.map(
+          (index) => [model.networks[index].id, replicatesBehind(done)] as const,
+        ),
+      ),
+    );
     const sampled = results.filter(({ network }) => onParticles.has(network!) && !isStandIn(network!));
     widths = networkWidths(model, setting, sampled, lasting, count, replicates);
     count = climb?.next(widths, sampled, replicates);
@@ -218,14 +225,8 @@ async function keep(
       const own = byNetwork.get(id);
       if (!own) continue;
       const basis = basisOf(data, id, token);
-      const forms = new Map(
-        task.group.variables.flatMap(({ as, index }) => {
-          const { line } = answer.variables[index];
-          if (line?.kind !== 'form') return [];
-          return as.flatMap((node) => (node.network === network ? [[node.id, line.form] as const] : []));
-        }),
-      );
-      const found = { basis, engine: group.engine, results: own, forms };
+      const nodes = calculatedNodes(task, answer, network, own);
+      const found = { basis, engine: group.engine, nodes };
       sent.push(holdNetwork(held, modelId, data.id, id, found));
     }
     // What was only solved for its readers leaves the draws that go with the results held.

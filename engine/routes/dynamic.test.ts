@@ -619,6 +619,10 @@ test('lets networks inform each other through a common source, but for those tha
     readings.reduce((sum, value) => sum + value, 0) / (readings.length + 1 / 4);
   const level = posterior([2, 3, 1]);
   expect(Math.abs(results.hubs.h.level.mean - level)).toBeLessThan(0.08);
+  // Of a normal law its median is by √(π/2) as uncertain as its mean.
+  const { meanSe, percentileSe } = results.hubs.h.level;
+  expect(percentileSe['50'] / meanSe[0] / Math.sqrt(Math.PI / 2)).toBeCloseTo(1, 0);
+  expect(percentileSe['99.9']).toBeGreaterThan(2 * percentileSe['50']);
   const meanAt = (id: string, step: number) => {
     const paths: number[][] = results.chains[id].paths.y;
     return paths.reduce((sum, path) => sum + path[step], 0) / paths.length;

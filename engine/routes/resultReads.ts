@@ -3,7 +3,7 @@ import type { ResultValue, SummaryStatistics } from '../../common/document/resul
 import type { Distribution } from '../../common/results/distribution';
 import type { EvaluationRequests } from '../../common/routes/analysisRouteTypes';
 import { type DrawnNode, drawsOf, type HeldDraws, heldBasis, heldNetwork } from '../calculation/populations';
-import { calculatedLaw } from '../results/calculatedLaw';
+import { lawOf } from '../results/calculatedNode';
 import { distinctValues } from '../results/drawnRanges';
 import { evaluateRequests, type LawSpec, lawOfSpec, lawOfStatistics, lawOfText } from '../results/evaluate';
 import { sortDraws } from '../results/sortedDraws';
@@ -34,12 +34,12 @@ async function placeOf(body: NodeOfCase, { documents, held }: RouteContext) {
   const caseId = body.dataSet ?? (await firstCase(modelId, network.id, held));
   const wanted = body.bases?.[network.id];
   const isOther = wanted && (await heldBasis(held, modelId, caseId, network.id)) !== wanted;
-  const result = !isOther && (await heldNetwork(held, modelId, caseId, network.id))?.results.get(node.id);
-  if (!result)
+  const calculated = !isOther && (await heldNetwork(held, modelId, caseId, network.id))?.nodes.get(node.id);
+  if (!calculated)
     throw new Refusal(
       `The last calculation did not include “${node.name}” in this case: calculate it first.`,
     );
-  return { modelId, caseId, network: network.id, node, result };
+  return { modelId, caseId, network: network.id, node, ...calculated };
 }
 
 async function firstCase(modelId: string, network: string, held: RouteContext['held']) {
@@ -65,9 +65,8 @@ async function drawnNode(
 
 /** Every distinct value of a node with its probability, before any grouping. */
 export async function nodeMarginal(body: NodeOfCase, context: RouteContext) {
-  const { result } = await placeOf(body, context);
-  const { exact, percentiles } = result.summaryStatistics ?? {};
-  if (exact || !percentiles) return { results: result.resultValues };
+  const { result, known } = await placeOf(body, context);
+  if (known.kind !== 'draws') return { results: result.resultValues };
   const { draws, drawn } = await drawnNode(body, context);
   if (drawn.states) return { results: result.resultValues };
   const { values, shares } = distinctValues(sortDraws(drawn.column, draws.weights))!;
@@ -108,16 +107,9 @@ export async function evaluate(body: Subject & EvaluationRequests, context: Rout
 async function calculatedNode(body: NodeOfCase, context: RouteContext): Promise<Distribution> {
   if (!body.node)
     throw new Refusal('There is nothing to evaluate: give a law, an expression, statistics or a node.');
-  const { modelId, caseId, network, node, result } = await placeOf(body, context);
-  const { mean, exact, percentiles } = result.summaryStatistics ?? {};
-  const isDrawn = mean !== undefined && percentiles && !exact;
-  const draws = isDrawn ? await drawsOf(context, modelId, caseId, network) : undefined;
-  const law =
-    mean === undefined
-      ? undefined
-      : calculatedLaw(result, node.configuration, () =>
-          sortDraws(draws!.nodes.get(node.id)!.column, draws!.weights),
-        );
-  if (law) return law;
-  throw new Refusal(`“${node.name}” has named states, so it has no such figures.`);
+  const { node, result, known } = await placeOf(body, context);
+  if (known.kind === 'states')
+    throw new Refusal(`“${node.name}” has named states, so it has no such figures.`);
+  const { drawn, draws } = known.kind === 'draws' ? await drawnNode(body, context) : {};
+  return lawOf({ result, known, type: node.configuration.type, drawn, block: draws });
 }

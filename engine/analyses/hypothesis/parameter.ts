@@ -3,9 +3,10 @@ import type { Distribution } from '../../../common/results/distribution';
 import type { DensityCurve, LawFigures, ParameterFigures } from '../../../common/routes/hypothesisRouteTypes';
 import type { ReadNode } from '../../calculation/calculatedCase';
 import { randomStream } from '../../numeric/random';
+import { lawOf } from '../../results/calculatedNode';
 import { densityCurve } from '../../results/drawnDensity';
 import { drawsDistribution, sortDraws } from '../../results/sortedDraws';
-import { isExact, lawOfNode } from '../nodeLaw';
+import { isExact } from '../nodeLaw';
 
 /** A law with draws of equal weight, the same joint ones for all parameters. */
 export interface Belief {
@@ -33,7 +34,7 @@ export function parameterOf(
   draws: (law: Distribution) => Float64Array,
   prior?: Belief,
 ): Parameter {
-  const law = lawOfNode(node);
+  const law = lawOf(node);
   const exact = isExact(node);
   return {
     ...named,
@@ -41,7 +42,7 @@ export function parameterOf(
     draws: draws(law),
     exact,
     effective: exact ? Infinity : node.block.effective,
-    form: node.result.summaryStatistics?.exactForm,
+    form: node.known.kind === 'form' ? node.known.form : undefined,
     prior,
   };
 }

@@ -1,15 +1,18 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
-import type { NodeResult } from '../../../common/document/resultTypes';
+import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { type Distribution, storedDistribution } from '../../../common/results/distribution';
 import { buildMarginalBins, type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
+import { percentileGrid } from '../../../common/results/percentileGrid';
+import { gridValueAt } from '../../../common/results/percentileReading';
 import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
+import { INTERVAL_Z, intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { NodeRef } from '../blocks/nodeRefs';
 import { DD_PERCENTILE_GRID, RISK_LEVELS } from './riskLevels';
 
 const CURVE_POINTS = 48;
 
-/** The tails of a case that was calculated by discretisation, read from its own results. */
+/** The tails of results of which the engine holds no draws, as those of discretisation. */
 export function ddRiskFigures(model: Model, caseId: string, refs: readonly NodeRef[]): RiskNodeFigures[] {
   return refs.flatMap((ref) => {
     const found = caseMarginal(model, caseId, ref);
@@ -34,8 +37,39 @@ export function ddRiskFigures(model: Model, caseId: string, refs: readonly NodeR
         law.quantile(percent / 100),
       ]),
       exceedance: exceedanceOf(law),
+      ...samplingOf(found.result, caseById(model, caseId)?.diagnostics?.[ref.network ?? '']),
     };
   });
+}
+
+/** So finely a tail is looked at. */
+const TAIL_PLACES = 40;
+
+/** Where the result itself rests on draws: how many, and how far the figures may be off. */
+function samplingOf(
+  { summaryStatistics = {} }: NodeResult,
+  { particles, ess = particles, replicates }: NetworkDiagnostics = {},
+): Partial<RiskNodeFigures> {
+  const errors = percentileGrid({ percentiles: summaryStatistics.percentileSamplingErrors });
+  if (!errors.length || !particles) return {};
+  const byLevel = (read: (level: number) => number) =>
+    Object.fromEntries(RISK_LEVELS.map((level) => [String(level), read(level)]));
+  // As on the node's card, whose errors make an interval by the number of runs.
+  const errorAt = (percent: number) =>
+    intervalHalfWidth(gridValueAt(errors, percent), replicates, particles) / INTERVAL_Z;
+  return {
+    n: particles,
+    varSe: byLevel(errorAt),
+    // All that lies beyond may be off the same way.
+    cvarSe: byLevel((level) => {
+      const places = Array.from(
+        { length: TAIL_PLACES },
+        (_, i) => 100 - ((100 - level) * (i + 0.5)) / TAIL_PLACES,
+      );
+      return places.reduce((sum, percent) => sum + errorAt(percent), 0) / TAIL_PLACES;
+    }),
+    beyond: byLevel((level) => ess! * (1 - level / 100)),
+  };
 }
 
 function exceedanceOf({ lower, upper, above }: Distribution): [number, number][] {

@@ -36,6 +36,8 @@ export function figuresAtLevel(
 ): LevelFigures {
   const isDd = engine === 'dd';
   const law = exactLawOf(node) ? undefined : percentilesLaw(node);
+  // Null where the mean beyond the level is not finite.
+  const beyond = node.cvar?.[String(level)];
   const isStored = RISK_LEVELS.some((each) => each === level);
   const errorOf = (errors?: FiguresByLevel) => {
     const error = errors?.[String(level)];
@@ -55,6 +57,10 @@ export function figuresAtLevel(
   };
   return {
     var: figure(riskValueAt(node, level) ?? law?.quantile(level / 100), fill?.var, errorOf(node.varSe)),
-    cvar: figure(node.cvar?.[String(level)] ?? law?.tailMean(level / 100), fill?.cvar, errorOf(node.cvarSe)),
+    cvar: figure(
+      beyond === undefined ? law?.tailMean(level / 100) : beyond,
+      fill?.cvar,
+      errorOf(node.cvarSe),
+    ),
   };
 }

@@ -12,7 +12,7 @@ import { riskValueAt } from './riskLevels';
 import { riskNodeLabel, riskNodesOf } from './riskNodes';
 import { readRiskFigures } from './riskRead';
 import { storedRiskCases } from './riskReport';
-import { formatCursorValue, formatRiskFigure } from './riskTexts';
+import { fewBeyondNote, formatCursorValue, formatRiskFigure } from './riskTexts';
 import { isHeldValue, tailCursor } from './TailChart';
 
 /** Even on 0 to 10. */
@@ -83,11 +83,48 @@ test('a sampled figure shows its error at the levels that have one', () => {
   expect(at(95, true).error).toBeUndefined();
   expect(at(97.5)).toEqual({ value: 8, error: undefined });
   expect(riskValueAt(node, 60)).toBeUndefined();
+  const percentiles: [number, number][] = [0, 95, 100].map((percent) => [percent, percent]);
+  const cvarAt95 = (more: object) =>
+    figuresAtLevel({ ...node, percentiles, ...more }, {}, { level: 95, display: 'se' }).cvar.value;
+  expect([cvarAt95({}), cvarAt95({ cvar: { '95': null } })]).toEqual([expect.closeTo(97.5), undefined]);
   const fill = { var: 5, cvar: 'no finite mean' };
   expect(figuresAtLevel(node, {}, { level: 60, display: 'se', fill })).toMatchObject({
     var: { value: 5 },
     cvar: { text: 'no finite mean' },
   });
+});
+
+test('figures that rest on draws of another run have their error, and the name of its engine', async () => {
+  const source = { ...model.networks[0], id: 'source' };
+  const run = { id: 'run', name: 'Run', kind: 'dynamic', dbn: { horizon: 1 }, links: [] };
+  const input = { ...numeric('x'), timeRole: 'input', perStepLink: true };
+  const percentileSamplingErrors = { 5: 1, 95: 1, '99.99': 5 };
+  const drawn = {
+    ...result('loss', EVEN),
+    network: 'source',
+    summaryStatistics: { percentileSamplingErrors },
+  };
+  const together = {
+    ...model,
+    settings: { engine: 'particle' },
+    networks: [source, { ...run, nodes: [input] }],
+    links: [{ sourceNetwork: 'source', sourceNode: 'loss', targetNetwork: 'run', targetNode: 'x', step: 1 }],
+    dataSets: [
+      {
+        ...{ id: 'A', engine: 'particle', observations: [], results: [drawn] },
+        diagnostics: { source: { particles: 1000, ess: 90 } },
+      },
+    ],
+  } as unknown as Model;
+  const asked = { nodes: [{ node: 'loss', network: 'source' }], caseIds: ['A'] };
+  const request = { model: together, signal: new AbortController().signal, calcId: 'c' };
+  const { engine, report } = await readRiskFigures(request, asked);
+  expect([engine, report.cases[0].engine]).toEqual(['tpx', 'tpx']);
+  const [figures] = report.cases[0].nodes;
+  const { error } = figuresAtLevel(figures, report.cases[0], { level: 95, display: 'interval' }).var;
+  expect(error).toBeCloseTo(2.353, 3);
+  expect(figures.cvarSe!['95']).toBeGreaterThan(figures.varSe!['95']!);
+  expect(fewBeyondNote(report.cases, 99)).toContain('lies only 1 of 1,000 particles');
 });
 
 test('only what varies in a chosen case has a tail', () => {

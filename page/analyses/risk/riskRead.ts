@@ -41,13 +41,15 @@ export async function readRiskFigures(
     const each = caseById(model, caseId);
     // The engine may hold particles of a case that shows no results, as after its analyses were computed anew.
     const isHeld = !each?.engine && modelDefaultEngine(model) === 'particle';
-    const drawn = nodes.filter(
-      ({ network }) => (isHeld || isOnParticles(each, network)) && !(network && together.includes(network)),
+    const sampled = nodes.filter(({ network }) => isHeld || isOnParticles(each, network));
+    const drawn = sampled.filter(({ network }) => !network || !together.includes(network));
+    const figures = ddRiskFigures(
+      model,
+      caseId,
+      nodes.filter((node) => !drawn.includes(node)),
     );
-    const discretised = nodes.filter((node) => !drawn.includes(node));
-    const figures = ddRiskFigures(model, caseId, discretised);
     if (!drawn.length) {
-      cases.push({ caseId, engine: 'dd', nodes: figures });
+      cases.push({ caseId, engine: sampled.length ? 'tpx' : 'dd', nodes: figures });
       continue;
     }
     const config = { nodes: drawn, dataSet: caseId, alphas: RISK_LEVELS, calcId };

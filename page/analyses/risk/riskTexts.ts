@@ -43,9 +43,14 @@ const FEW_BEYOND = 5;
 
 /** What to say where sampled tails rest on next to nothing. */
 export function fewBeyondNote(cases: readonly RiskCaseResult[], level: number): string | undefined {
-  const counts = cases.flatMap(({ nodes }) => nodes.flatMap(({ n, exact }) => (n && !exact ? n : [])));
-  const particles = Math.min(...counts);
-  const beyond = Math.round(particles * (1 - level / 100));
+  const sampled = cases.flatMap(({ nodes }) => nodes.filter(({ n, exact }) => n && !exact));
+  const counts = sampled.map(({ n, beyond }) => ({
+    particles: n!,
+    beyond: Math.round(beyond?.[String(level)] ?? n! * (1 - level / 100)),
+  }));
+  const [{ particles, beyond } = { particles: 0, beyond: Infinity }] = counts.sort(
+    (a, b) => a.beyond - b.beyond,
+  );
   if (!(beyond < FEW_BEYOND)) return undefined;
   const few = beyond > 1 ? `lie only ${beyond}` : beyond ? 'lies only 1' : 'lies none';
   return `Beyond ${formatPercentNumber(level)}% ${few} of ${grouped(particles)} particles, so another run may find a very different tail: take more particles.`;

@@ -57,6 +57,8 @@ interface HubFigures extends StandardErrors {
   sd?: number;
   /** Sampled values. */
   rows?: number[];
+  /** By per cent. */
+  percentileSe?: Record<string, number>;
 }
 
 const BANDS = [0.05, 0.25, 0.5, 0.75, 0.95];
@@ -268,7 +270,7 @@ export function hubFindingsFromShared(model: Model, { hubs = {}, outer, ess }: S
 
 function hubResult(
   { id, configuration: { type } }: Node,
-  { states, marginal, mean, sd = 0, rows = [], marginalSe, meanSe }: HubFigures,
+  { states, marginal, mean, sd = 0, rows = [], marginalSe, meanSe, percentileSe }: HubFigures,
 ): NodeResult | null {
   if (states && marginal)
     return {
@@ -280,7 +282,11 @@ function hubResult(
     };
   if (!isFiniteNumber(mean)) return null;
   const figures = numberFigures(rows.filter(isFiniteNumber), type === 'IntegerInterval');
-  return numberResult(id, { ...figures, mean, sd }, meanSe && { particleSamplingError: meanSe[0] });
+  return numberResult(
+    id,
+    { ...figures, mean, sd },
+    { particleSamplingError: meanSe?.[0], percentileSamplingErrors: percentileSe },
+  );
 }
 
 function isFiniteNumber(value: unknown): value is number {
