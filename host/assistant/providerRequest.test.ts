@@ -19,3 +19,9 @@ test('an answer without an end is cut off, and its connection closed', async () 
   await expect(answer).rejects.toThrow('The answer has no end');
   await expect.poll(() => isClosed).toBe(true);
 });
+
+test('an answer without a body is an empty text', async () => {
+  provider.models = (response) => response.writeHead(204).end();
+  const answer = fetchBounded(providerAddress('/api/v1/models'), {}, Date.now() + 30_000);
+  await expect(answer).resolves.toMatchObject({ status: 204, body: '' });
+});

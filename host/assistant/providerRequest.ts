@@ -57,7 +57,8 @@ export async function fetchBounded(
 /** An answer without an end would fill the memory. */
 async function textOf({ body }: Response): Promise<string> {
   let text = '';
-  for await (const part of (body ?? new ReadableStream()).pipeThrough(new TextDecoderStream())) {
+  if (!body) return text;
+  for await (const part of body.pipeThrough(new TextDecoderStream())) {
     text += part;
     if (text.length > MOST_CHARACTERS) throw new Error('The answer has no end, so it was cut off');
   }
