@@ -57,15 +57,15 @@ test('points are placed, moved along the factor, and stop beside another answer'
   expect(change(placed, 20, { lo: 0.5 }).answers[1].range).toEqual([0.3, 0.3]);
 });
 
-test('a sketch away from the usual case becomes checks', () => {
+test('a sketch away from the usual case becomes checks, within the range and in three digits', () => {
   const context = { ...referenceConfig(record), old: 'True' };
   const sketched = withSketch(sectionOf(record, context), [
     { x: 12.345, y: 0.2 },
-    { x: 50, y: 0.4 },
+    { x: 104, y: 0.9767636 },
   ]);
   expect(answersOf(sketched)).toEqual([
     [12.3, 0.2, 'check'],
-    [50, 0.4, 'check'],
+    [100, 0.977, 'check'],
   ]);
 });
 

@@ -114,7 +114,7 @@ function YesNoChoices({ form, columns, change }: RegressionStepProps) {
           ['probit', 'Probit (closed form)'],
           ['logit', 'Logit (odds ratios)'],
         ]}
-        onChange={(link) => change({ link, elicited: undefined })}
+        onChange={(link) => change({ link })}
       />
       <ChoiceRow
         label="Outcome"
@@ -172,9 +172,7 @@ function Terms({ form, columns, change }: RegressionStepProps) {
         <Checkbox
           label="Standardise covariates (centre + scale)"
           checked={form.standardise}
-          onChange={(_, { checked }) =>
-            change({ standardise: checked === true, elicited: undefined, scale: undefined })
-          }
+          onChange={(_, { checked }) => change({ standardise: checked === true, scale: undefined })}
         />
       </div>
       {!form.intercept && form.standardise && !isOrdinal && columns.covariates.length > 0 && (

@@ -13,6 +13,7 @@ import {
   REGRESSION_START,
   type RegressionForm,
   storedRegressionForm,
+  withElicitedInForce,
   withKind,
   withRenamedInputs,
 } from './regressionForm';
@@ -378,4 +379,15 @@ test('yes stands against no, whichever comes first', () => {
   const table = tableOf('Class,Adult,Survived\n1st,Yes,No\n1st,No,Yes');
   const { levels } = regressionRows(specOf(formOf('logistic'), table));
   expect(levels.get('Adult')).toEqual(['No', 'Yes']);
+});
+
+test('an expert’s coefficients go once they would mean something else', () => {
+  const elicited = { from: { network: 'net', node: 'pump' }, coefPriors: { b_x: 'Normal(1, 1)' } };
+  const form = { ...REGRESSION_START, elicited };
+  const after = (changes: object) => withElicitedInForce(form, { ...form, ...changes }).elicited;
+  expect(after({ name: 'Pumps' })).toBe(elicited);
+  expect(after({ outcomeStates: { Works: 'True', Fails: 'False' } })).toBeUndefined();
+  expect(after({ factors: [] })).toBeUndefined();
+  const chosen = { ...elicited };
+  expect(after({ standardise: false, elicited: chosen })).toBe(chosen);
 });
