@@ -119,8 +119,17 @@ export type Marginal =
   | { kind: 'form'; form: ExactForm }
   /** One known number. */
   | { kind: 'value'; value: number }
-  /** Ranges of uniform density, ascending, from dynamic discretisation. Equal ends are a single value. */
-  | { kind: 'bins'; lower: Float64Array; upper: Float64Array; shares: Float64Array }
+  /** Ranges, ascending, from dynamic discretisation. Equal ends are a single value. */
+  | {
+      kind: 'bins';
+      lower: Float64Array;
+      upper: Float64Array;
+      shares: Float64Array;
+      /** By how much the logarithm of the density falls from end to end of each; absent: all are even inside. */
+      falls?: Float64Array;
+      /** Beyond them the chance of more than x falls as x to the power of −tail. */
+      tail?: number;
+    }
   /** The variable's column of `GroupAnswer.draws` is all that is known of it. */
   | { kind: 'draws' };
 

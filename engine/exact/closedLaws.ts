@@ -107,7 +107,8 @@ function wholeNumbers(laws: WeighedLaw[]): ExactForm | undefined {
       window?.upper ?? Infinity,
     );
     const [from, to] = [Math.ceil(least - 0.5), Math.floor(greatest + 0.5)];
-    if (!(to - from < MOST_VALUES)) return undefined;
+    // Beyond 2^53 there is not every whole number.
+    if (!(to - from < MOST_VALUES && Math.max(-from, to) < Number.MAX_SAFE_INTEGER)) return undefined;
     for (let k = from; k <= to; k++) {
       const share = weight * massBetween(law, window, k - 0.5, k + 0.5, a, b, c, d);
       if (share > 0) add(k, share);

@@ -216,3 +216,23 @@ describe('the table that an expression means', () => {
     expect(performance.now() - started).toBeLessThan(200);
   });
 });
+
+it('reads each whole number of a range once', () => {
+  const ranges = [
+    [-7, -4],
+    [-3, -3],
+    [-2, 0],
+    [1, 2],
+    [3, 7],
+  ];
+  const numbers = Array.from({ length: 20 }, (_, i) => i - 10);
+  const columns = columnsOf(
+    'Arithmetic(a)',
+    { type: 'IntegerInterval', states: numbers.map(String) },
+    { a: { type: 'IntegerInterval', states: ranges.map((ends) => [...new Set(ends)].join(' - ')) } },
+  );
+  for (const [state, [from, to]] of ranges.entries()) {
+    const share = (k: number) => (k >= from && k <= to ? expect.closeTo(1 / (to - from + 1)) : 0);
+    expect(columns[state]).toEqual(numbers.map(share));
+  }
+});

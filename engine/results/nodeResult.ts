@@ -352,7 +352,9 @@ function computedValues(marginal: Computed, distribution: Distribution, whole: b
 }
 
 function wholeRanges({ cdf }: Distribution, first: number, last: number): ResultValue[] {
-  const size = Math.max(1, Math.ceil((last - first + 1) / MOST_POINTS));
+  // Beyond 2^53 a step of 1 leads nowhere.
+  const least = Number.EPSILON * Math.max(-first, last);
+  const size = Math.ceil(Math.max(1, least, (last - first + 1) / MOST_POINTS));
   const entries: ResultValue[] = [];
   for (let from = first; from <= last; from += size) {
     const to = from + size - 1;
