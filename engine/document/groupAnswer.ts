@@ -21,6 +21,8 @@ import type { CalculationGroup, CaseSetting } from './networkModel';
  *   group is on it), and targets are variables that copy it (`copies`) or read it by name (`names`);
  * - `mean(X)` and other figures of another node are names in the formulas, their values constants of the case.
  * So `variableScope` finds every name by itself and never asks its `OutsideValues`: pass `NOTHING_OUTSIDE`.
+ *
+ * Nor does it see nodes that have both a number and states: `numberNodes.ts` makes a variable of each.
  */
 export type GroupSolver = (task: GroupTask, context: SolverContext) => GroupAnswer | Promise<GroupAnswer>;
 

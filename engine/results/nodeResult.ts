@@ -219,7 +219,7 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
 }
 
 /** Where the number of a node lies of which the state is all that is known. */
-function numbersWithin(states: NodeStates, shares: Float64Array): ResultValue[] {
+export function numbersWithin(states: NodeStates, shares: Float64Array): ResultValue[] {
   return [...shares.entries()].flatMap(([state, value]) =>
     value > 0 ? [{ label: rangeLabel(...closedRange(states, state)), value }] : [],
   );
