@@ -146,7 +146,6 @@ const KNOWN: Record<string, Known> = {
       A.b(a): num = Arithmetic(a)
       see A.a = 100 - Infinity`,
     truth: { 'A.b': 100.08 },
-    alone: true,
   },
   'a rare range found, without an end, below a cause': {
     text: `A.s: bool[No, Yes] = [[0.9],[0.1]]
