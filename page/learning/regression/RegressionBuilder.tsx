@@ -38,7 +38,7 @@ import {
   withRenamedInputs,
 } from './regressionForm';
 import { regressionDescription, regressionTitle } from './regressionNotes';
-import { NO_YES, outcomeName, regressionSpec } from './regressionSpec';
+import { hasTerms, NO_YES, outcomeName, regressionSpec } from './regressionSpec';
 import type { RegressionStepProps } from './regressionStep';
 import { useRegressionChecks } from './useRegressionChecks';
 
@@ -250,8 +250,7 @@ function blanked(column: number, value: string) {
 function missingPart(form: RegressionForm, columns: RegressionColumns, table: DataTable) {
   if (!table.rows.length) return 'Choose or paste the data first.';
   if (columns.outcome === undefined) return 'Choose the outcome.';
-  const hasInputs = columns.covariates.length > 0 || columns.factors.length > 0;
   const answers = yesChoice(form, columns, table);
   if (answers && answers.yes === undefined) return NO_YES;
-  return hasInputs || form.intercept ? undefined : 'Tick an input, or keep the intercept.';
+  return hasTerms(form, columns) ? undefined : 'Tick an input, or keep the intercept.';
 }
