@@ -18,14 +18,14 @@ export interface ResultValue {
   /** A state, "lo - hi", or one number for a point mass. */
   label: string;
   value: number;
-  /** Where in a range the probability lies, when its ends don't tell: by the node's own law, or as found. */
-  within?: [lower: number, upper: number];
 }
 
 export interface NodeResult {
   network?: string;
   node: string;
   resultValues: ResultValue[];
+  /** Of a node whose states are ranges: where its number lies, told as that of a node without states. */
+  numbers?: ResultValue[];
   summaryStatistics?: SummaryStatistics;
   /** Distinct values that were grouped into fewer entries. */
   compacted?: { values: number; bins: number };

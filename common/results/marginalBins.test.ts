@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest';
 import { binsSummary } from './binsSummary';
-import { chartBins } from './chartBins';
 import { binsInRange, binsPercentile, binsQuantile, buildMarginalBins, marginalBins } from './marginalBins';
 
 const values = (...entries: [label: string, value: number][]) =>
@@ -22,40 +21,10 @@ it('closes open ends as wide as the range beside them and reads quantiles inside
   expect(binsPercentile(bins, 0)).toBe(25);
 });
 
-it('takes ranges as far as the engine knows what lies in them, and leaves out what never happens', () => {
-  const open = buildMarginalBins(
-    [
-      { label: '-1 - 1', value: 0.1 },
-      { label: '1 - 1000', value: 0.4, within: [2, 9] },
-      { label: '1000 - Infinity', value: 0.5, within: [1400, 3400] },
-    ],
-    false,
-  )!;
-  expect(open.bins.slice(1)).toMatchObject([
-    { lo: 2, hi: 9 },
-    { lo: 1400, hi: 3400 },
-  ]);
+it('leaves out what never happens', () => {
   const never = buildMarginalBins(values(['0 - 1', 0.2], ['1 - 2', 0.2], ['Infinity', 0.6]), false)!;
   expect([never.vmin, never.vmax]).toEqual([0, 2]);
   expect(binsSummary(never, { mean: 1, median: null }).median).toBeNaN();
-});
-
-it('draws a line from the percentiles where one state of the node holds everything', () => {
-  const states = [
-    { label: '-1 - 1', value: 0 },
-    { label: '1 - Infinity', value: 1, within: [1, 9] as [number, number] },
-  ];
-  const percentiles = { 0: 2, 5: 2, 10: 2, 50: 3, 90: 8, 100: 20 };
-  const drawn = (type: 'line' | 'histogram') => chartBins(states, { percentiles }, { integer: false, type })!;
-  expect(drawn('histogram').bins[1]).toMatchObject({ lo: 1, hi: 9, mass: 1 });
-  const { bins } = drawn('line');
-  expect(bins.map(({ lo, hi, point }) => [lo, hi, point])).toEqual([
-    [2, 2, true],
-    [2, 3, false],
-    [3, 8, false],
-    [8, 20, false],
-  ]);
-  expect(bins[0].mass).toBeCloseTo(0.1);
 });
 
 it('tells point masses, lattices and whole numbers apart', () => {

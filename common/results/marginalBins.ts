@@ -73,9 +73,8 @@ export function buildMarginalBins(values: readonly ResultValue[], integer: boole
   const widening = integer ? 0.5 : 0;
   const total = resultValues.reduce((sum, { value }) => sum + (Number.isFinite(value) ? value : 0), 0);
 
-  const bins = resultValues.map(({ label, value: mass, within }, i): MarginalBin => {
-    const isTold = within?.length === 2 && within.every(Number.isFinite);
-    const [low, high] = isTold ? within : ends[i];
+  const bins = resultValues.map(({ label, value: mass }, i): MarginalBin => {
+    const [low, high] = ends[i];
     const place = integer ? null : pointPlace(low, high, total > 0 && mass >= (1 - 1e-9) * total);
     if (place !== null) return { lo: place, hi: place, mass, density: mass, x: place, point: true, label };
     // As the engine reads an open end: else a mean or mode could lie beyond the last percentiles.

@@ -3,9 +3,7 @@ import { rangesDistribution, storedDistribution } from '../../common/results/dis
 import type { NodeName, SensitivityConfig } from '../../common/routes/analysisRouteTypes';
 import type { SensitivityReport } from '../../common/routes/sensitivityReportTypes';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
-import { contentsMover, variablesForLine } from '../calculation/movingContents';
 import type { Solved } from '../calculation/solveInStages';
-import { solveOnLine } from '../calculation/solveOnLine';
 import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces';
 import type { DiscretisedAnswer } from '../discretise/answer';
 import type { Axis } from '../discretise/bins';
@@ -29,7 +27,8 @@ import { nodeResults } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { categoryLabels, isNumeric } from './columns';
-import { lawsInStates, mostSolved } from './ownStates';
+import { figureMover } from './exactJoints';
+import { lawsInStates, MOST_SOLVED, mostSolved } from './ownStates';
 import { namedInputs, stillInputs, wantedFigures } from './sensitivity';
 import { type SweptInput, sensitivityReport } from './sensitivityReport';
 import { figuresOf, placeOf, SWEPT_PARTS, type SweepPoint, tablePoints, type WantedFigures } from './sweep';
@@ -52,7 +51,7 @@ export async function discretisedSensitivity(
   const solved = await solvedNetwork({ token, document, model, data }, home, context);
 
   const wanted = wantedFigures(settings.reportSettings);
-  const swept = sweptInputs(await solvedOnLine(solved, inputs, context), node, inputs, wanted, context);
+  const swept = sweptInputs(solved, node, inputs, wanted, context);
   await calculateStates(solved.task, node, inputs, swept, wanted, context);
   const result = nodeResults(solved.task, solved.answer).find(
     (each) => each.node === node.id && each.network === home.id,
@@ -91,20 +90,10 @@ async function solvedNetwork(
   return solved.get(model.groups.findIndex(({ networks }) => networks.includes(index)))!;
 }
 
-/** Where inputs change what lies in states, these give way to bins; those of the inputs end where states do. */
-async function solvedOnLine(solved: Solved, inputs: ModelNode[], context: RouteContext): Promise<Solved> {
-  const { setting, group } = solved.task;
-  const onLine = variablesForLine(solved.task);
-  const findings = new Map(setting.findings);
-  for (const node of inputs) {
-    // That it lies in any of its states says nothing, but cuts the bins there.
-    if (onLine.includes(group.positions.get(nodeKey(node))!) && !findings.has(nodeKey(node)))
-      findings.set(nodeKey(node), { kind: 'likelihood', weights: node.states!.lower!.map(() => 1) });
-  }
-  return (await solveOnLine(solved.task, context, { setting: { ...setting, findings } })) ?? solved;
-}
-
-/** Where inputs change what lies in states, and these are few, each is told by a calculation of its own. */
+/**
+ * Of numbers, bins tell rare states roughly; and an input may change figures that formulas read. Where their states are few, each
+ * is told by a calculation of its own.
+ */
 async function calculateStates(
   task: GroupTask,
   target: ModelNode,
@@ -114,10 +103,13 @@ async function calculateStates(
   context: RouteContext,
 ) {
   const positionOf = (node: ModelNode) => task.group.positions.get(nodeKey(node))!;
-  const moves = contentsMover(task);
-  const moving = inputs.filter((input) => input.states && moves(positionOf(input), positionOf(target)));
+  const moves = figureMover(task);
+  const isNumbered = (input: ModelNode) => !task.group.variables[positionOf(input)].node.states;
+  const moving = inputs.filter(
+    (input) => input.states && (isNumbered(input) || moves(positionOf(input), positionOf(target))),
+  );
   const states = moving.reduce((sum, input) => sum + input.states!.labels.length, 0);
-  if (states > mostSolved(task)) return;
+  if (states > Math.min(MOST_SOLVED, mostSolved(task))) return;
   for (const input of moving) {
     const laws = await lawsInStates(task, target, input, { ...context, workers: context });
     for (const point of swept[inputs.indexOf(input)].points) {

@@ -1,9 +1,9 @@
 import { activeTrails } from '../../common/document/activeTrails';
 import type { CalculatedCase } from '../calculation/calculatedCase';
-import { contentsMover } from '../calculation/movingContents';
 import type { GroupAddress, GroupTask } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import { type ModelNode, nodeKey } from '../document/networkModel';
+import { preparedGroup } from '../document/preparedGroup';
 import { discreteSolver } from '../exact/discreteGroup';
 import { solvedCovariance } from '../exact/gaussian';
 import { jointTableOfAll, jointTables } from '../exact/pairs';
@@ -12,6 +12,7 @@ import { exactVariables } from '../particles/islands';
 import type { LinearPart } from '../particles/linearParts';
 import { closedLaws, foundLaws } from '../particles/ownLaws';
 import { constantValue, isConstant, isFound, type Sampling, samplingOf } from '../particles/sampling';
+import { ancestorsOf } from '../particles/solving';
 import { unlessRefused } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
 
@@ -88,7 +89,7 @@ function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): Exact
     if (!trails.has(from)) trails.set(from, graph(from));
     return !trails.get(from)!.has(String(to));
   };
-  const mover = contentsMover(task);
+  const mover = figureMover(task);
   const moves: ExactJoints['moves'] = (found, node) => mover(placeOf(found), placeOf(node));
   if (sample || model.settings.particle.calculationMode === 'sampled')
     return { ...NOTHING, independent, moves };
@@ -121,6 +122,7 @@ function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): Exact
       return cells > MOST_JOINT_CELLS ? undefined : jointTableOfAll(solver, findings, places, context.stop);
     },
     linear(nodes) {
+      if (nodes.some((node) => nodes.some((other) => other !== node && moves(node, other)))) return undefined;
       const places = nodes.map(placeOf);
       const parts = places.map((place) => partOf.get(place));
       if (!parts.every((part) => part !== undefined)) return undefined;
@@ -140,6 +142,32 @@ function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): Exact
         normal,
       };
     },
+  };
+}
+
+/** Positions of variables that read a figure of another one in the group. */
+export function figureReaders({ group, address }: GroupTask): number[] {
+  return preparedGroup(group.model, address.place).numbers.flatMap(({ variable, target }) =>
+    variable === undefined ? [] : (group.positions.get(nodeKey(target)) ?? []),
+  );
+}
+
+/**
+ * Tells whether a finding on one variable changes the law of another in ways that the joint table of their states doesn't
+ * show: because a formula reads a figure, such as a mean, that is another one then.
+ */
+export function figureMover(task: GroupTask): (found: number, other: number) => boolean {
+  const { variables } = task.group;
+  const figures = figureReaders(task);
+  if (!figures.length) return () => false;
+  const known = variables.filter(({ as }) => as.some((node) => task.setting.findings.has(nodeKey(node))));
+  const aboveKnown = ancestorsOf(
+    variables,
+    known.map(({ index }) => index),
+  );
+  return (found, other) => {
+    const above = ancestorsOf(variables, [found, other]);
+    return figures.some((index) => aboveKnown.has(index) || above.has(index));
   };
 }
 

@@ -1,5 +1,4 @@
 import type { Distribution } from '../../common/results/distribution';
-import { exactDistribution } from '../../common/results/exactForm';
 import type { ReadNode } from '../calculation/calculatedCase';
 import { calculatedLaw } from '../results/calculatedLaw';
 import { statesDistribution } from '../results/distribution';
@@ -16,11 +15,13 @@ export function named({ node, network, name }: ReadNode) {
 }
 
 /** The law of a node on the number line, as exactly as the case knows it. */
-export function lawOfNode({ model, result, form, drawn, block, type }: ReadNode): Distribution {
-  if (form) return exactDistribution(form);
-  if (model.states) {
-    const shares = result.resultValues.map(({ value }) => value);
+export function lawOfNode({ model, result, drawn, block, type }: ReadNode): Distribution {
+  const { numbers, resultValues } = result;
+  if (model.states && !numbers) {
+    const shares = resultValues.map(({ value }) => value);
     return statesDistribution(model.states, shares, type === 'IntegerInterval');
   }
-  return calculatedLaw(result, { type }, () => sortDraws(drawn.column, block.weights))!;
+  return calculatedLaw({ ...result, resultValues: numbers ?? resultValues }, { type }, () =>
+    sortDraws(drawn.numbers ?? drawn.column, block.weights),
+  )!;
 }

@@ -1,6 +1,5 @@
 import type { Distribution } from '../../common/results/distribution';
 import type { ReadNode } from '../calculation/calculatedCase';
-import { figureReaders, movingVariables } from '../calculation/movingContents';
 import { solveInStages } from '../calculation/solveInStages';
 import { engineModelOf } from '../document/engineModel';
 import type { GroupAddress, GroupTask, Marginal, SolverContext } from '../document/groupAnswer';
@@ -17,7 +16,7 @@ import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { isNumeric } from './columns';
-import { calculatedTask } from './exactJoints';
+import { calculatedTask, figureReaders } from './exactJoints';
 import { lawOfNode } from './nodeLaw';
 import {
   effectiveDraws,
@@ -47,15 +46,12 @@ type TargetLaw = Distribution | Float64Array;
 /** A state that fewer draws are in is calculated by itself, with so many of its own. */
 const ENOUGH = 10;
 const OWN_DRAWS = 2000;
-/**
- * So many states are calculated by themselves where one variable has to be looked at anew, half as many where two have, and
- * all of them where none has.
- */
-const MOST_SOLVED = 40;
+/** So many states are calculated by themselves where one figure is read anew, half as many where two are, and all where none is. */
+export const MOST_SOLVED = 40;
 
-/** Each calculation finds out which numbers lie in states then, and what the figures are that formulas read. */
+/** Each calculation finds out what the figures are that formulas read. */
 export function mostSolved(task: GroupTask): number {
-  return MOST_SOLVED / (movingVariables(task).length + figureReaders(task).length);
+  return MOST_SOLVED / figureReaders(task).length;
 }
 
 interface StatesAsked {
@@ -73,12 +69,14 @@ export async function ownStates(asked: readonly StatesAsked[], context: RouteCon
   const address = asked[0]?.input.block.address;
   const task = await calculatedTask(address, context);
   if (!address || !task || isLearning(task)) return new Map();
+  // The draws of all states were made with the figures that formulas read of these all.
+  const readsFigures = figureReaders(task).length > 0;
   const all = asked.flatMap(({ input, targets, every }) => {
     const { drawn, result, block } = input;
     if (!drawn.states || !targets.length) return [];
     const draws = effectiveDraws(drawn.column, drawn.states.length, block);
     return result.resultValues.flatMap(({ value: share }, state) => {
-      const isSeldom = draws[state] < ENOUGH;
+      const isSeldom = readsFigures || draws[state] < ENOUGH;
       return share > RULED_OUT && (every || isSeldom) ? { input, targets, state, share, isSeldom } : [];
     });
   });
@@ -121,7 +119,7 @@ interface GivenTarget {
   /** Where it was drawn. */
   column?: Float64Array;
   weights?: Float64Array;
-  /** If it has states: with what lies inside then. */
+  /** If its variable has states. */
   states?: NodeStates;
 }
 

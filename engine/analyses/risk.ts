@@ -10,10 +10,7 @@ import {
   readNodes,
   settingsOf,
 } from '../calculation/calculatedCase';
-import { hasErrors } from '../calculation/doubts';
-import { DRAWS as CONTENT_DRAWS } from '../calculation/stateContents';
 import { texts } from '../document/foreignRecords';
-import { areUneven } from '../expressions/stateNumbers';
 import { randomStream } from '../numeric/random';
 import { drawShare, drawsQuantile, type SortedDraws, sortDraws } from '../results/sortedDraws';
 import type { RouteContext } from '../work/routeContext';
@@ -51,43 +48,27 @@ export async function riskReport(
 
 function riskOf(node: ReadNode, alphas: number[]): RiskNodeFigures {
   const law = lawOfNode(node);
-  const endIsDrawn = !hasErrors(node.result.summaryStatistics) && hasDrawnEnd(node);
-  const exact = isExact(node) && !endIsDrawn;
+  const exact = isExact(node);
   const { exactForm, distinctDraws = Infinity } = node.result.summaryStatistics ?? {};
-  const effective = exact
-    ? Infinity
-    : endIsDrawn
-      ? CONTENT_DRAWS
-      : Math.min(node.block.effective, distinctDraws);
-  const atLevels = (figures: number[], levels = alphas) =>
-    Object.fromEntries(levels.map((level, i) => [String(level), figures[i]]));
-  const isFar = (level: number) => (1 - level / 100) * effective < ENOUGH_BEYOND;
-  const uncertain = endIsDrawn ? alphas.filter(isFar) : alphas;
-  const errors = exact ? undefined : withReadErrors(node, uncertain, effective);
+  const effective = exact ? Infinity : Math.min(node.block.effective, distinctDraws);
+  const atLevels = (figures: number[]) =>
+    Object.fromEntries(alphas.map((level, i) => [String(level), figures[i]]));
+  const errors = exact ? undefined : withReadErrors(node, alphas, effective);
   return {
     node: node.node,
     network: node.network,
     name: node.name,
-    // More particles tell no more of what was not drawn with them.
-    n: endIsDrawn ? undefined : node.block.count,
+    n: node.block.count,
     mean: law.mean,
     var: atLevels(alphas.map((alpha) => law.quantile(alpha / 100))),
     cvar: atLevels(alphas.map((alpha) => law.tailMean(alpha / 100))),
-    varSe: errors && atLevels(errors.quantile, uncertain),
-    cvarSe: errors && atLevels(errors.tailMean, uncertain),
+    varSe: errors && atLevels(errors.quantile),
+    cvarSe: errors && atLevels(errors.tailMean),
     percentiles: percentilesOf(law, effective),
     exceedance: exceedanceOf(law, effective),
     exact: exact || undefined,
     exactForm: exact ? exactForm : undefined,
   };
-}
-
-/** With so many draws beyond a level, they tell what lies in a state as well as its probability is known. */
-const ENOUGH_BEYOND = 100;
-
-/** The states' probabilities are exact, but a very wide state is known by what some draws put into it. */
-function hasDrawnEnd({ form, model: { states } }: ReadNode) {
-  return !form && !!states?.inside?.some((numbers) => numbers && areUneven(numbers));
 }
 
 /** Beyond the whole per cents: told where enough draws lie outside. The ends, where finite, close the last tail. */

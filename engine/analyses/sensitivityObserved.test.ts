@@ -108,7 +108,7 @@ const modelWith = (id: string, engineName: 'particle' | 'dd', nodes: Node[], lin
     },
   ],
   dataSets: [{ id: 'Case 1', observations: [], results: [] }],
-  settings: { particle: { count: 20_000 } },
+  settings: { particle: { count: 60_000 } },
 });
 const calculated = (model: Model, observations: Case['observations'] = []) =>
   engine.ask('calculate/stream', { model, dataSets: [{ id: 'Case 1', observations, results: [] }] });

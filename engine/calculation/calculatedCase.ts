@@ -1,16 +1,15 @@
 import type { Model, NodeRef } from '../../common/document/documentTypes';
-import type { ExactForm, NodeResult } from '../../common/document/resultTypes';
+import type { NodeResult } from '../../common/document/resultTypes';
 import type { CaseConfig, NodeName, SampledFromExactLaw } from '../../common/routes/analysisRouteTypes';
 import { engineModelOf } from '../document/engineModel';
 import { record, records } from '../document/foreignRecords';
 import type { GroupAddress } from '../document/groupAnswer';
 import type { EngineModel, ModelNode } from '../document/networkModel';
-import { nodeKey } from '../document/networkModel';
 import { effectiveSize } from '../results/errors';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import type { HeldValues, TaskContext } from '../work/taskContext';
-import { type DrawnNode, type HeldDraws, heldNetwork, heldNetworkIds, numberedDraws } from './populations';
+import { type DrawnNode, drawsOf, type HeldDraws, heldNetwork, heldNetworkIds } from './populations';
 
 /** What every analysis of a calculated case is asked by: the settings stand in `config` or beside the token. */
 export type AnalysisRequest<Settings> = Partial<Settings & CaseConfig> & {
@@ -42,8 +41,6 @@ export interface ReadNode extends NodeRef {
   type: ModelNode['type'];
   model: ModelNode;
   result: NodeResult;
-  /** The law of its number, where the result tells it by states alone. */
-  form?: ExactForm;
   drawn: DrawnNode;
   /** Nodes of one block have draws in common. */
   block: Block;
@@ -109,7 +106,7 @@ export async function readNodes(
   for (const node of found) {
     const { id: network, name } = model.networks[node.network];
     if (!sampled.has(network)) sampled.set(network, await readNetwork(calculated, network, context));
-    const { results, forms, draws, block } = sampled.get(network)!;
+    const { results, draws, block } = sampled.get(network)!;
     if (!results) {
       if (!read.networksNotCalculated.includes(network)) read.networksNotCalculated.push(network);
       continue;
@@ -122,9 +119,8 @@ export async function readNodes(
         network,
         name: node.name,
         type: node.type,
-        model: withContents(node, block.address),
+        model: node,
         result,
-        form: forms?.get(node.id),
         drawn,
         block,
       });
@@ -142,15 +138,9 @@ export async function readNodes(
     if (!networks.has(network)) return {};
     const known = await heldNetwork(from.held, modelId, id, network);
     if (known?.engine !== 'particle') return { results: known?.results };
-    const draws = await numberedDraws(from, modelId, id, network);
-    return { results: known.results, forms: known.forms, draws, block: blockOf(draws, model, network) };
+    const draws = await drawsOf(from, modelId, id, network);
+    return { results: known.results, draws, block: blockOf(draws, model, network) };
   }
-}
-
-/** The node as its calculation read it. */
-function withContents(node: ModelNode, address: GroupAddress | undefined): ModelNode {
-  const inside = address?.contents?.get(nodeKey(node));
-  return inside && node.states ? { ...node, states: { ...node.states, inside } } : node;
 }
 
 function modelNode({ model }: CalculatedCase, { node, network }: NodeName): ModelNode | undefined {

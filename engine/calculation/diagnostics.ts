@@ -6,7 +6,6 @@ import { effectiveSize, errorWithoutParts, PARTS } from '../results/errors';
 import { type Climb, isSpent, type NetworkWidth } from './climb';
 import { routingComponents } from './routingComponents';
 import type { Solved } from './solveInStages';
-import { contentsError } from './stateContents';
 
 /** How many independent runs tell the errors of a group's figures. */
 export function replicatesBehind({ answer, doubts }: Solved): number {
@@ -109,10 +108,7 @@ function routingOf(
     const routing =
       found.kind === 'fed' && brought.has(node.id) ? { ...found, kind: 'particle-prior' } : found;
     const head = group.variables[index].node;
-    const { marginal, line } = variables[index];
-    const mean = marginal.kind === 'states' && !line && contentsError(head.states!, marginal.shares);
-    const bound = mean && { bound: { mean } };
-    return [[node.id, { ...routing, ...bound, ...(head.id !== node.id && { as: head.id }) }]];
+    return [[node.id, { ...routing, ...(head.id !== node.id && { as: head.id }) }]];
   });
   return {
     mode,

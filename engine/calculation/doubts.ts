@@ -2,13 +2,14 @@ import type { NodeResult, SummaryStatistics } from '../../common/document/result
 import { formulaNames } from '../../common/expressions/formula';
 import { toldShareErrors } from '../../common/results/toldShareErrors';
 import type { GroupAddress, GroupTask, SolverContext } from '../document/groupAnswer';
+import { groupTask } from '../document/groupTask';
 import type { CaseSetting, EngineModel, Variable } from '../document/networkModel';
 import { formulasOf } from '../document/nodeExpression';
 import { errorWithoutParts, movedBy, movedShares, PARTS, toldStateErrors } from '../results/errors';
-import { distributionOf, sharesOf } from '../results/nodeResult';
+import { distributionOf, stateShares } from '../results/nodeResult';
 import { unlessRefused } from '../work/refusal';
+import { solveGroup } from './solveGroup';
 import type { Solved } from './solveInStages';
-import { solveWithContents } from './solveWithContents';
 import { type Source, sourceFromResult } from './sources';
 
 /*
@@ -17,8 +18,8 @@ import { type Source, sourceFromResult } from './sources';
  * that, too: how far its figures move is the error that they have from what they read. In the books: a jackknife by groups.
  */
 
-/** Laws that a group reads, with what lies in their states. */
-type Feeds = Pick<GroupAddress, 'feeds' | 'contents'>;
+/** Laws that a group reads. */
+type Feeds = Pick<GroupAddress, 'feeds'>;
 
 /** What a group reads, each time with another part of the runs left out that it rests on. */
 export interface Doubts {
@@ -54,12 +55,12 @@ export async function solveWithDoubts(
   doubts: Doubts | undefined,
   context: SolverContext,
 ): Promise<Solved> {
-  const solved = await solveWithContents(model, address, context);
+  const solved = await solveAt(model, address, context);
   const { settings, isMoved, feeds } = doubts ?? {};
   if (!settings || (!isMoved && !feeds) || !solved.answer.variables.length) return solved;
   const solve = async (setting: CaseSetting, read?: Feeds) => {
     const moved = { ...address, ...read, setting, count: fewDraws(address.count) };
-    const found = await unlessRefused(() => solveWithContents(model, moved, context));
+    const found = await unlessRefused(() => solveAt(model, moved, context));
     return found?.answer.variables.length ? found : undefined;
   };
   const whole = await solve(address.setting, feeds?.whole);
@@ -69,6 +70,11 @@ export async function solveWithDoubts(
   for (const [part, setting] of settings.entries())
     without.push((await solve(setting, feeds?.without[part])) ?? whole);
   return { ...solved, doubts: { whole, without } };
+}
+
+async function solveAt(model: EngineModel, address: GroupAddress, context: SolverContext): Promise<Solved> {
+  const task = groupTask(model, address);
+  return { task, answer: await solveGroup(task, context) };
 }
 
 /** The source as its readers see it by few draws, and with each part of the runs left out; nothing where none is known to matter. */
@@ -109,8 +115,7 @@ function movedResult(
     const known = resultValues.map(({ value }) => value);
     const shares = movedShares(known, toldShareErrors(stored), part, node.index);
     const moved = resultValues.map((each, state) => ({ ...each, value: shares[state] }));
-    const { inside: _, ...source } = sourceFromResult(node, { ...stored, resultValues: moved });
-    return source;
+    return sourceFromResult(node, { ...stored, resultValues: moved });
   }
   const by = movedBy(stored.summaryStatistics?.particleSamplingError ?? 0, part, node.index);
   const { distribution } = readable!;
@@ -149,8 +154,9 @@ export function withReadErrors(
     const { task, doubts } = each;
     // Dynamic discretisation tells no errors.
     if (!doubts || task.group.group.engine === 'dd') continue;
+    // The state of a number is told with it.
     for (const variable of task.group.variables.filter((one) => hasMoved(one, doubts)))
-      for (const { network, id } of variable.as)
+      for (const { network, id } of variable.as.filter(({ index }) => index >= 0))
         moved.set(`${networks[network].id}|${id}`, { variable, solved: each });
   }
   return results.map((result) => {
@@ -161,14 +167,11 @@ export function withReadErrors(
 
 /** Draws by the same random numbers stay the same, unless something that they rest on moves. */
 function hasMoved({ index }: Variable, { whole, without }: DoubtedAnswers): boolean {
-  const told = ({ task, answer: { variables, draws } }: Solved) => {
-    const { marginal, line } = variables[index];
-    const { kind } = line ?? marginal;
-    // A number may also move within its state.
-    const inside = line ? undefined : task.group.variables[index].node.states?.inside;
+  const told = ({ answer: { variables, draws } }: Solved) => {
+    const { marginal } = variables[index];
     return {
-      column: kind === 'draws' ? (draws!.numbers?.[index] ?? draws!.columns[index]) : undefined,
-      rest: JSON.stringify([line ?? marginal, inside]),
+      column: marginal.kind === 'draws' ? draws!.columns[index] : undefined,
+      rest: JSON.stringify(marginal),
     };
   };
   const still = told(whole);
@@ -185,11 +188,9 @@ function hasMoved({ index }: Variable, { whole, without }: DoubtedAnswers): bool
 function withErrorsOf(result: NodeResult, variable: Variable, { task, doubts }: Solved): NodeResult {
   const { exact: _, unresolvedState, ...statistics } = result.summaryStatistics ?? {};
   const { whole, without } = doubts!;
-  const { node, index } = variable;
-  // What lies in its states may move, too.
-  const [still, ...moved] = [whole, ...without].map(({ task, answer }) => ({
-    law: distributionOf(task.group.variables[index], answer),
-    shares: node.states && sharesOf(answer, index, node.states.labels.length),
+  const [still, ...moved] = [whole, ...without].map(({ answer }) => ({
+    law: distributionOf(variable, answer),
+    shares: stateShares(variable, answer),
   }));
   const readError = (figure: (known: typeof still) => number | undefined) => {
     const [value, ...others] = [still, ...moved].map((known) => figure(known) ?? Number.NaN);

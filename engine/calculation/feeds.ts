@@ -8,9 +8,7 @@ import { fillNoise } from '../particles/noise';
 import { sizesOf } from '../particles/replicates';
 import { drawnShares } from '../results/errors';
 import { sharedColumn } from '../work/sharedColumns';
-import { isNumberKnown } from './movingContents';
 import { evenDraws, type PassedDraws, pairedDraws, takesWeights, weighedDraws } from './passedDraws';
-import { numberLaw, numbersInStates } from './passedNumbers';
 import type { Solved } from './solveInStages';
 import type { Source } from './sources';
 
@@ -34,38 +32,34 @@ export function feedsOf(
     [...new Set(fed.map(({ source }) => placeOf(model, source.node)))],
     setting,
   );
-  const feeds = new Map(
+  const { variables } = preparedGroup(model, place).group;
+  return new Map(
     fed.map(({ variable, source }): [number, Feed] => {
-      const { node, solved, marginal, draws: kept, inside } = source;
+      const { node, solved, draws: kept } = source;
       const from = placeOf(model, node);
       const way = ways.get(from)!;
       const { meets, passed } = way;
+      const byState = !!variables[variable].node.states;
       if (!solved) {
-        const states = inside ? { ...node.states!, inside } : node.states;
-        const stated = { index: variable, node: { ...node, states } };
-        const law = { marginal: marginal!, line: numberLaw(stated, { marginal: marginal! }) };
+        const marginal = (byState ? source.states : source.marginal)!;
         const known = kept && passed(kept);
+        if (known) return [variable, { marginal, draws: known.columns[0], weights: known.weights }];
         const draws =
-          known?.columns[0] ??
-          (engine !== 'dd' && meets ? drawsOfResult(model, from, source, count) : undefined);
-        if (!draws) return [variable, law];
-        const numbers = known?.numbers?.[0] ?? numbersInStates(model, stated, { place: from }, draws);
-        return [variable, { ...law, draws, numbers, weights: known?.weights }];
+          engine !== 'dd' && meets ? drawsOfResult(model, from, { node, marginal }, count) : undefined;
+        return [variable, { marginal, ...(draws && { draws }) }];
       }
       const { task, answer } = solved;
-      const position = task.group.positions.get(nodeKey(node))!;
+      const own = task.group.variables[task.group.positions.get(nodeKey(node))!];
+      // The state of a number stands apart.
+      const position = byState ? (own.state ?? own.index) : own.index;
       const known = answer.variables[position].marginal;
-      const stated = task.group.variables[position];
-      const line = numberLaw(stated, answer.variables[position]);
       // Dynamic discretisation takes each source by itself, and needs draws only of numbers that have no law.
       if (engine === 'dd') {
-        if (known.kind !== 'draws') return [variable, { marginal: known, line }];
-        if (!node.states)
-          return [variable, { marginal: known, draws: drawsFor(solved, way)!.columns[position] }];
+        if (known.kind !== 'draws') return [variable, { marginal: known }];
+        if (!byState) return [variable, { marginal: known, draws: drawsFor(solved, way)!.columns[position] }];
         const { columns, weights } = answer.draws!;
-        const shares = drawnShares(columns[position], node.states.labels.length, weights);
-        const marginal = { kind: 'states', shares } as const;
-        return [variable, { marginal, line: numberLaw(stated, { marginal }) }];
+        const shares = drawnShares(columns[position], node.states!.labels.length, weights);
+        return [variable, { marginal: { kind: 'states', shares } }];
       }
       const together =
         meets || fed.filter(({ source: other }) => placeOf(model, other.node) === from).length > 1;
@@ -78,14 +72,7 @@ export function feedsOf(
         variable,
         {
           marginal: known,
-          line,
-          ...(draws && {
-            draws: draws.columns[position],
-            numbers:
-              draws.numbers?.[position] ??
-              numbersInStates(model, stated, task.address, draws.columns[position]),
-            weights: draws.weights,
-          }),
+          ...(draws && { draws: draws.columns[position], weights: draws.weights }),
           ...(together &&
             solvable &&
             answer.mode === 'tree' && { joint: { address: task.address, variable: position } }),
@@ -93,10 +80,6 @@ export function feedsOf(
       ];
     }),
   );
-  // Of a number that is known here, draws tell no other.
-  const { variables } = preparedGroup(model, place).group;
-  for (const [index, feed] of feeds) if (isNumberKnown({ setting }, variables[index])) delete feed.numbers;
-  return feeds;
 }
 
 /** How the draws of a source reach a group. */
@@ -173,7 +156,12 @@ function keepTheirLaws(sources: readonly Solved[]): boolean {
 }
 
 /** Draws of a law that is known from a stored result: the same for all that read it in a run. */
-function drawsOfResult(model: EngineModel, place: number, { node, marginal }: Source, count: number) {
+function drawsOfResult(
+  model: EngineModel,
+  place: number,
+  { node, marginal }: Pick<Source, 'node' | 'marginal'>,
+  count: number,
+) {
   const { replicates, size } = sizesOf(count);
   const draws = sharedColumn(replicates * size);
   const law = fedColumns(marginal as Parameters<typeof fedColumns>[0]);

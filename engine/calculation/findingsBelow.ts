@@ -3,6 +3,7 @@ import type { GroupAnswer, JointDraws, SolverContext } from '../document/groupAn
 import { isLearning } from '../document/learningGroups';
 import type { CaseSetting, EngineModel, Finding, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { settingOfNumbers } from '../document/numberSetting';
 import { preparedGroup } from '../document/preparedGroup';
 import { type RandomKey, randomStream } from '../numeric/random';
 import { effectiveSize } from '../results/errors';
@@ -11,7 +12,6 @@ import type { Doubts } from './doubts';
 import { isRelated, meetsAgain } from './feeds';
 import { takenDraws } from './passedDraws';
 import { type Solved, solveInStages } from './solveInStages';
-import { withDraws } from './solveWithContents';
 import type { Source } from './sources';
 
 /**
@@ -54,7 +54,7 @@ export async function sourcesAsFound(
       answer.variables[task.group.positions.get(nodeKey(node))!].marginal.kind === 'draws';
     const from = task.address.place;
     // The law of a single node can be cut to what was found, and its number may be known.
-    const isKnown = !read.some(isDrawn) || [...findings.values()].every(isNumber);
+    const isKnown = !read.some(isDrawn) || [...findings.values()].every(isNumberFound);
     if (read.length < 2 && isKnown && !meetsAgain(model, from, place)) continue;
     // Its draws stand beside those of other sources, or the finding would change a figure that the source reads of itself.
     const readsItself = preparedGroup(model, from).numbers.some((number) => number.variable !== undefined);
@@ -87,29 +87,31 @@ export function isEnough(share: number, count: number): boolean {
 const ENOUGH = 1000;
 
 function isCommon({ task, answer: { draws } }: Solved, key: string, finding: Finding): boolean {
-  const index = task.group.positions.get(key)!;
-  const isInside = finding.kind === 'likelihood';
-  // Where in its state a number lies may not be known, and hardly a draw has the very one that was found.
-  const column = (isInside ? draws?.numbers : draws?.columns)?.[index];
-  if (!draws || !column || isNumber(finding)) return false;
-  const ranges = isInside ? [finding.range!] : finding.kind === 'ranges' ? finding.ranges : [];
+  const { group, setting } = task;
+  const { findings } = settingOfNumbers(group, { ...setting, findings: new Map([[key, finding]]) });
+  const [[found, told]] = findings;
+  // Hardly a draw has the very number that was found.
+  if (!draws || told.kind === 'value' || isNumberFound(finding)) return false;
+  const column = draws.columns[group.positions.get(found)!];
   const agrees = (value: number) =>
-    finding.kind === 'state'
-      ? value === finding.state
-      : ranges.some(({ lower, upper }) => lower <= value && value <= upper);
+    told.kind === 'state'
+      ? value === told.state
+      : told.kind === 'likelihood'
+        ? told.weights[value] > 0
+        : told.ranges.some(({ lower, upper }) => lower <= value && value <= upper);
   const { count, weights } = draws;
   const counting = column.map((value, i) => (agrees(value) ? (weights?.[i] ?? 1) : 0));
   return isEnough(effectiveSize({ count, weights: counting }) / count, count);
 }
 
-function isNumber(finding: Finding) {
+function isNumberFound(finding: Finding) {
   return finding.kind === 'state' && finding.value !== undefined;
 }
 
 /** It rules out all else, and says nothing of what is left: so it can be told twice. */
 function isCertain(finding: Finding): boolean {
-  if (finding.kind === 'ranges') return finding.ranges.every(({ weight }) => weight === 1);
-  return finding.kind === 'state' || (finding.kind === 'likelihood' && !!finding.range);
+  if (finding.kind === 'state' || finding.kind === 'value') return finding.kind === 'state';
+  return !!finding.ranges?.every(({ weight }) => weight === 1);
 }
 
 /** The last answer of each source: many readers may have found the same. */
@@ -134,6 +136,18 @@ async function solvedWith(
 
 const ORDER = 106;
 
+/** The answer with all draws changed, also those that it has yet to make. */
+function withDraws(answer: GroupAnswer, changed: (draws: JointDraws) => JointDraws): GroupAnswer {
+  const { draws, drawJointly, drawWeighed, drawRoughly } = answer;
+  return {
+    ...answer,
+    ...(draws && { draws: changed(draws) }),
+    ...(drawJointly && { drawJointly: (count: number) => changed(drawJointly(count)) }),
+    ...(drawWeighed && { drawWeighed: (count: number) => changed(drawWeighed(count)) }),
+    ...(drawRoughly && { drawRoughly: (count: number) => changed(drawRoughly(count)) }),
+  };
+}
+
 /**
  * The draws in an order of their own. The same random numbers would tie them to those without the finding, or with another one,
  * beside which a later group may read them by their positions.
@@ -148,11 +162,9 @@ function shuffled(draws: JointDraws, key: RandomKey): JointDraws {
     const other = first + Math.floor(random.uniform() * (i - first + 1));
     [index[i], index[other]] = [index[other], index[i]];
   }
-  const { columns, numbers } = takenDraws(draws, index);
   return {
     ...draws,
-    columns,
-    numbers,
+    columns: takenDraws(draws, index).columns,
     ...(weights && { weights: weights.map((_, i) => weights[index[i]]) }),
   };
 }

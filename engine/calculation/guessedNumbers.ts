@@ -1,15 +1,15 @@
 import { nodeKey } from '../document/networkModel';
-import { areContentsDrawn, guessedShare, sharesOf } from '../results/nodeResult';
+import { guessedShare, sharesOf } from '../results/nodeResult';
 import type { Solved } from './solveInStages';
 
-/** Variables that read numbers inside a range without an end, whose width is a guess, or of which only draws tell. */
+/** Variables that read numbers inside a range without an end, whose width is a guess. */
 function guessedReaders({ task: { group }, answer }: Solved): number[] {
   if (!answer.variables.length) return [];
-  return group.variables.flatMap(({ index, node, children }) => {
+  return group.variables.flatMap(({ index, node, children, copies }) => {
     const { states } = node;
-    if (!states?.lower) return [];
-    const isDrawn = !answer.variables[index].line && areContentsDrawn(node);
-    if (!isDrawn && !guessedShare(states, sharesOf(answer, index, states.labels.length))) return [];
+    // The state of a number is no guess.
+    if (!states?.lower || copies) return [];
+    if (!guessedShare(states, sharesOf(answer, index, states.labels.length))) return [];
     return children.filter((child) => group.variables[child].node.table.kind === 'expressions');
   });
 }

@@ -22,7 +22,7 @@ export function completePriors(priors: ParticlePrior[] | undefined): ParticlePri
  * that part of the runs that they rest on.
  */
 export function priorFeeds(
-  { model, positions }: CalculationGroup,
+  { model, positions, variables }: CalculationGroup,
   priors: readonly ParticlePrior[],
   part?: number,
 ): Map<number, Feed> {
@@ -32,8 +32,10 @@ export function priorFeeds(
     const home = model.networks.find(({ id }) => id === network);
     nodes.forEach((id, place) => {
       const node = home?.nodes[home.positions.get(id) ?? -1];
-      const position = node && positions.get(nodeKey(node));
-      if (position === undefined) return;
+      const own = node && variables[positions.get(nodeKey(node)) ?? -1];
+      if (!own) return;
+      // Where the state has the table, the number follows from it.
+      const position = node.states ? (own.state ?? own.index) : own.index;
       feeds.set(
         position,
         law

@@ -10,7 +10,7 @@ import { effectiveSize } from '../results/errors';
 import { sharedColumn } from '../work/sharedColumns';
 
 /** The draws of a group as later ones take them. */
-export interface PassedDraws extends Pick<JointDraws, 'columns' | 'numbers'> {
+export interface PassedDraws extends Pick<JointDraws, 'columns'> {
   weights?: Feed['weights'];
 }
 
@@ -41,13 +41,13 @@ export function weighedDraws(
   place: number,
   least: number,
 ): PassedDraws {
-  const { columns, numbers, count, weights } = draws;
-  if (!weights) return { columns, numbers };
+  const { columns, count, weights } = draws;
+  if (!weights) return { columns };
   const mean = weights.reduce((sum, weight) => sum + weight, 0) / count;
   const each = sharedColumn(count);
   if (effectiveSize({ count, weights }) >= least * count) {
     for (let i = 0; i < count; i++) each[i] = weights[i] / mean;
-    return { columns, numbers, weights: new Map([[place, each]]) };
+    return { columns, weights: new Map([[place, each]]) };
   }
   const often = weights.map((weight) => (1 - FROM_ALL) * (weight / mean) + FROM_ALL);
   const index = new Int32Array(count);
@@ -58,8 +58,8 @@ export function weighedDraws(
 }
 
 /** Draws that stand beside others by their positions, with the weights that they have taken along and their own. */
-export function pairedDraws({ columns, numbers, count, weights }: JointDraws, task: GroupTask): PassedDraws {
-  if (!weights) return { columns, numbers };
+export function pairedDraws({ columns, count, weights }: JointDraws, task: GroupTask): PassedDraws {
+  if (!weights) return { columns };
   const { group, feeds, address } = task;
   const brought = new Map(
     [...feeds].flatMap(([index, feed]) =>
@@ -69,21 +69,21 @@ export function pairedDraws({ columns, numbers, count, weights }: JointDraws, ta
   const own = sharedColumn(count);
   own.set(weights);
   for (const each of brought.values()) for (let i = 0; i < count; i++) own[i] /= each[i % each.length];
-  return { columns, numbers, weights: brought.set(address.place, own) };
+  return { columns, weights: brought.set(address.place, own) };
 }
 
 /** The same by draws that weigh alike. */
 export function evenDraws(draws: JointDraws, model: EngineModel, place: number): PassedDraws {
   const index = equalWeightIndex(draws, model.settings.particle.seed, place);
-  return index ? takenDraws(draws, index) : { columns: draws.columns, numbers: draws.numbers };
+  return index ? takenDraws(draws, index) : { columns: draws.columns };
 }
 
 /** Those at some places. */
-export function takenDraws({ columns, numbers }: JointDraws, index: Int32Array): PassedDraws {
+export function takenDraws({ columns }: JointDraws, index: Int32Array): PassedDraws {
   const take = (column: Float64Array) => {
     const values = sharedColumn(index.length);
     for (let i = 0; i < index.length; i++) values[i] = column[index[i]];
     return values;
   };
-  return { columns: columns.map(take), numbers: numbers?.map(take) };
+  return { columns: columns.map(take) };
 }

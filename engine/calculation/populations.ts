@@ -1,26 +1,27 @@
 import type { Case, EngineName, NodeType } from '../../common/document/documentTypes';
-import type { ExactForm, NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
+import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
+import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { engineModelOf } from '../document/engineModel';
 import type { GroupAddress, GroupAnswer, GroupTask, JointDraws } from '../document/groupAnswer';
-import { groupTask, groupTaskAt } from '../document/groupTask';
-import type { NodeStates } from '../document/networkModel';
-import { stateHolding } from '../document/states';
+import { groupTask } from '../document/groupTask';
+import type { Variable } from '../document/networkModel';
+import { asKnown } from '../document/numberSetting';
+import { isNumber } from '../document/states';
+import { numbersInside } from '../expressions/stateNumbers';
+import { fillNoise } from '../particles/noise';
 import { equalWeightIndex } from '../results/equalWeights';
-import { Refusal, unlessRefused } from '../work/refusal';
-import type { RouteContext } from '../work/routeContext';
+import { statesHolding, statesOfNumber } from '../results/numberStates';
+import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import type { HeldValues, TaskContext } from '../work/taskContext';
 import type { NetworkWidth } from './climb';
 import { solveGroup } from './solveGroup';
-import { solveOnLine } from './solveOnLine';
 
 /** What stays of a network in a case. */
 interface HeldNetwork {
   engine: EngineName;
   /** By node id. */
   results: ReadonlyMap<string, NodeResult>;
-  /** The laws of numbers that are told by states, by node id. */
-  forms?: ReadonlyMap<string, ExactForm>;
 }
 
 /** The joint draws of a network in a case. All networks that were calculated as one share positions. */
@@ -41,7 +42,7 @@ export interface DrawnNode {
   column: Float64Array;
   type: NodeType;
   states?: string[];
-  /** The very number of each draw, where others decide what lies in a state. */
+  /** The very number of each draw, where the states are ranges. */
   numbers?: Float64Array;
 }
 
@@ -71,7 +72,6 @@ export function heldRun(held: HeldValues, modelId: string, caseId: string): Prom
 const networkKey = (caseId: string, network: string) => `network ${JSON.stringify([caseId, network])}`;
 const basisKey = (caseId: string, network: string) => `basis ${JSON.stringify([caseId, network])}`;
 const drawsKey = (caseId: string, network: string) => `draws ${JSON.stringify([caseId, network])}`;
-const numberedKey = (caseId: string, network: string) => `numbered ${JSON.stringify([caseId, network])}`;
 
 /** Both are sent at once, so that they arrive before the answer of the run that held them. */
 export function holdNetwork(
@@ -100,7 +100,6 @@ export async function dropNetwork(held: HeldValues, modelId: string, caseId: str
   await held.remove(modelId, basisKey(caseId, network));
   await held.remove(modelId, networkKey(caseId, network));
   await held.remove(modelId, drawsKey(caseId, network));
-  await held.remove(modelId, numberedKey(caseId, network));
 }
 
 /** The networks of which results are held in a case; with `bases` only those that were calculated from these. */
@@ -157,21 +156,17 @@ export function holdPopulation(
 }
 
 /** A group's draws by network id. */
-export function populationsOf({ group: { model, group, variables }, address }: GroupTask, draws: JointDraws) {
+export function populationsOf(task: GroupTask, draws: JointDraws) {
+  const { group, address } = task;
+  const { model, variables } = group;
   const index = equalWeightIndex(draws, model.settings.particle.seed, address.place);
-  const nodes = new Map(group.networks.map((network) => [network, new Map<string, DrawnNode>()]));
-  for (const { as, node, index: position } of variables) {
-    for (const { network, id, type, states } of as) {
-      const drawn = draws.columns[position];
-      const isOnLine = states && !node.states;
-      const numbers = draws.numbers?.[position];
-      nodes.get(network)!.set(id, {
-        column: isOnLine ? statesHolding(states, drawn) : drawn,
-        type,
-        states: states?.labels,
-        ...((isOnLine || numbers) && { numbers: numbers ?? drawn }),
-      });
-    }
+  const nodes = new Map(group.group.networks.map((network) => [network, new Map<string, DrawnNode>()]));
+  for (const variable of variables) {
+    // The state of a number is held with it.
+    const told = variable.as.filter((node) => node.index >= 0);
+    const drawn = told.length ? drawnNode(task, variable, draws) : undefined;
+    for (const { network, id, type, states } of told)
+      nodes.get(network)!.set(id, { ...drawn!, type, states: states?.labels });
   }
   const { count, weights, replicates } = draws;
   return new Map(
@@ -182,14 +177,29 @@ export function populationsOf({ group: { model, group, variables }, address }: G
   );
 }
 
-/** The position of the state that holds each number; NaN for none. */
-export function statesHolding(states: NodeStates, numbers: Float64Array): Float64Array {
-  const column = sharedColumn(numbers.length);
-  for (let i = 0; i < column.length; i++) {
-    const state = stateHolding(states, numbers[i]);
-    column[i] = state < 0 ? Number.NaN : state;
-  }
-  return column;
+const INSIDE = 1;
+
+/** The draws of a variable; of a number that is told by states both. Where only the state was drawn, the number lies evenly in it. */
+function drawnNode(
+  { group: { model }, setting, address }: GroupTask,
+  variable: Variable,
+  { columns }: JointDraws,
+): Pick<DrawnNode, 'column' | 'numbers'> {
+  const { index, node, state } = variable;
+  const drawn = columns[index];
+  const states = statesOfNumber(variable);
+  if (states)
+    return {
+      column: state === undefined ? statesHolding(states, node, drawn) : columns[state],
+      numbers: drawn,
+    };
+  if (!isNumber(node)) return { column: drawn };
+  const numbers = sharedColumn(drawn.length);
+  const key = { seed: model.settings.particle.seed, group: address.place };
+  fillNoise([numbers], { variable, noises: 1 }, key, INSIDE);
+  for (let i = 0; i < numbers.length; i++) numbers[i] = standardNormalCdf(numbers[i]);
+  numbersInside(numbers, drawn, numbers, asKnown(variable, setting).node, numbers.length);
+  return { column: drawn, numbers };
 }
 
 /** The calculation that a network's results in a case come from; nothing where it left no draws nor a way to them. */
@@ -217,49 +227,4 @@ export async function drawsOf(
   const draws = answer.draws ?? answer.drawJointly!(task.count);
   await Promise.all(holdDraws(held, modelId, caseId, task, { draws, mode: answer.mode }));
   return populationsOf(task, draws).get(network)!;
-}
-
-/** Draws that were made anew from a calculation. */
-interface Numbered {
-  /** Tells the calculation from others of the network in this case. */
-  from: string;
-  draws: HeldDraws;
-}
-
-/** So many draws at least tell how nodes go together. */
-const LEAST_NUMBERED = 16_000;
-
-/**
- * The draws of a network for whoever asks what becomes of a node given another one. Where the numbers in a node's states
- * hang on others, they are drawn anew, and that node on the number line.
- */
-export async function numberedDraws(
-  context: RouteContext,
-  modelId: string,
-  caseId: string,
-  network: string,
-): Promise<HeldDraws> {
-  const { held, documents } = context;
-  const address = await heldAddress(held, modelId, caseId, network);
-  const from = address ? nameOf(address) : '';
-  const known = address && (await held.get<Numbered>(modelId, numberedKey(caseId, network)));
-  if (known?.from === from) return known.draws;
-  // Its document may be gone.
-  const task = address && (await unlessRefused(() => groupTaskAt(address, documents)));
-  const count = Math.max(task?.count ?? 0, LEAST_NUMBERED);
-  const solved = task && (await solveOnLine(task, context, { count }));
-  const draws = solved?.answer.draws ?? solved?.answer.drawJointly?.(count);
-  if (!draws) return drawsOf(context, modelId, caseId, network);
-  const populations = populationsOf({ ...solved!.task, address: task!.address }, draws);
-  await Promise.all(
-    [...populations].map(([id, each]) =>
-      held.put(modelId, numberedKey(caseId, id), { from, draws: each } satisfies Numbered, { spare: true }),
-    ),
-  );
-  return populations.get(network)!;
-}
-
-function nameOf({ token, place, count, setting: { findings, interventions, constants } }: GroupAddress) {
-  const named = [...constants].map(([node, values]) => [node, [...values]]);
-  return JSON.stringify([token, place, count, [...findings], [...interventions], named]);
 }

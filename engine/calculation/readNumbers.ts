@@ -4,11 +4,12 @@ import { toldShareErrors } from '../../common/results/toldShareErrors';
 import type { GroupAnswer } from '../document/groupAnswer';
 import type { CaseSetting, Finding, HardFinding, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { asKnown } from '../document/numberSetting';
 import type { ReadNumber } from '../document/preparedGroup';
 import { stateHolding } from '../document/states';
 import { errorWithoutParts, leastCounted, movedBy, movedShares, withoutPart } from '../results/errors';
 import { figureOf, type ReadableNode } from '../results/figures';
-import { distributionOf, sharesOf, variableResult } from '../results/nodeResult';
+import { distributionOf, sharesOf, stateShares, variableResult } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import { byPart, type Doubts, doubtedSource } from './doubts';
 import type { Solved } from './solveInStages';
@@ -24,7 +25,12 @@ export interface Reading {
 }
 
 /** `node`: the one that is read, where several are the same variable. */
-export function readingOf({ answer, doubts }: Solved, variable: Variable, node = variable.node): Reading {
+export function readingOf(
+  { task, answer, doubts }: Solved,
+  of: Variable,
+  node = of.as[0] ?? of.node,
+): Reading {
+  const variable = asKnown(of, task.setting);
   const readable = (from: Readable) => ({ ...readableVariable(variable, from), node });
   const whole = readable(answer);
   const parts = answersWithoutParts(variable, answer)?.map(readable);
@@ -67,7 +73,7 @@ function readableVariable(variable: Variable, answer: Readable): ReadableNode {
   const { mean, variance } = answer.variables[index].statistics ?? {};
   return {
     node,
-    shares: node.states && sharesOf(answer, index, node.states.labels.length),
+    shares: stateShares(variable, answer),
     distribution: distribution && {
       ...distribution,
       ...(mean !== undefined && { mean: mean ?? Number.NaN }),
@@ -78,26 +84,21 @@ function readableVariable(variable: Variable, answer: Readable): ReadableNode {
 
 /** What is known of a variable with each part of the runs left out; nothing where it was not drawn. */
 function answersWithoutParts(variable: Variable, answer: Readable): Readable[] | undefined {
-  const { node, index } = variable;
+  const { node, index, state } = variable;
   const { marginal, statistics } = answer.variables[index];
   const isDrawn = marginal.kind === 'draws';
   if (!isDrawn && !statistics?.stateSamplingErrors) return undefined;
   const rest = (part: number): Readable => {
-    const { weights, columns, numbers, ...draws } = answer.draws!;
-    // Only this variable's place is filled.
-    const left = (all: readonly Float64Array[]) => {
-      const only: Float64Array[] = [];
-      only[index] = withoutPart(draws, all[index], part);
-      return only;
-    };
-    const known = left(columns);
+    const { weights, columns, ...draws } = answer.draws!;
+    // Only the variable's own places are filled.
+    const known: Float64Array[] = [];
+    for (const own of [index, state ?? index]) known[own] = withoutPart(draws, columns[own], part);
     return {
       ...answer,
       draws: {
         ...draws,
         columns: known,
         count: known[index].length,
-        ...(numbers?.[index] && { numbers: left(numbers) }),
         ...(weights && { weights: withoutPart(draws, weights, part) }),
       },
     };

@@ -2,13 +2,14 @@ import type { Case, Model } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import { meetingOrigins } from '../document/drawSources';
-import type { SolverContext, StateContents } from '../document/groupAnswer';
+import type { SolverContext } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
 import { isLearning } from '../document/learningGroups';
 import { passesDistribution } from '../document/links';
 import type { CaseSetting, EngineModel, ModelLink, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
+import { isNumber } from '../document/states';
 import { variableResult } from '../results/nodeResult';
 import { isTooLarge, Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
@@ -117,8 +118,8 @@ export function planOf(
     const result = data.results.find(
       ({ network, node }) => network === id && node === nodes[link.sourceNode].id,
     );
-    // Nor do states tell what lies in them, where that is more than a range.
-    if (result?.resultValues.some(({ within }) => within)) return false;
+    // Results of older versions tell numbers by states alone.
+    if (result && !result.numbers && isNumber(nodes[link.sourceNode])) return false;
     // Dynamic discretisation tells no errors of what it has read.
     if (groups[place].engine !== 'dd' && groups[source].engine === 'dd' && groups[source].after.length)
       return false;
@@ -275,8 +276,7 @@ async function solvePlace(
     if (number.variable !== undefined) continue;
     ({ setting, doubts } = withNumber(setting, doubts, number, reading(before.get(number.source)!)));
   }
-  const contents = contentsOf(taken);
-  const done = await solveInStages(model, { ...address, setting, feeds, contents }, context, doubts);
+  const done = await solveInStages(model, { ...address, setting, feeds }, context, doubts);
   return withGuesses({ ...done, answer: found.withEvidence(done.answer) }, [
     ...numbers
       .filter(({ variable, source }) => variable === undefined && isGuessed(before.get(source)!))
@@ -307,18 +307,6 @@ async function solvePlace(
     return readingOf(from, variables[positions.get(nodeKey(node))!], node);
   }
 
-  function contentsOf(read: typeof taken): StateContents {
-    return new Map(
-      read.flatMap(({ variable, source }) => {
-        const { group: from, address: known } = source.solved?.task ?? {};
-        // Nodes that are one have their contents by the first.
-        const first = from?.variables[from.positions.get(nodeKey(source.node))!].node ?? source.node;
-        const inside = source.inside ?? known?.contents?.get(nodeKey(first));
-        return inside ? [[nodeKey(group.variables[variable].node), inside] as const] : [];
-      }),
-    );
-  }
-
   /** Laws that the group takes from others whose own inputs have errors. */
   function doubtedFeeds(): Doubts['feeds'] {
     const isDrawn = model.groups[place].engine !== 'dd';
@@ -340,7 +328,7 @@ async function solvePlace(
         ...feedsOf(model, place, read, { count: fewDraws(count), setting: state.setting }),
         ...priorFeeds(group, priors, part),
       ]);
-      return { feeds: moved, contents: contentsOf(read) };
+      return { feeds: moved };
     };
     return { whole: feedsBy(), without: byPart(feedsBy) };
   }
@@ -367,8 +355,11 @@ async function solvePlace(
     if ((await heldBasis(held, modelId, data.id, network.id)) !== basisOf(data, network.id, request.token))
       return source;
     const { nodes, ...draws } = await drawsOf(context, modelId, data.id, network.id);
-    const { column, numbers } = nodes.get(node.id)!;
-    const known = { ...draws, columns: [column], ...(numbers && { numbers: [numbers] }) };
-    return { ...source, marginal: { kind: 'draws' }, draws: known };
+    const { column, numbers = column } = nodes.get(node.id)!;
+    const { group, fed } = preparedGroup(model, reader);
+    const taker = fed.find((each) => each.source === node)?.variable;
+    const byState = taker !== undefined && !!group.variables[taker].node.states;
+    const drawn = { ...draws, columns: [byState ? column : numbers] };
+    return { ...source, marginal: { kind: 'draws' }, states: { kind: 'draws' }, draws: drawn };
   }
 }

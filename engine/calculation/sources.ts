@@ -1,10 +1,9 @@
-import type { NodeResult } from '../../common/document/resultTypes';
+import type { NodeResult, ResultValue } from '../../common/document/resultTypes';
 import { storedDistribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
 import type { JointDraws, Marginal } from '../document/groupAnswer';
-import type { ModelNode, NodeStates } from '../document/networkModel';
-import { rangeOf } from '../document/states';
-import { evenNumbers } from '../expressions/stateNumbers';
+import type { ModelNode } from '../document/networkModel';
+import { isNumber, rangeOf } from '../document/states';
 import { statesDistribution } from '../results/distribution';
 import type { ReadableNode } from '../results/figures';
 import type { Solved } from './solveInStages';
@@ -14,41 +13,47 @@ export interface Source {
   node: ModelNode;
   solved?: Solved;
   marginal?: Marginal;
+  /** Of a number that is told by states: how likely these are. */
+  states?: Marginal;
   readable?: ReadableNode;
   stored?: NodeResult;
   /** The node's draws, where they are still held, in the only column. */
   draws?: JointDraws;
-  /** What lies in the node's states. */
-  inside?: NodeStates['inside'];
 }
 
 /** What a stored result says of a node. */
-export function sourceFromResult(node: ModelNode, { resultValues, summaryStatistics }: NodeResult): Source {
-  const whole = node.type === 'IntegerInterval';
-  const values = resultValues.map(({ value }) => value);
-  if (node.states) {
-    const shares = Float64Array.from(node.states.labels, (_, state) => values[state] ?? 0);
-    const inside = node.states.labels.map((_, state) => {
-      const within = resultValues[state]?.within;
-      return within && evenNumbers(...within, whole);
-    });
-    const states = { ...node.states, inside };
-    const distribution = states.lower && statesDistribution(states, shares, whole);
-    return { node, marginal: { kind: 'states', shares }, readable: { node, shares, distribution }, inside };
+export function sourceFromResult(node: ModelNode, result: NodeResult): Source {
+  const { resultValues, summaryStatistics } = result;
+  const shares =
+    node.states && Float64Array.from(node.states.labels, (_, state) => resultValues[state]?.value ?? 0);
+  const states: Marginal | undefined = shares && { kind: 'states', shares };
+  if (shares && !isNumber(node)) {
+    const distribution = node.states!.lower && statesDistribution(node.states!, shares, isWhole(node));
+    return { node, marginal: states, states, readable: { node, shares, distribution } };
   }
   const form = summaryStatistics?.exactForm;
   if (form)
     return {
       node,
       marginal: { kind: 'form', form },
-      readable: { node, distribution: exactDistribution(form) },
+      states,
+      readable: { node, shares, distribution: exactDistribution(form) },
     };
-  const ranges = resultValues.map(({ label }) => rangeOf(label));
-  const bins = {
+  const told = (node.states ? result.numbers : undefined) ?? resultValues;
+  const distribution = storedDistribution({ resultValues: told, summaryStatistics }, { type: node.type });
+  return { node, marginal: binsOfResult(told), states, readable: { node, shares, distribution } };
+}
+
+function isWhole({ type }: ModelNode) {
+  return type === 'IntegerInterval';
+}
+
+function binsOfResult(values: readonly ResultValue[]): Marginal {
+  const ranges = values.map(({ label }) => rangeOf(label));
+  return {
+    kind: 'bins',
     lower: Float64Array.from(ranges, ([lower]) => lower),
     upper: Float64Array.from(ranges, ([, upper]) => upper),
-    shares: Float64Array.from(values),
+    shares: Float64Array.from(values, ({ value }) => value),
   };
-  const distribution = storedDistribution({ resultValues, summaryStatistics }, { type: node.type });
-  return { node, marginal: { kind: 'bins', ...bins }, readable: { node, distribution } };
 }

@@ -140,6 +140,7 @@ const KNOWN: Record<string, Known> = {
       A.b(a): num = Arithmetic(a)
       see A.a = 100 - Infinity`,
     truth: { 'A.b': 100.08 },
+    alone: true,
   },
   'a rare range found, without an end, below a cause': {
     text: `A.s: bool[No, Yes] = [[0.9],[0.1]]
@@ -830,16 +831,7 @@ test('what only draws tell of the numbers in a state is not called exact', async
     A.high(b): bool[No, Yes] = [[1,1,0],[0,0,1]]
     A.c(b): bool[No, Yes] = Comparative(if(b > 100, "Yes", "No"))`);
   const [own, square, typed, reader] = results.map(({ summaryStatistics }) => summaryStatistics!.exact);
-  expect([own, square, typed, reader]).toEqual([true, undefined, true, undefined]);
-});
-
-test('only states too wide for their law tell where in them values lie', async () => {
-  const { results } =
-    await calculated(`A.fine: num[0 - 20, 20 - 40, 40 - 60, 60 - 80, 80 - 100] = Normal(50, 400)
-    A.wide: num[0 - 20, 20 - 40, 40 - 60, 60 - 80, 80 - 1000] = Normal(50, 400)
-    A.typed: num[0 - 20, 20 - 1000] = [[0.5],[0.5]]`);
-  const told = results.map(({ resultValues }) => resultValues.some(({ within }) => within));
-  expect(told).toEqual([false, true, false]);
+  expect([own, square, typed, reader]).toEqual([true, undefined, undefined, undefined]);
 });
 
 test('a figure that rests on the guessed width of a range is not called exact', async () => {

@@ -1,7 +1,9 @@
+import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { Solved } from '../calculation/solveInStages';
 import type { JointDraws } from '../document/groupAnswer';
 import type { CaseSetting, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { rangeSet, settingOfNumbers } from '../document/numberSetting';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { randomStream } from '../numeric/random';
 import { columnsFor, isFound, readsPlace, type Sampling, samplingOf, valuesOf } from '../particles/sampling';
@@ -128,16 +130,20 @@ function worldsFrom({ sampling, needed, real, places, noiseOf, stop }: Known): B
   return (forced) => {
     const columns = real.slice();
     const changed = new Set<number>();
+    const setting = { ...sampling.setting, findings: new Map(), interventions: forced };
+    const told = settingOfNumbers(group, setting).interventions;
     for (const variable of needed) {
       const { index, as, parents } = variable;
-      const set = as.map((node) => forced.get(nodeKey(node))).find((each) => each !== undefined);
-      if (!set && !parents.some((parent) => changed.has(parent))) continue;
+      const set = as.map((node) => told.get(nodeKey(node))).find((each) => each !== undefined);
+      const range = set ? undefined : rangeSet(variable, forced);
+      if (!set && !range && !parents.some((parent) => changed.has(parent))) continue;
       stop.check();
       changed.add(index);
       const { length } = real[index].numbers;
       const own = columnsFor(group, variable, new Float64Array(length));
       const values = valuesOf(own);
       if (set) values.fill(set.kind === 'state' ? set.state : set.value);
+      else if (range) fillWithin(values, range, noiseOf(variable), variable);
       else {
         requireKnownNoise(sampling, variable, places);
         const law = sampling.law(variable);
@@ -152,6 +158,20 @@ function worldsFrom({ sampling, needed, real, places, noiseOf, stop }: Known): B
     }
     return columns.map(valuesOf);
   };
+}
+
+/** A number that is only told to lie in a state lies evenly in it, as high up as it was by its own law. */
+function fillWithin(
+  values: Float64Array,
+  [from, to]: [number, number],
+  noise: Float64Array,
+  { node }: Variable,
+) {
+  const whole = node.type === 'IntegerInterval';
+  for (let i = 0; i < values.length; i++) {
+    const above = standardNormalCdf(noise[i]) * (to - from + Number(whole));
+    values[i] = from + (whole ? Math.floor(above) : above);
+  }
 }
 
 /** Noise is known to a rounding error only, and where nothing is different there must be no effect. */

@@ -41,7 +41,7 @@ async function otherWorld(
   const forced = question.forced(interventions);
   if (!forced.size) throw new Refusal('Say what is forced in the other world.');
   const worlds = worldsOf(question, node, [forced], context);
-  const { background, variable, world } = await realWorld(question, node, context, { forced: [forced] });
+  const { background, variable, world } = await realWorld(question, node, context);
   const { draws } = background;
   const number = numberIn(node, variable, { event: outcome?.event });
   const before = draws.columns[variable.index];
@@ -76,15 +76,12 @@ async function necessity(
   };
   const [withCause, without] = [at(treated), at(control)];
 
-  const { background, variable, positionOf, world } = await realWorld(question, node, context, {
-    others: [cause],
-  });
+  const { background, variable, levelsOf, world } = await realWorld(question, node, context, [cause]);
   const { draws } = background;
-  const place = positionOf(cause);
-  if (place === undefined)
+  const causes = levelsOf(cause);
+  if (!causes)
     throw new Refusal(`“${cause.name}” and “${node.name}” are calculated apart, so they share no noise.`);
   const happens = numberIn(node, variable, { event: outcome?.event, always: true });
-  const causes = draws.columns[place];
   const real = draws.columns[variable.index].map(happens);
   const yes = world(withCause.forced)[variable.index].map(happens);
   const no = world(without.forced)[variable.index].map(happens);

@@ -1,9 +1,7 @@
 import type { Distribution } from '../../common/results/distribution';
 import type { LawRecord } from '../../common/routes/causalRouteTypes';
-import { statesHolding } from '../calculation/populations';
-import { insideOf } from '../calculation/stateContents';
 import type { GroupAnswer, JointDraws, Marginal } from '../document/groupAnswer';
-import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
+import type { ModelNode, Variable } from '../document/networkModel';
 import { equalWeightIndex } from '../results/equalWeights';
 import { drawnShares, replicatesOf } from '../results/errors';
 import { distributionOf, sharesOf, variableResult } from '../results/nodeResult';
@@ -14,11 +12,9 @@ export interface OutcomeLaw {
   answer: GroupAnswer;
 }
 
-/** The variable by one of its nodes: joined ones may call their states differently. What lies inside is the same. */
+/** The variable by one of its nodes: joined ones may call their states differently. */
 export function variableAs(variable: Variable, node: ModelNode): Variable {
-  const { states } = variable.node;
-  const own = states && node.states && { ...node.states, inside: states.inside };
-  return { ...variable, node: { ...node, states: own } };
+  return { ...variable, as: [node], node: { ...node, states: variable.node.states && node.states } };
 }
 
 /** Enough for a smooth curve. */
@@ -38,7 +34,8 @@ export function drawnLaw(
     : { kind: 'draws' };
   variables[variable.index] = { marginal, routing: { kind: exact ? 'closed' : 'sampled' } };
   return {
-    variable,
+    // The state of a number is read from its draws.
+    variable: { ...variable, state: undefined },
     answer: {
       variables,
       logEvidence: 0,
@@ -50,24 +47,10 @@ export function drawnLaw(
   };
 }
 
-/** The law of a node with states whose numbers were drawn. */
-export function lawByStates(
-  variable: Variable,
-  states: NodeStates,
-  numbers: Float64Array,
-  { draws }: { draws: JointDraws },
-): OutcomeLaw {
-  const alike = equalWeightIndex(draws, 1, 0);
-  const drawn = alike ? Float64Array.from(alike, (draw) => numbers[draw]) : numbers;
-  const inside = insideOf({ states }, drawn);
-  const node = { ...variable.node, states: { ...states, inside } };
-  return drawnLaw({ ...variable, node }, statesHolding(states, numbers), { draws });
-}
-
 export function lawRecord({ variable, answer }: OutcomeLaw): LawRecord {
   const { resultValues, summaryStatistics } = variableResult(variable, answer);
-  const samples =
-    isDrawn({ variable, answer }) && !variable.node.states && samplesOf(answer.draws!, variable);
+  const isPlain = variable.as.every(({ states }) => !states);
+  const samples = isDrawn({ variable, answer }) && isPlain && samplesOf(answer.draws!, variable);
   return { resultValues, summaryStatistics, ...(samples && { samples: { samples } }) };
 }
 

@@ -1,15 +1,15 @@
 import type { Solved } from '../calculation/solveInStages';
-import { solveOnLine } from '../calculation/solveOnLine';
 import { type CaseState, planOf, solvePlaces, workOf } from '../calculation/solvePlaces';
 import { readCase } from '../document/findings';
 import type { CaseSetting, EngineModel, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { preparedGroup } from '../document/preparedGroup';
 import { ancestorsOf } from '../particles/solving';
+import { statesHolding } from '../results/numberStates';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { type Background, backgroundOf } from './background';
-import { drawnLaw, lawByStates, type OutcomeLaw, variableAs } from './outcomeLaw';
+import { drawnLaw, type OutcomeLaw, variableAs } from './outcomeLaw';
 import type { Question } from './question';
 
 type Forced = CaseSetting['interventions'];
@@ -36,12 +36,10 @@ export function worldsOf(question: Question, node: ModelNode, all: Forced[], con
   let real: Promise<RealWorld> | undefined;
   return {
     async law(forced) {
-      real ??= realWorld(question, node, context, { forced: all });
+      real ??= realWorld(question, node, context);
       const { background, variable, world } = await real;
       const column = world(forced)[variable.index];
-      return node.states && !variable.node.states
-        ? lawByStates(variable, node.states, column, background)
-        : drawnLaw(variable, column, background);
+      return drawnLaw(variable, column, background);
     },
   };
 }
@@ -57,8 +55,8 @@ interface RealWorld {
   background: Background;
   /** The outcome. */
   variable: Variable;
-  /** Position in the columns of another node that is calculated together with the outcome. */
-  positionOf(node: ModelNode): number | undefined;
+  /** The draws of another node that is calculated together with the outcome: its states where it has any. */
+  levelsOf(node: ModelNode): Float64Array | undefined;
   world: Background['world'];
 }
 
@@ -67,17 +65,19 @@ export async function realWorld(
   question: Question,
   node: ModelNode,
   context: RouteContext,
-  { forced = [], others = [] }: { forced?: Forced[]; others?: readonly ModelNode[] } = {},
+  others: readonly ModelNode[] = [],
 ): Promise<RealWorld> {
-  const stated = await solved(question, node, new Map(), context);
-  const kept = [...forced.flatMap((each) => [...each.keys()]), ...others.map(nodeKey)];
-  const own = (await solveOnLine(stated.task, context, { stated: kept })) ?? stated;
+  const own = await solved(question, node, new Map(), context);
   const background = backgroundOf(own, [node, ...others], context);
   const { group } = own.task;
   return {
     background,
     variable: variableOf(own, node),
-    positionOf: (other) => group.positions.get(nodeKey(other)),
+    levelsOf(other) {
+      const { node: drawn, index } = group.variables[group.positions.get(nodeKey(other)) ?? -1] ?? {};
+      const column = background.draws.columns[index];
+      return other.states && drawn && !drawn.states ? statesHolding(other.states, other, column) : column;
+    },
     world(forced) {
       requireTogether(question, node, forced);
       return background.world(forced);

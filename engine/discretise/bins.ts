@@ -1,6 +1,5 @@
-import type { NodeStates } from '../document/networkModel';
+import { closedRange } from '../document/states';
 import type { ReadNode } from '../expressions/compile';
-import { closedRange } from '../expressions/stateNumbers';
 
 /** One axis of the tables: the states of a node, or the bins into which a numeric node or a step is cut. */
 export interface Axis {
@@ -10,8 +9,6 @@ export interface Axis {
   /** Ends of the bins, ascending; equal ends are a single value. A whole number k stands for k ± ½. Absent: labels. */
   lower?: Float64Array;
   upper?: Float64Array;
-  /** Numbers that stand for equal shares of what lies in a state, where more is known of it than its ends. */
-  inside?: NodeStates['inside'];
   /** Values are whole numbers. */
   whole: boolean;
   /** The bins are the engine's own and change from round to round. */
@@ -52,8 +49,7 @@ export function axisOf(name: string, { type, states }: Pick<ReadNode, 'type' | '
   };
   if (!states?.lower) return axis;
   const half = whole ? 0.5 : 0;
-  axis.inside = states.inside;
-  const ranges = states.labels.map((_, state) => closedRange({ ...states, inside: undefined }, state));
+  const ranges = states.labels.map((_, state) => closedRange(states, state));
   axis.lower = Float64Array.from(ranges, ([from]) => from - half);
   axis.upper = Float64Array.from(ranges, ([, to]) => to + half);
   axis.reach = Math.max(...ranges.flat().map(Math.abs));

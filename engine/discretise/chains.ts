@@ -4,7 +4,7 @@ import {
   type FormulaCall,
   partsOf,
 } from '../../common/expressions/formula';
-import { withParts } from '../document/preparedGroup';
+import { withParts } from '../document/changedFormulas';
 import { wordsOf } from './sharedTerms';
 
 /*

@@ -1,9 +1,9 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
+import { withFormulas } from '../document/changedFormulas';
 import type { Feed, GroupTask } from '../document/groupAnswer';
 import type { Finding, ModelNode, SoftFinding, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { formulasOf, type NodeExpression } from '../document/nodeExpression';
-import { withFormulas } from '../document/preparedGroup';
 import { withoutRepeats } from '../exact/discreteNetwork';
 import { expressionFactors } from '../exact/expressionFactors';
 import type { Factor } from '../exact/factors';

@@ -49,7 +49,7 @@ export function pointsOf(axis: Axis, rule: Rule): Points {
     from: values,
     weights,
     bins,
-  } = partsOf(axis, count, false, (bin, start, width, add) => {
+  } = partsOf(axis, (bin, start, width, add) => {
     const numbers = whole && width <= mostWhole(axis) ? Math.round(width) : 0;
     const cuts = numbers ? [] : cutsInside(axis, start, start + width);
     if (cuts.length) {
@@ -100,7 +100,7 @@ export interface Pieces {
 export function piecesOf(axis: Axis, parts: number): Pieces {
   const { whole } = axis;
   const { slope, bend } = shapeOf(axis, axis.shares);
-  const pieces = partsOf(axis, parts, true, (bin, start, width, add) => {
+  const pieces = partsOf(axis, (bin, start, width, add) => {
     const count = whole && width <= mostWhole(axis) ? Math.round(width) : parts;
     const ends = Array.from({ length: count }, (_, k) => {
       const even = start + (width * (k + 1)) / count;
@@ -137,18 +137,16 @@ export function piecesOf(axis: Axis, parts: number): Pieces {
 }
 
 /** The numbers of a bin or state are told one by one up to so many. */
-const mostWhole = ({ free }: Axis) => (free ? 6 : MOST_KNOWN);
+const mostWhole = ({ free }: Axis) => (free ? 6 : 30);
 
 type Add = (from: number, to: number, weight: number) => void;
 
 /** What `fill` adds for each bin that has a width, and what is known of all others. */
 function partsOf(
   axis: Axis,
-  count: number,
-  asRanges: boolean,
   fill: (bin: number, start: number, width: number, add: Add) => void,
 ): Omit<Pieces, 'lean'> {
-  const { size, lower, upper, inside } = axis;
+  const { size, lower, upper } = axis;
   const from: number[] = [];
   const to: number[] = [];
   const weights: number[] = [];
@@ -163,11 +161,7 @@ function partsOf(
       bins.push(bin);
       sum += weight;
     };
-    const known = inside?.[bin];
-    const ends: [number, number] | undefined =
-      asRanges && !axis.whole && lower && upper ? [lower[bin], upper[bin]] : undefined;
-    if (known) addKnown(known, count, axis.whole, add, ends);
-    else if (axis.valueless && bin === size - 1) add(Number.NaN, Number.NaN, 1);
+    if (axis.valueless && bin === size - 1) add(Number.NaN, Number.NaN, 1);
     else if (!lower || !upper) add(bin, bin, 1);
     else if (lower[bin] < upper[bin]) fill(bin, lower[bin], upper[bin] - lower[bin], add);
     else add(lower[bin], lower[bin], 1);
@@ -179,49 +173,4 @@ function partsOf(
     weights: Float64Array.from(weights),
     bins: Int32Array.from(bins),
   };
-}
-
-/** More different numbers in a state stand for a range. */
-const MOST_KNOWN = 30;
-/** Parts of a range of known numbers, at least: the outer ones may reach far. */
-const FEWEST_PARTS = 8;
-
-/**
- * The numbers in a state, where more is known of it than its ends: in parts that are smaller further out. With `ends` as
- * ranges without a gap between them, as every value there can be found.
- */
-function addKnown(known: Float64Array, count: number, whole: boolean, add: Add, ends?: [number, number]) {
-  const single = new Map<number, number>();
-  for (const number of known) single.set(number, (single.get(number) ?? 0) + 1);
-  if (single.size <= MOST_KNOWN) {
-    for (const [number, times] of single) add(number, number, times);
-    return;
-  }
-  const parts = Math.max(FEWEST_PARTS, count);
-  const last = known.length - 1;
-  const startOf = (part: number) => Math.round((known.length * (1 - Math.cos((Math.PI * part) / parts))) / 2);
-  const border = (i: number) => (known[Math.max(0, i - 1)] + known[Math.min(last, i)]) / 2;
-  for (let part = 0; part < parts; part++) {
-    const [start, next] = [startOf(part), startOf(part + 1)];
-    const own = known.subarray(start, next);
-    if (!own.length) continue;
-    const mean = own.reduce((sum, number) => sum + number, 0) / own.length;
-    const [from, to] = [border(start), border(next)];
-    if (!ends || !(from < to)) {
-      const middle = whole ? Math.round(mean) : mean;
-      add(middle, middle, own.length);
-      continue;
-    }
-    // Two ranges that together have the numbers' mean.
-    const below = (to - mean) / (to - from);
-    add(from, mean, own.length * below);
-    add(mean, to, own.length * (1 - below));
-  }
-  if (!ends) return;
-  // Beyond the outer numbers lies half of one, or much less where the state goes on far.
-  for (const [from, to, gap] of [
-    [ends[0], known[0], known[1] - known[0]],
-    [known[last], ends[1], known[last] - known[last - 1]],
-  ])
-    if (from < to) add(from, to, Math.min(1, gap / (to - from)) ** 2 / 2);
 }

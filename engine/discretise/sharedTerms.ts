@@ -1,5 +1,5 @@
 import { type BinaryOperator, type Formula, partsOf } from '../../common/expressions/formula';
-import { withParts } from '../document/preparedGroup';
+import { withParts } from '../document/changedFormulas';
 
 /*
  * Bins know little of what two values have in common, and a difference of the two may be narrower than either's bins. So

@@ -1,6 +1,7 @@
 import type { NodeStates } from '../document/networkModel';
+import { isNumber } from '../document/states';
 import { binsOf, isBeyond, makeRoomForBins } from '../expressions/binShares';
-import { hasRanges, keepOutside } from '../expressions/outsideStates';
+import { keepOutside } from '../expressions/outsideStates';
 import { shareAdder } from '../expressions/tableOf';
 import { type Axis, binAbove, goesFar } from './bins';
 import { addLaws } from './lawShares';
@@ -204,7 +205,7 @@ function addSpreads(table: Float64Array, outside: Float64Array, context: Context
   const { lower, upper, size, whole } = axes[step.child];
   const last = upper!.length - 1;
   const { states } = step.node;
-  const own = states && hasRanges(step.node) ? binsOf({ ...step.node, states }) : undefined;
+  const own = states && isNumber(step.node) ? binsOf({ ...step.node, states }) : undefined;
   const { count, a, b, c, d, weights, columns } = spreadsFor(context);
   // What whole numbers make is whole, and stands for all that is nearer to it than to others.
   const half = whole && read.every((axis) => axes[axis].whole || !axes[axis].lower) ? 0.5 : 0;

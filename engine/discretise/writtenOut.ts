@@ -1,6 +1,6 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
 import { keptFor } from '../../common/lists/keptFor';
-import { withParts } from '../document/preparedGroup';
+import { withParts } from '../document/changedFormulas';
 import type { Named, Scope } from '../expressions/compile';
 import { cutFormulas, EXPECTED_BINS, isTruth, MOST_COLUMNS, MOST_TOGETHER, type Steps } from './chains';
 import { withoutSharedTerms } from './sharedTerms';

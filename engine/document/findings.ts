@@ -76,8 +76,7 @@ function findingOf(node: ModelNode, { entries }: Observation, refuse: () => neve
     ranges.reduce((sum, range) => sum + range.weight * shareInside(node, states, i, range), 0),
   );
   // As a single value that is in no state.
-  const range = ranges.length === 1 ? { lower: first.lower, upper: first.upper } : undefined;
-  return weights.some((weight) => weight > 0) ? { kind: 'likelihood', weights, range } : undefined;
+  return weights.some((weight) => weight > 0) ? { kind: 'likelihood', weights, ranges } : undefined;
 }
 
 function weightOf({ weight = 1 }: ObservationEntry) {

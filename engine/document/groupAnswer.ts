@@ -7,8 +7,7 @@ import type {
 } from '../../common/document/resultTypes';
 import type { RouteContext } from '../work/routeContext';
 import type { TaskContext } from '../work/taskContext';
-import type { CalculationGroup, CaseSetting, NodeStates } from './networkModel';
-import type { LinePositions } from './numberLine';
+import type { CalculationGroup, CaseSetting } from './networkModel';
 
 /*
  * What stands between the order of a calculation and the mathematics: a solver gets one group of networks in one case,
@@ -50,13 +49,7 @@ export interface GroupAddress {
   feeds: ReadonlyMap<number, Feed>;
   /** Variables left out, whose figures others need first; see `preparedGroup`. Absent for the whole group. */
   without?: readonly number[];
-  contents?: StateContents;
-  /** Variables that stand on the number line in place of their states. */
-  onLine?: LinePositions;
 }
-
-/** What lies in the states of numeric nodes, as `NodeStates.inside` tells it, by `nodeKey`. */
-export type StateContents = ReadonlyMap<string, NonNullable<NodeStates['inside']>>;
 
 /** What a variable of an earlier group is, as its reader sees it. */
 export interface Feed {
@@ -67,9 +60,6 @@ export interface Feed {
    * Absent: the source is independent of all others, or was solved by dynamic discretisation, and `marginal` says it all.
    */
   draws?: Float64Array;
-  /** Of a node whose states are ranges: the law of its number, and the numbers draw by draw where there are draws. */
-  line?: Marginal;
-  numbers?: Float64Array;
   /** Where the draws don't weigh alike: what each counts, by the group that says so; all feeds with draws from there name it. */
   weights?: ReadonlyMap<number, Float64Array>;
   /** Where the source was solved exactly and other sources go with it: its own calculation, to be solved along. */
@@ -113,8 +103,6 @@ export interface GroupAnswer {
 
 export interface VariableAnswer {
   marginal: Marginal;
-  /** What is known of its number, where a variable with states was solved on the number line. */
-  line?: Marginal;
   /** `kind`: "junction-tree", "closed", "gaussian-island", "observed", "fed", "fed-exact", "discretised", "sampled" … */
   routing: RoutingNode;
   /**
@@ -143,8 +131,6 @@ export interface JointDraws {
    * no value in that draw.
    */
   columns: Float64Array[];
-  /** By position: the very numbers of a variable with states, where it was solved on the number line or others read them, too. */
-  numbers?: Float64Array[];
   /** Any scale, 0 included. Absent: all weigh alike. */
   weights?: Float64Array;
   /**

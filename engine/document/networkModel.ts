@@ -56,8 +56,11 @@ export interface ModelNode {
   type: NodeType;
   /** Absent for a node that is calculated on the number line (simulated, or without any state). */
   states?: NodeStates;
-  /** Where the states begin that it has for its readers while it stands on the number line. */
+  /** Of a number whose node has states: where these begin, and the ends of all of them, beyond which it never lies. */
   edges?: readonly number[];
+  ends?: readonly [least: number, greatest: number];
+  /** The table before it was cut to these ends; absent where nothing lies beyond them. */
+  uncut?: ModelTable;
   /** Positions in the network, in the order of its links; a parent that is linked twice stands twice. */
   parents: number[];
   /** Steps back of each parent's link; 0 within the step. */
@@ -85,11 +88,6 @@ export interface NodeStates {
    */
   lower?: Float64Array;
   upper?: Float64Array;
-  /**
-   * For states of which more is known than their ends: ascending numbers that stand for equal shares of what lies inside.
-   * A case says it, so it is not there before.
-   */
-  inside?: readonly (Float64Array | undefined)[];
   /** Boolean: the state that counts as true where the node stands bare in a formula. */
   trueState?: number;
 }
@@ -162,9 +160,11 @@ export interface Variable {
   children: number[];
   /**
    * The variable takes the value of its single parent in place of a table: a joining link whose ends have different
-   * states or types.
+   * states or types, or the state that a number lies in.
    */
   copies?: true;
+  /** Of a number that tables read by its state: the position of the variable that has it. */
+  state?: number;
 }
 
 /** What one case sets, read against the model. Keys are those of `nodeKey`. */
@@ -186,10 +186,17 @@ export type HardFinding =
   | { kind: 'value'; value: number };
 
 export type SoftFinding =
-  /** A node with states: the likelihood of each; `range`: all that was found is that its number lies there. */
-  | { kind: 'likelihood'; weights: Float64Array; range?: { lower: number; upper: number } }
-  /** A node without states: a weight inside each range, 0 outside all. Equal ends are a single value. */
-  | { kind: 'ranges'; ranges: { lower: number; upper: number; weight: number }[] };
+  /** A node with states: the likelihood of each; `ranges`: what was found of its number, where that is more. */
+  | { kind: 'likelihood'; weights: Float64Array; ranges?: WeighedRange[] }
+  /** A node without states: a weight inside each range, 0 outside all. */
+  | { kind: 'ranges'; ranges: WeighedRange[] };
+
+/** Equal ends are a single value. */
+export interface WeighedRange {
+  lower: number;
+  upper: number;
+  weight: number;
+}
 
 export interface ModelSettings extends Required<DdSettings> {
   /** The engine of networks that name none. */
@@ -218,6 +225,11 @@ export interface DataColumns {
   columns: ReadonlyMap<string, string[]>;
   /** The file whose rows did not come along. */
   fileWithoutRows?: string;
+}
+
+/** The node by which the state of its number is known, where that is a variable of its own: `nodeKey` tells both apart. */
+export function hidden(node: ModelNode): ModelNode {
+  return { ...node, index: -1 - node.index };
 }
 
 /** Names a node across networks. */

@@ -102,6 +102,14 @@ export function lawNodesOf(expression: NodeExpression): string[] {
   return BUILDERS[expression.name].laws.map((position) => nodeNamed(args[position]));
 }
 
+/** The id of the node of which a builder counts how often it is in a state. */
+export function countedNodeOf(expression: NodeExpression): string | undefined {
+  const isCount = expression.kind === 'builder' && COUNTS.includes(expression.name);
+  return isCount ? lawNodesOf(expression)[0] : undefined;
+}
+
+const COUNTS: readonly BuilderName[] = ['CountTrue', 'AggregateCount', 'AggregateLoss'];
+
 /** The formulas of which an expression reads the values: all but the names of nodes that a builder reads as laws. */
 export function valueFormulasOf(expression: NodeExpression): Formula[] {
   const laws: number[] = expression.kind === 'builder' ? BUILDERS[expression.name].laws : [];

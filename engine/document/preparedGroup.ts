@@ -1,10 +1,12 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
 import { STATISTIC_FUNCTIONS } from '../../common/expressions/nodeReferences';
 import { calculationGroup, sameValues } from './calculationGroup';
+import { withFormulas, withParts } from './changedFormulas';
 import { passesDistribution } from './links';
 import type { CalculationGroup, EngineModel, ModelLink, ModelNode, Variable } from './networkModel';
 import { nodeKey } from './networkModel';
-import { formulasOf, type NodeExpression } from './nodeExpression';
+import { formulasOf } from './nodeExpression';
+import { numbersRead, withNumberNodes } from './numberNodes';
 
 /**
  * A group with all that reaches it from outside made part of it, so that solvers see variables and constants only.
@@ -69,11 +71,21 @@ function prepare(model: EngineModel, place: number): PreparedGroup {
   const numbers: ReadNumber[] = [];
   const group = apart.length || readings.length ? withSources(base, apart, readings, direct) : base;
   const variables = group.variables.map((variable) => withNumbers(group, variable, numbers));
-  const fed = [...direct].map(([{ index }, source]) => ({ variable: index + apart.length, source }));
+  const fed = new Map([
+    ...apart.map((source, variable): [number, ModelNode] => [variable, source]),
+    ...[...direct].map(([{ index }, source]): [number, ModelNode] => [index + apart.length, source]),
+  ]);
+  const isRead = ({ node, as }: Variable) =>
+    (as.length ? as : [node]).some((each) => numbersRead(model).has(nodeKey(each)));
+  const read = new Set(variables.filter(isRead).map(({ index }) => index));
+  const numbered = withNumberNodes({ ...group, variables }, { read, fed });
   return {
-    group: { ...group, variables },
-    fed: [...apart.map((source, variable) => ({ variable, source })), ...fed],
-    numbers,
+    group: numbered.group,
+    fed: [...fed].map(([variable, source]) => ({ variable: numbered.places[variable], source })),
+    numbers: numbers.map(({ variable, ...number }) => ({
+      ...number,
+      variable: variable === undefined ? undefined : numbered.places[variable],
+    })),
   };
 }
 
@@ -212,58 +224,5 @@ function linkFigure({ type, percentile, passState }: ModelLink): FigureCall {
       return { function: 'pstate', args: number(passState ?? -1) };
     default:
       return { function: 'mean', args: [] };
-  }
-}
-
-export function withFormulas(
-  expression: NodeExpression,
-  change: (formula: Formula) => Formula,
-): NodeExpression {
-  switch (expression.kind) {
-    case 'law': {
-      const { parameters, window } = expression;
-      return {
-        ...expression,
-        parameters: parameters.map(change),
-        ...(window && { window: [change(window[0]), change(window[1])] }),
-      };
-    }
-    case 'value':
-    case 'state':
-      return { ...expression, formula: change(expression.formula) };
-    case 'logit':
-      return { ...expression, predictors: expression.predictors.map(change) };
-    case 'probit': {
-      const { predictor, scale, cuts } = expression;
-      return { ...expression, predictor: change(predictor), scale: change(scale), cuts: cuts.map(change) };
-    }
-    case 'histogram':
-      return { ...expression, edges: expression.edges.map(change), shares: expression.shares.map(change) };
-    case 'builder':
-      return { ...expression, call: { ...expression.call, args: expression.call.args.map(change) } };
-    case 'generated':
-      return expression;
-  }
-}
-
-export function withParts(formula: Formula, change: (formula: Formula) => Formula): Formula {
-  switch (formula.kind) {
-    case 'call':
-      return { ...formula, args: formula.args.map(change) };
-    case 'if': {
-      const { condition, whenTrue, whenFalse } = formula;
-      return {
-        ...formula,
-        condition: change(condition),
-        whenTrue: change(whenTrue),
-        whenFalse: change(whenFalse),
-      };
-    }
-    case 'unary':
-      return { ...formula, operand: change(formula.operand) };
-    case 'binary':
-      return { ...formula, left: change(formula.left), right: change(formula.right) };
-    default:
-      return formula;
   }
 }

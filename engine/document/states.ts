@@ -84,3 +84,26 @@ export function stateHolding({ lower, upper }: NodeStates, value: number): numbe
   }
   return last;
 }
+
+/** It is a number, and its states are ranges that it may lie in. */
+export function isNumber({ type, states }: Pick<ModelNode, 'type' | 'states'>): boolean {
+  const isRange = type === 'ContinuousInterval' || type === 'IntegerInterval';
+  return isRange && !!states?.lower?.some((lower, state) => lower < states.upper![state]);
+}
+
+export function isEndless({ lower, upper }: NodeStates, state: number): boolean {
+  return lower![state] === -Infinity || upper![state] === Infinity;
+}
+
+/** A state's range; an open end takes the width of the neighbour. */
+export function closedRange({ lower, upper }: NodeStates, state: number): [lower: number, upper: number] {
+  const [from, to] = [lower![state], upper![state]];
+  const width = (neighbour: number) => {
+    const size = upper![neighbour] - lower![neighbour];
+    return size > 0 && size < Infinity ? size : 1;
+  };
+  if (Number.isFinite(from) && Number.isFinite(to)) return [from, to];
+  if (Number.isFinite(to)) return [to - width(state + 1), to];
+  if (Number.isFinite(from)) return [from, from + width(state - 1)];
+  return [0, 0];
+}

@@ -2,13 +2,12 @@ import type { CountTrue, RoutingNode } from '../../common/document/resultTypes';
 import { type Formula, FormulaError } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
 import { lawNodesOf, type NodeExpression } from '../document/nodeExpression';
-import { binsOf, isBeyond, nearestBin } from '../expressions/binShares';
+import { binsOf, nearestBin } from '../expressions/binShares';
 import { columnRunner } from '../expressions/columns';
 import { formulaColumns } from '../expressions/compile';
 import { addCompoundSums } from '../expressions/compoundSums';
 import type { DrawnGroup } from '../expressions/freshDraws';
 import type { LawSource } from '../expressions/lawSource';
-import { hasRanges } from '../expressions/outsideStates';
 import { pointAvailabilities } from '../expressions/pointAvailability';
 import { programBuilder } from '../expressions/programBuilder';
 import { numbersRead } from '../expressions/variableColumns';
@@ -35,18 +34,20 @@ export function drawBuilder(
   expression: BuilderExpression,
 ): BuilderRouting | undefined {
   const routing = drawNumbers(out, drawn, variable, expression);
-  const { type, states, table } = variable.node;
+  const { type, states, table, ends: [least, greatest] = [-Infinity, Infinity] } = variable.node;
   const bins = states && binsOf({ ...variable.node, states });
   let beyond = 0;
   for (let i = 0; i < drawn.count; i++) {
     if (Number.isNaN(out[i])) continue;
-    if (bins) {
-      if (isBeyond(bins, out[i])) beyond++;
-      out[i] = nearestBin(bins, out[i]);
-    } else if (type === 'IntegerInterval') out[i] = Math.round(out[i]);
+    if (bins) out[i] = nearestBin(bins, out[i]);
+    else {
+      if (out[i] < least || out[i] > greatest) beyond++;
+      const value = Math.min(greatest, Math.max(least, out[i]));
+      out[i] = type === 'IntegerInterval' ? Math.round(value) : value;
+    }
   }
   // One of several expressions isn't meant for all these draws.
-  const isOwn = table.kind === 'expressions' && table.expressions.length === 1 && hasRanges(variable.node);
+  const isOwn = table.kind === 'expressions' && table.expressions.length === 1;
   return beyond && isOwn ? { ...routing, outsideStates: beyond / drawn.count } : routing;
 }
 

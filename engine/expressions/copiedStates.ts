@@ -1,9 +1,7 @@
 import { namesakes } from '../document/calculationGroup';
 import type { ModelNode, NodeStates } from '../document/networkModel';
-import { stateNamed } from '../document/states';
+import { closedRange, stateNamed } from '../document/states';
 import { Refusal } from '../work/refusal';
-import { binsOf, nearestBin } from './binShares';
-import { closedRange } from './stateNumbers';
 
 /**
  * The states of a node that takes the value of another one: a row for each state of the source with its share in each
@@ -19,10 +17,7 @@ export function copiedStates(source: ModelNode, target: ModelNode): Float64Array
     const row = table.subarray(state * count, (state + 1) * count);
     if (places) row[places[state]] = 1;
     else if (from.lower && to.lower) {
-      const inside = from.inside?.[state];
-      const bins = binsOf({ ...target, states: to })!;
-      if (inside) for (const number of inside) row[nearestBin(bins, number)] += 1 / inside.length;
-      else spreadOver(row, to, closedRange(from, state));
+      spreadOver(row, to, closedRange(from, state));
     } else {
       const same = source.type === 'Boolean' && target.type === 'Boolean' ? state : stateNamed(target, label);
       if (same < 0 || same >= count) {

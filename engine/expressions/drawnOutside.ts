@@ -1,10 +1,10 @@
 import type { GroupAnswer, GroupTask, JointDraws } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
-import type { NodeExpression } from '../document/nodeExpression';
+import { isNumber } from '../document/states';
 import { randomStream } from '../numeric/random';
 import { makeRoomForBins } from './binShares';
 import { columnRunner } from './columns';
-import { coversLine, hasRanges, isKnown, outsideCounter } from './outsideStates';
+import { isKnown, outsideCounter } from './outsideStates';
 import { numbersInside } from './stateNumbers';
 import { shareAdder } from './tableOf';
 import { numbersRead, type ParentColumns } from './variableColumns';
@@ -14,43 +14,35 @@ import { compileVariable } from './variableTable';
 /** Draws that tell well enough how much lies outside. */
 const ROWS = 1000;
 
-/**
- * Adds to an answer how much of each drawn node lies outside of its states: others were solved by tables, which know it
- * from their making.
- */
+/** Adds to an answer how much of each number's own law lies outside of the states of its node. */
 export function withDrawnOutside(task: GroupTask, answer: GroupAnswer): GroupAnswer {
-  const asked = task.group.variables.filter((variable) => isOpen(task, answer, variable));
-  const draws = asked.length && (answer.draws ?? answer.drawJointly?.(ROWS) ?? answer.drawRoughly?.(ROWS));
+  const asked = task.group.variables.filter(
+    (variable) => variable.node.uncut && !task.feeds.has(variable.index) && !isKnown(variable, task.setting),
+  );
+  if (!asked.length) return answer;
+  const isAlone = asked.every(({ parents }) => !parents.length);
+  const draws = isAlone
+    ? { count: 1, columns: [], replicates: 1 }
+    : (answer.draws ?? answer.drawJointly?.(ROWS) ?? answer.drawRoughly?.(ROWS));
   if (!draws) return answer;
   const variables = [...answer.variables];
   for (const variable of asked) {
     const outsideStates = shareOutside(task, variable, draws);
     const { statistics, ...others } = variables[variable.index];
     if (outsideStates)
-      variables[variable.index] = { ...others, statistics: { ...statistics, outsideStates } };
+      variables[variable.index] = {
+        ...others,
+        statistics: { ...statistics, outsideStates, exact: undefined },
+      };
   }
   return { ...answer, variables };
 }
 
-/** Expressions that give a number, whatever the states are. */
-const NUMBERED = new Set<NodeExpression['kind']>(['law', 'value', 'histogram']);
-
-function isOpen({ setting, feeds }: GroupTask, { variables }: GroupAnswer, variable: Variable) {
-  const { node, index, copies } = variable;
-  const { table, states } = node;
-  if (!states || !hasRanges(node) || coversLine(states) || copies || feeds.has(index)) return false;
-  if (variables[index].marginal.kind !== 'draws' && !variables[index].line) return false;
-  return (
-    !isKnown(variable, setting) &&
-    table.kind === 'expressions' &&
-    table.expressions.every(({ kind }) => NUMBERED.has(kind))
-  );
-}
-
 function shareOutside({ group, setting }: GroupTask, variable: Variable, draws: JointDraws): number {
-  const { node, parents } = variable;
-  const { table, states } = node;
-  if (table.kind !== 'expressions' || !states) return 0;
+  const { node, parents, as } = variable;
+  const table = node.uncut;
+  const states = as.find((each) => each.states)?.states;
+  if (table?.kind !== 'expressions' || !states) return 0;
   const step = Math.ceil(draws.count / ROWS);
   const count = Math.floor(draws.count / step);
   const rows = Int32Array.from({ length: count }, (_, i) => i * step);
@@ -69,7 +61,7 @@ function shareOutside({ group, setting }: GroupTask, variable: Variable, draws: 
       (index, position) => index * sources[position].states!.labels.length + given[position].states![row],
       0,
     );
-  const named = [...parents.keys()].filter((at) => sources[at].states && !hasRanges(sources[at]));
+  const named = [...parents.keys()].filter((at) => sources[at].states && !isNumber(sources[at]));
   const inputs = given.map((columns, position) => numbersRead(sources[position], columns));
   const shares = new Float64Array(states.labels.length);
   makeRoomForBins(shares.length);

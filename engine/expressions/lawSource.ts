@@ -25,6 +25,26 @@ export function lawSource(
 ): LawSource {
   const { variables } = group.asWritten ?? group;
   const own = new Set([variable.index]);
+  // A number and its state are drawn together.
+  const halves = new Map(
+    variables.flatMap(({ index, state = -1 }) =>
+      state < 0
+        ? []
+        : [
+            [index, state],
+            [state, index],
+          ],
+    ),
+  );
+  const readersOf = (index: number) => {
+    const half = halves.get(index);
+    const children = [...variables[index].children, ...(variables[half ?? -1]?.children ?? [])];
+    return children.filter((child) => child !== index && child !== half);
+  };
+  const reads = (child: number, index: number) => {
+    const read = valuesRead(variables[child]);
+    return read.has(index) || read.has(halves.get(index) ?? -1);
+  };
   const ofEvents = tellingOfEvents(variables, setting, reader);
   const summed = summedWith(variables, reader);
   // Children first: whether an ancestor is private depends on all that read it.
@@ -32,11 +52,17 @@ export function lawSource(
     const each = variables[index];
     if (![...own].some((child) => variables[child].parents.includes(index))) continue;
     const copied = variable.copies && variable.parents[0] === index;
-    const alone = each.children.every(
-      (child) => own.has(child) || ofEvents.has(child) || !valuesRead(variables[child]).has(index),
+    const alone = readersOf(index).every(
+      (child) => own.has(child) || ofEvents.has(child) || !reads(child, index),
     );
     const readThere = fed?.has(index) && isReadAtSource(group, each);
-    if (copied || summed.has(index) || (alone && !isKnown(setting, each) && !readThere)) own.add(index);
+    if (
+      copied ||
+      own.has(halves.get(index) ?? -1) ||
+      summed.has(index) ||
+      (alone && !isKnown(setting, each) && !readThere)
+    )
+      own.add(index);
   }
   const read = [...own].flatMap((index) => group.variables[index].parents);
   const inOrder = (positions: Iterable<number>) =>

@@ -1,16 +1,12 @@
 import type { GroupTask } from '../document/groupAnswer';
 import { type CaseSetting, type NodeStates, nodeKey, type Variable } from '../document/networkModel';
+import { isNumber } from '../document/states';
 import type { ReadNode } from './compile';
 
 /** A smaller share of a law that lies in none of its node's states tells in few figures. */
 export const LEAST_OUTSIDE = 0.01;
 /** So rare a combination of states does too. */
 const RARE = 0.005;
-
-/** Its states are ranges which the node chose for itself, so a law or a formula may reach beyond them. */
-export function hasRanges({ type, states }: Pick<ReadNode, 'type' | 'states'>): boolean {
-  return !!states?.lower && (type === 'ContinuousInterval' || type === 'IntegerInterval');
-}
 
 export function coversLine({ lower, upper }: NodeStates): boolean {
   return lower![0] === -Infinity && upper![upper!.length - 1] === Infinity;
@@ -25,7 +21,7 @@ const outsideTables = new WeakMap<Float64Array, Float64Array>();
 
 /** Remembers with a table what its making left out, as a share by column. */
 export function keepOutside(node: ReadNode, cells: Float64Array, outside: Float64Array) {
-  if (hasRanges(node) && outside.some((share) => share >= LEAST_OUTSIDE)) outsideTables.set(cells, outside);
+  if (isNumber(node) && outside.some((share) => share >= LEAST_OUTSIDE)) outsideTables.set(cells, outside);
 }
 
 /** A table over some variables, the one that it is of standing last. */
@@ -45,7 +41,7 @@ export function outsideByVariable(
   marginals: readonly ArrayLike<number>[],
 ): Map<number, number> {
   // What stands between the variables of the group holds numbers.
-  const isNamed = (index: number) => !!all[index]?.node.states && !hasRanges(all[index].node);
+  const isNamed = (index: number) => !!all[index]?.node.states && !isNumber(all[index].node);
   const found = new Map<number, number>();
   for (const { variables, table, child } of tables) {
     const outside = outsideTables.get(table);

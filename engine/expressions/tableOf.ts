@@ -1,12 +1,13 @@
 import { FormulaError } from '../../common/expressions/formula';
 import type { ModelTable, NodeStates } from '../document/networkModel';
+import { isNumber } from '../document/states';
 import { neverStop, type Stop } from '../work/stop';
 import { addLawShares, type Bins, binsOf, isBeyond, makeRoomForBins, nearestBin } from './binShares';
 import { columnRunner } from './columns';
 import type { ReadNode, Scope } from './compile';
 import { type CompiledExpression, compileNode } from './compileNode';
 import { lawRow } from './lawColumns';
-import { hasRanges, keepOutside } from './outsideStates';
+import { keepOutside } from './outsideStates';
 import { stateEnds, statePoints } from './stateNumbers';
 
 interface TableRequest {
@@ -24,8 +25,6 @@ interface TableRequest {
 /** At most so many points stand for one combination of states, and so many for all; else there are fewer in each state. */
 const POINTS_PER_COLUMN = 100_000;
 const POINTS_IN_ALL = 20_000_000;
-/** For one combination, where more is known of the states than their ends. */
-const POINTS_INSIDE = 500;
 /** What a state counts that only the end of a parent's range leads to, in parts of one of the points. */
 const AT_END = 0.25;
 /** Rows that are calculated at a time. */
@@ -97,13 +96,10 @@ function tablerOf(
   const numeric = read.filter((parent) => parents[parent].states?.lower).length;
   const most = Math.min(POINTS_PER_COLUMN, POINTS_IN_ALL / outside.length);
   const points = Math.max(1, Math.min(wanted, Math.floor(most ** (1 / Math.max(1, numeric)) + 1e-9)));
-  const pointsInside = Math.max(points, Math.floor(POINTS_INSIDE ** (1 / Math.max(1, numeric))));
-  const values = parents.map((parent, i) =>
-    read.includes(i) ? statePoints(parent, points, pointsInside) : [],
-  );
+  const values = parents.map((parent, i) => (read.includes(i) ? statePoints(parent, points) : []));
 
   // A value that follows from its parents may lie in a state that none of their points leads to.
-  const ranged = read.filter((parent) => hasRanges(parents[parent]));
+  const ranged = read.filter((parent) => isNumber(parents[parent]));
   const readsEnds =
     (compiled.kind === 'value' || compiled.kind === 'state') && ranged.length > 0 && points > 1;
   const ends = parents.map((parent, i) => (ranged.includes(i) ? stateEnds(parent, values[i]) : values[i]));

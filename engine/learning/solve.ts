@@ -186,9 +186,9 @@ function learnedParts(
 
 /** The document, and all that the case says of the group itself. */
 function basisOf({ group, setting, address }: GroupTask, { known }: Sampling) {
-  const { token, particle, without, contents = [], onLine } = address;
+  const { token, particle, without } = address;
   const constants = group.variables.map(({ node }) => [...(setting.constants.get(nodeKey(node)) ?? [])]);
-  const said = JSON.stringify([known, constants, without, [...contents], onLine], finiteText);
+  const said = JSON.stringify([known, constants, without], finiteText);
   return {
     network: group.model.networks[group.group.networks[0]].id,
     of: `${token} ${particle}`,

@@ -13,7 +13,7 @@ import {
   type Surroundings,
 } from './population';
 import { withRareStatesRaised, withRareStatesShown } from './raisedStates';
-import { columnsFor, type Draws, readsPlace, type Sampling, valuesOf } from './sampling';
+import { columnsFor, type Draws, type Sampling, valuesOf } from './sampling';
 import type { Step } from './steps';
 import { logLikelihoods, MOST_LEADING, temper } from './temper';
 
@@ -31,8 +31,6 @@ interface ReplicateRequest {
   handling: readonly Handling[];
   /** Columns of all replicates, by variable; this one writes its own part. */
   columns: readonly Float64Array[];
-  /** In the same way the numbers in the states of some variables. */
-  numbers: readonly Float64Array[];
   /** Logarithms of the draws' weights, in the same way. */
   weights: Float64Array;
   given: ReadonlySet<number>;
@@ -112,11 +110,6 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
     fillNoise(noise, step, key);
     step.run(draws, noise);
   }
-  request.numbers.forEach((all, index) => {
-    const fed = readsPlace(group, group.variables[index]) ? undefined : sampling.feeds.get(index)?.numbers;
-    const own = fed ? draws.rows.map((row) => fed[row % fed.length]) : draws.columns[index].numbers;
-    all.subarray(first, first + size).set(own);
-  });
   for (const population of populations) for (const each of population.draws.built) draws.built.set(...each);
   return { blocks, built: draws.built };
 }

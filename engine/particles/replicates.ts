@@ -1,4 +1,3 @@
-import { passedJointly } from '../document/drawSources';
 import type { GroupAddress, GroupTask, JointDraws, SolverContext } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import { sharedColumn } from '../work/sharedColumns';
@@ -7,7 +6,7 @@ import type { TaskContext } from '../work/taskContext';
 import { samplingWithTables } from './calculatedParents';
 import { type Plan, planOf } from './plan';
 import { type BlockReport, type Handling, type ReplicateReport, runReplicate } from './replicate';
-import { readsPlace, type Sampling } from './sampling';
+import type { Sampling } from './sampling';
 
 /** From so many draws on there are eight independent runs, below it four. */
 const MANY_DRAWS = 64_000;
@@ -58,7 +57,6 @@ export async function sampleGroup(
   const sampling = samplingWithTables(task);
   const plan = planOf(sampling, keyOf(task), given.variables);
   const columns = group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
-  const numbers = numbersPassed(sampling, count);
   const weights = sharedColumn(count);
 
   const run = (handling: Handling[]) => {
@@ -73,7 +71,6 @@ export async function sampleGroup(
         size,
         handling,
         columns,
-        numbers,
         weights,
         given: [...given.variables],
       };
@@ -104,7 +101,7 @@ export async function sampleGroup(
   const all = reports.flatMap(({ blocks }) => blocks);
   const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map(({ blocks }) => blocks[i])));
   return {
-    draws: { count, columns, numbers, replicates, weights: plainWeights(weights) },
+    draws: { count, columns, replicates, weights: plainWeights(weights) },
     plan,
     logEvidence: evidence.reduce((sum, { log }) => sum + log, 0),
     certain: plan.blocks.flat().every(({ noises, apart }) => !noises && !apart),
@@ -117,16 +114,6 @@ export async function sampleGroup(
       return known.length ? known.reduce((sum, each) => sum + each, 0) / known.length : undefined;
     }),
   };
-}
-
-/** Room for the numbers in states that others read, where formulas read them here, too, or earlier groups told them. */
-function numbersPassed({ group, feeds, known }: Sampling, count: number): Float64Array[] {
-  const numbers: Float64Array[] = [];
-  for (const index of passedJointly(group))
-    if (readsPlace(group, group.variables[index])) numbers[index] = sharedColumn(count);
-  for (const [index, feed] of feeds)
-    if (feed.numbers && known[index].set === undefined) numbers[index] ??= sharedColumn(count);
-  return numbers;
 }
 
 /** Runs whose evidence differs by more than chance: some have not found what explains the findings. */
@@ -167,7 +154,6 @@ export function drawInOneRun(
   const sampling = samplingWithTables(task);
   const plan = planOf(sampling, keyOf(task), given.variables);
   const columns = task.group.variables.map(({ index }) => given.columns[index] ?? sharedColumn(count));
-  const numbers = numbersPassed(sampling, count);
   const handling = plan.blocks.map((): Handling => 'weigh');
   const key = { ...keyOf(task), replicate: 0 };
   const weights = new Float64Array(count);
@@ -176,14 +162,13 @@ export function drawInOneRun(
     size: count,
     handling,
     columns,
-    numbers,
     weights,
     given: given.variables,
     even,
     stop,
   });
   if (given.weights) for (let i = 0; i < count; i++) weights[i] += Math.log(given.weights[i]);
-  return { count, columns, numbers, replicates: 1, weights: plainWeights(weights) };
+  return { count, columns, replicates: 1, weights: plainWeights(weights) };
 }
 
 interface ReplicateInput {
@@ -192,7 +177,6 @@ interface ReplicateInput {
   size: number;
   handling: Handling[];
   columns: Float64Array[];
-  numbers: Float64Array[];
   weights: Float64Array;
   given: number[];
 }

@@ -63,7 +63,6 @@ export function stepOf(
   { known = {}, spread = 0, given, weighed }: StepOptions = {},
 ): Step {
   const place = readsPlace(sampling.group, variable);
-  const fed = known.set === undefined ? sampling.feeds.get(variable.index)?.numbers : undefined;
   const fill = given ? undefined : fillOf(sampling, variable, { known, spread, weighed });
   const own = fill?.noises ?? 0;
   return {
@@ -86,10 +85,6 @@ export function stepOf(
       );
       if (!place) return;
       const places = columns.numbers;
-      if (fed) {
-        for (let i = 0; i < draws.count; i++) places[i] = fed[draws.rows[i] % fed.length];
-        return;
-      }
       for (let i = 0; i < draws.count; i++) places[i] = standardNormalCdf(noise[own][i]);
       numbersInside(places, out, places, variable.node, draws.count);
     },

@@ -1,7 +1,7 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
 import type { Distribution } from '../../common/results/distribution';
 import type { JointDraws } from '../document/groupAnswer';
-import type { ModelNode, NodeStates } from '../document/networkModel';
+import type { ModelNode } from '../document/networkModel';
 import { statesDistribution } from './distribution';
 import { drawsQuantile, mergedRuns, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
@@ -185,44 +185,6 @@ export function runLaws(node: ModelNode, draws: JointDraws, column: Float64Array
   return node.states
     ? stateRunLaws(node, runShares(draws, column, node.states.labels.length))
     : sortedRuns(draws, column).runs.map((run) => drawnRunLaw(run, node.type === 'IntegerInterval'));
-}
-
-/** So many draws at most tell what lies in a state. */
-const CONTENT_DRAWS = 4000;
-
-/** With what the figures of a number may be off because draws told what lies in its states. */
-export function withContentErrors(
-  told: SummaryStatistics,
-  shares: Float64Array,
-  { inside = [] }: NodeStates,
-  { quantile }: Distribution,
-  count: number,
-): SummaryStatistics {
-  const draws = Math.min(count, CONTENT_DRAWS);
-  let sum = 0;
-  const ends = shares.map((share) => (sum += share));
-  const errors = percentileFigures((share) => {
-    const state = ends.findIndex((end) => end >= share);
-    if (!inside[state]) return 0;
-    const [from, to] = [ends[state - 1] ?? 0, ends[state]];
-    const by = Math.sqrt(((share - from) * (to - share)) / (to - from) / draws);
-    return (quantile(Math.min(to, share + by)) - quantile(Math.max(from, share - by))) / 2;
-  });
-  const variance = inside.reduce(
-    (all, numbers, state) =>
-      numbers ? all + shares[state] * moments({ values: numbers, missing: 0 })[1] : all,
-    0,
-  );
-  return {
-    ...told,
-    particleSamplingError: Math.hypot(told.particleSamplingError ?? 0, Math.sqrt(variance / draws)),
-    percentileSamplingErrors: Object.fromEntries(
-      Object.entries(errors).map(([percent, error]) => [
-        percent,
-        Math.hypot(told.percentileSamplingErrors?.[percent] ?? 0, error),
-      ]),
-    ),
-  };
 }
 
 /** Errors of the states' probabilities; `possible` tells the states that the model doesn't rule out. */

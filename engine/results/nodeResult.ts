@@ -7,10 +7,11 @@ import type {
 import { keptFor } from '../../common/lists/keptFor';
 import { type Distribution, rangesDistribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
-import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from '../document/groupAnswer';
+import type { GroupAddress, GroupAnswer, GroupTask, Marginal } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
-import { areUneven, closedRange, isEndless } from '../expressions/stateNumbers';
+import { asKnown } from '../document/numberSetting';
+import { closedRange, isEndless, isNumber } from '../document/states';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
@@ -26,22 +27,24 @@ import {
   stateErrors,
   statelessShare,
   unreachedBound,
-  withContentErrors,
 } from './errors';
+import { sharesIn, statesHolding, statesOfNumber } from './numberStates';
 import { drawsDistribution, infiniteShare, type SortedDraws, sortDraws } from './sortedDraws';
-import { numericStatistics, percentileFigures } from './statistics';
+import { numericStatistics } from './statistics';
 
 /** The results of all nodes of a group, network by network. `known`: figures made before, by variable. */
 export function nodeResults(
-  { group }: GroupTask,
+  { group, setting }: GroupTask,
   answer: GroupAnswer,
   known: ReadonlyMap<number, Figures> = new Map(),
 ): NodeResult[] {
   const { networks } = group.model;
   const byNode = new Map<ModelNode, NodeResult>();
   for (const variable of group.variables) {
-    if (!variable.as.length) continue;
-    const { resultValues, ...others } = known.get(variable.index) ?? variableResult(variable, answer);
+    // The state of a number is told with it.
+    if (!variable.as.length || variable.as[0].index < 0) continue;
+    const { resultValues, ...others } =
+      known.get(variable.index) ?? variableResult(asKnown(variable, setting), answer);
     for (const node of variable.as) {
       // Joined nodes of equal states may call them differently.
       const values = node.states
@@ -86,19 +89,6 @@ export async function spreadNodeResults(
 export type Figures = Omit<NodeResult, 'node' | 'network'>;
 export type Told = Pick<GroupAnswer, 'variables' | 'draws' | 'mode'>;
 
-/** The answer as it tells the number of a variable with states, where that was solved on the number line. */
-function onLine({ variables, draws, ...answer }: Told, index: number): Told | undefined {
-  const { line } = variables[index];
-  const numbers = draws?.numbers?.[index];
-  return (
-    line && {
-      ...answer,
-      variables: variables.with(index, { ...variables[index], marginal: line }),
-      ...(numbers && { draws: { ...draws!, columns: { [index]: numbers } as unknown as Float64Array[] } }),
-    }
-  );
-}
-
 interface FiguresInput {
   address: GroupAddress;
   /** Variables whose figures are asked for. */
@@ -113,20 +103,26 @@ export async function variableFigures(
   { address, indices, answer, work }: FiguresInput,
   { documents, stop, run }: TaskContext,
 ): Promise<Figures[]> {
-  const { group } = await groupTaskAt(address, documents);
+  const { group, setting } = await groupTaskAt(address, documents);
   return indices.map((index) => {
     stop.check();
-    const result = variableResult(group.variables[index], answer);
+    const result = variableResult(asKnown(group.variables[index], setting), answer);
     run.done(work);
     return result;
   });
 }
 
 /** The figures of one variable. */
-export function variableResult({ node, index }: Variable, answer: Told): Figures {
+export function variableResult(variable: Variable, answer: Told): Figures {
+  const { node, index } = variable;
   const { statistics } = answer.variables[index];
   const whole = node.type === 'IntegerInterval';
-  const result = node.states ? statesResult(node, index, answer) : numberResult(answer, index, whole);
+  const states = statesOfNumber(variable);
+  const result = node.states
+    ? statesResult(node, index, answer)
+    : states
+      ? rangesResult(variable, states, answer)
+      : numberResult(answer, index, whole);
   return { ...result, summaryStatistics: { ...result.summaryStatistics, ...statistics } };
 }
 
@@ -137,10 +133,58 @@ function numberResult(answer: Told, index: number, whole: boolean): Figures {
     : numericResult(marginal as Computed, whole, answer.mode === 'dd');
 }
 
+/** A number that is told by states: all its own figures, and how likely each state is. */
+function rangesResult(variable: Variable, states: NodeStates, answer: Told): Figures {
+  const { index, node, state } = variable;
+  const { resultValues: numbers, summaryStatistics } = numberResult(
+    answer,
+    index,
+    node.type === 'IntegerInterval',
+  );
+  const { shares, column } = statesOf(variable, states, answer);
+  const { exact, ...errors } = summaryStatistics!;
+  const guessed = state !== undefined && state < index ? guessedShare(states, shares) : 0;
+  return {
+    resultValues: states.labels.map((label, i) => ({ label, value: shares[i] })),
+    numbers,
+    summaryStatistics: {
+      ...errors,
+      ...(column && stateErrors(answer.draws!, column, shares, states.labels, () => true)),
+      ...(guessed ? { guessedWidth: guessed } : exact && { exact }),
+    },
+  };
+}
+
+/**
+ * How likely each state of a number is: as its own variable tells, or the number's law; `column`: the state of each draw, where
+ * draws are all that is known.
+ */
+function statesOf(
+  { index, node, state }: Variable,
+  states: NodeStates,
+  answer: Told,
+): { shares: Float64Array; column?: Float64Array } {
+  const { variables, draws } = answer;
+  const size = states.labels.length;
+  const own = state === undefined ? undefined : variables[state].marginal;
+  if (own?.kind === 'states') return { shares: own.shares };
+  if (variables[index].marginal.kind !== 'draws' && !(own && state! < index))
+    return { shares: sharesIn(states, distributionOf({ index, node }, answer)!) };
+  const column = own ? draws!.columns[state!] : statesHolding(states, node, draws!.columns[index]);
+  return { column, shares: drawnShares(column, size, draws!.weights) };
+}
+
+/** The probability of each state of a variable's nodes; nothing where they have none. */
+export function stateShares(variable: Variable, answer: Told): Float64Array | undefined {
+  const { states } = variable.node;
+  if (states) return sharesOf(answer, variable.index, states.labels.length);
+  const told = statesOfNumber(variable);
+  return told && statesOf(variable, told, answer).shares;
+}
+
 function statesResult(node: ModelNode, index: number, answer: Told): Figures {
   const { labels } = node.states!;
   const whole = node.type === 'IntegerInterval';
-  const lined = onLine(answer, index);
   const { marginal } = answer.variables[index];
   const dd = answer.mode === 'dd';
   const shares = sharesOf(answer, index, labels.length);
@@ -157,41 +201,27 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
     );
   const missing =
     marginal.kind === 'draws' ? statelessShare(answer.draws!.columns[index], answer.draws!.weights) : 0;
-  const guessed = numeric && !lined ? guessedShare(node.states!, shares) : 0;
-  const isDrawn = numeric && !lined && areContentsDrawn(node);
-  const law = numeric && !lined && statesDistribution(node.states!, shares, whole);
-  const errors = law && sampled && samplingErrors(runLaws(node, answer.draws!, answer.draws!.columns[index]));
-  const isSure = !guessed && !isDrawn && !answer.variables[index].statistics?.outsideStates;
+  const guessed = numeric ? guessedShare(node.states!, shares) : 0;
+  const law = numeric && statesDistribution(node.states!, shares, whole);
   return {
-    resultValues: labels.map((label, state) => ({
-      label,
-      value: shares[state],
-      ...(numeric && node.states!.inside?.[state] && { within: closedRange(node.states!, state) }),
-    })),
+    resultValues: labels.map((label, state) => ({ label, value: shares[state] })),
+    ...(isNumber(node) && { numbers: numbersWithin(node.states!, shares) }),
     summaryStatistics: {
       ...(missing > 0 && { undefined: missing }),
       ...(guessed > 0 && { guessedWidth: guessed }),
-      ...(lined && numberStatistics(lined, index, whole)),
       ...(law && numericStatistics(law, !dd)),
-      ...(errors &&
-        (isDrawn ? withContentErrors(errors, shares, node.states!, law, answer.draws!.count) : errors)),
-      ...(sampled || (!dd && isSure && { exact: true })),
+      ...(law && sampled && samplingErrors(runLaws(node, answer.draws!, answer.draws!.columns[index]))),
+      ...(sampled || (!dd && !guessed && { exact: true })),
       ...(impossible.length && { impossibleStates: impossible }),
     },
   };
 }
 
-/** The figures of its number. Where states are told, nobody can read percentiles from ranges, nor a form. */
-function numberStatistics(answer: Told, index: number, whole: boolean): SummaryStatistics {
-  const { exactForm: _, exact: __, ...statistics } = numberResult(answer, index, whole).summaryStatistics!;
-  if (answer.mode !== 'dd') return statistics;
-  const { quantile } = computedDistribution(answer.variables[index].marginal as Computed, whole);
-  return { ...statistics, percentiles: percentileFigures(quantile) };
-}
-
-/** Draws tell what lies in states that are very wide, where others decide it. */
-export function areContentsDrawn({ parents, states }: ModelNode): boolean {
-  return parents.length > 0 && !!states?.inside?.some((numbers) => numbers && areUneven(numbers));
+/** Where the number of a node lies of which the state is all that is known. */
+function numbersWithin(states: NodeStates, shares: Float64Array): ResultValue[] {
+  return [...shares.entries()].flatMap(([state, value]) =>
+    value > 0 ? [{ label: rangeLabel(...closedRange(states, state)), value }] : [],
+  );
 }
 
 /** A smaller probability of states whose width is a guess tells in no figure. */
@@ -200,7 +230,7 @@ const LEAST_GUESSED = 2e-3;
 /** The probability that lies in states without an end of which nothing else is known. */
 export function guessedShare(states: NodeStates, shares: ArrayLike<number>): number {
   const guessed = states.labels.reduce(
-    (sum, _, state) => sum + (isEndless(states, state) && !states.inside?.[state] ? shares[state] : 0),
+    (sum, _, state) => sum + (isEndless(states, state) ? shares[state] : 0),
     0,
   );
   return guessed >= LEAST_GUESSED ? guessed : 0;
@@ -345,9 +375,7 @@ export function distributionOf(
   answer: Told,
 ): Distribution | undefined {
   const whole = node.type === 'IntegerInterval';
-  const { marginal }: VariableAnswer = answer.variables[index];
-  const lined = node.states && onLine(answer, index);
-  if (lined) return distributionOf({ index, node: { ...node, states: undefined } }, lined);
+  const { marginal } = answer.variables[index];
   if (node.states) {
     if (!node.states.lower) return undefined;
     return statesDistribution(node.states, sharesOf(answer, index, node.states.labels.length), whole);

@@ -61,7 +61,7 @@ test.each([
   expect(Math.min(...off)).toBeLessThan(1);
 });
 
-test('far out, what lies in a range without an end has an error where tables go by the ranges', async () => {
+test('far out, a law in a range without an end is known as well where tables go by the ranges', async () => {
   const x = numeric('x', 'Gamma(2, if(coin == "Yes", 5, 15))', [...upTo(90, 10), '90 - Infinity']);
   const even = x.configuration.states!.map(() => 0.5);
   const table = { type: 'Manual' as const, probabilities: [even, even] };
@@ -72,12 +72,11 @@ test('far out, what lies in a range without an end has an error where tables go 
     const config = { dataSet: 'Case 1', nodes: [{ node: 'x', network: 'net' }] };
     return (await engine.ask('tools/risk', { modelToken, config })).results.nodes[0];
   };
-  const known = await tailWith();
-  expect(known).toMatchObject({ exact: true, var: { '99.9': expect.closeTo(126.93, 1) } });
-  const drawn = await tailWith(reader);
-  expect(drawn).not.toHaveProperty('exact');
-  expect(Math.abs(drawn.var['99.9'] - 126.93)).toBeLessThan(3 * drawn.varSe['99.9']);
-  expect(drawn.varSe).not.toHaveProperty('90');
+  for (const readers of [[], [reader]])
+    expect(await tailWith(...readers)).toMatchObject({
+      exact: true,
+      var: { '99.9': expect.closeTo(126.93, 1) },
+    });
 });
 
 test('a figure is within its tolerance only where its error is known', async () => {

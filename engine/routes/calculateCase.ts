@@ -218,14 +218,7 @@ async function keep(
       const own = byNetwork.get(id);
       if (!own) continue;
       const basis = basisOf(data, id, token);
-      const forms = new Map(
-        task.group.variables.flatMap(({ as, index }) => {
-          const { line } = answer.variables[index];
-          if (line?.kind !== 'form') return [];
-          return as.flatMap((node) => (node.network === network ? [[node.id, line.form] as const] : []));
-        }),
-      );
-      const found = { basis, engine: group.engine, results: own, forms };
+      const found = { basis, engine: group.engine, results: own };
       sent.push(holdNetwork(held, modelId, data.id, id, found));
     }
     // What was only solved for its readers leaves the draws that go with the results held.
