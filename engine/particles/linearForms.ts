@@ -115,13 +115,12 @@ export function linearNode(
   const parents = [...new Set(variable.parents)].filter((parent) => places.has(parent));
   const observed = sampling.known[index].value;
   if (copies) {
-    const ones = new Float64Array(configurations).fill(1);
-    const none = new Float64Array(configurations);
+    const known = constantValue(sampling, sampling.group.variables[variable.parents[0]]);
     return {
       parents: parents.map((parent) => places.get(parent)!),
-      constant: none,
-      factors: [ones],
-      variance: none,
+      constant: new Float64Array(configurations).fill(known ?? 0),
+      factors: parents.map(() => new Float64Array(configurations).fill(1)),
+      variance: new Float64Array(configurations),
       observed,
     };
   }
