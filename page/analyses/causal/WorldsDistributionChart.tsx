@@ -12,7 +12,7 @@ import { chartLook } from '../../widgets/charts/nodeChartInput';
 import { StateProbabilityBars } from '../../widgets/charts/StateProbabilityBars';
 import { useInk } from '../../widgets/charts/useInk';
 import { CAUSAL_CHART_SIZE, causalFigure } from './causalTexts';
-import { lawOf, type StoredLaw } from './outcomeLaws';
+import { drawnLawOf, lawOf, type StoredLaw } from './outcomeLaws';
 
 const FACTUAL_COLOR = '#3B4256';
 const COUNTERFACTUAL_COLOR = '#B06A00';
@@ -31,8 +31,8 @@ interface WorldSeries {
 
 export function worldSeries(factual: StoredLaw, counterfactual: StoredLaw): WorldSeries[] {
   return [
-    { id: 'Counterfactual', color: COUNTERFACTUAL_COLOR, law: counterfactual },
-    { id: 'Factual', color: FACTUAL_COLOR, law: factual },
+    { id: 'Counterfactual', color: COUNTERFACTUAL_COLOR, law: drawnLawOf(counterfactual) },
+    { id: 'Factual', color: FACTUAL_COLOR, law: drawnLawOf(factual) },
   ];
 }
 
