@@ -26,6 +26,8 @@ export interface NodeResult {
   network?: string;
   node: string;
   resultValues: ResultValue[];
+  /** Of a node whose states are ranges: where its number lies, told as that of a node without states. */
+  numbers?: ResultValue[];
   summaryStatistics?: SummaryStatistics;
   /** Distinct values that were grouped into fewer entries. */
   compacted?: { values: number; bins: number };
@@ -35,6 +37,19 @@ export interface NodeResult {
 }
 
 export type CurvePoint = [x: number, density: number];
+
+/** What a law looks like. The points' probabilities and the area under the curve are 1 together. */
+export interface LawPicture {
+  /** Single values with their probabilities, ascending. */
+  points: [value: number, probability: number][];
+  /** The density of all else, joined by straight lines; a jump is two places close together. */
+  curve: CurvePoint[];
+  /**
+   * Only numbers this far apart are possible, from the first place on. The curve's height is then the probability of each:
+   * these make up 1 in place of the area.
+   */
+  step?: number;
+}
 
 export type CurveShape =
   | { kind: 'triangle'; a: number; m: number; b: number }
@@ -67,6 +82,8 @@ export interface SummaryStatistics {
   exact?: boolean;
   exactForm?: ExactForm;
   densityCurve?: { x: number[]; f: number[] };
+  /** Of every number that this engine calculates; charts draw it as it is. */
+  picture?: LawPicture;
   /** How many different draws of a dynamic network the result rests on. */
   distinctDraws?: number;
   distinctFraction?: number;

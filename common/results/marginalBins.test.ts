@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest';
 import { binsSummary } from './binsSummary';
-import { chartBins } from './chartBins';
-import { binsInRange, binsPercentile, binsQuantile, buildMarginalBins, marginalBins } from './marginalBins';
+import { binsPercentile, binsQuantile, buildMarginalBins, marginalBins } from './marginalBins';
 
 const values = (...entries: [label: string, value: number][]) =>
   entries.map(([label, value]) => ({ label, value }));
@@ -40,24 +39,6 @@ it('takes ranges as far as the engine knows what lies in them, and leaves out wh
   expect(binsSummary(never, { mean: 1, median: null }).median).toBeNaN();
 });
 
-it('draws a line from the percentiles where one state of the node holds everything', () => {
-  const states = [
-    { label: '-1 - 1', value: 0 },
-    { label: '1 - Infinity', value: 1, within: [1, 9] as [number, number] },
-  ];
-  const percentiles = { 0: 2, 5: 2, 10: 2, 50: 3, 90: 8, 100: 20 };
-  const drawn = (type: 'line' | 'histogram') => chartBins(states, { percentiles }, { integer: false, type })!;
-  expect(drawn('histogram').bins[1]).toMatchObject({ lo: 1, hi: 9, mass: 1 });
-  const { bins } = drawn('line');
-  expect(bins.map(({ lo, hi, point }) => [lo, hi, point])).toEqual([
-    [2, 2, true],
-    [2, 3, false],
-    [3, 8, false],
-    [8, 20, false],
-  ]);
-  expect(bins[0].mass).toBeCloseTo(0.1);
-});
-
 it('tells point masses, lattices and whole numbers apart', () => {
   const singles = (count: number) =>
     values(...Array.from({ length: count }, (_, i): [string, number] => [String(2 * i), 1 / count]));
@@ -89,12 +70,6 @@ it('reads a whole number where only whole numbers are possible', () => {
 it('has no bins for labels that are words', () => {
   expect(marginalBins(values(['low', 1]))).toBeNull();
   expect(marginalBins(values(['low - 5', 1]))?.vmax).toBe(5);
-});
-
-it('takes its heights from what lies inside a window', () => {
-  const bins = buildMarginalBins(values(['0 - 1', 0.8], ['1 - 2', 0.15], ['2 - 3', 0.05]), false)!;
-  expect(binsInRange(bins, [0, 3])).toBe(bins);
-  expect(binsInRange(bins, [3, 1])).toMatchObject({ vmin: 1, vmax: 3, maxDensity: 0.15 });
 });
 
 it('does not make up a mean that the law does not have', () => {

@@ -9,7 +9,7 @@ import { type Distribution, rangesDistribution } from '../../common/results/dist
 import { exactDistribution } from '../../common/results/exactForm';
 import type { GroupAddress, GroupAnswer, GroupTask, Marginal, VariableAnswer } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
-import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
+import type { ModelNode, ModelTable, NodeStates, Variable } from '../document/networkModel';
 import { areUneven, closedRange, isEndless } from '../expressions/stateNumbers';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
@@ -28,6 +28,7 @@ import {
   unreachedBound,
   withContentErrors,
 } from './errors';
+import { pictureOfDraws, pictureOfMarginal, pictureOfStates } from './picture';
 import { drawsDistribution, infiniteShare, type SortedDraws, sortDraws } from './sortedDraws';
 import { numericStatistics, percentileFigures } from './statistics';
 
@@ -126,14 +127,14 @@ export async function variableFigures(
 export function variableResult({ node, index }: Variable, answer: Told): Figures {
   const { statistics } = answer.variables[index];
   const whole = node.type === 'IntegerInterval';
-  const result = node.states ? statesResult(node, index, answer) : numberResult(answer, index, whole);
+  const result = node.states ? statesResult(node, index, answer) : numberResult(answer, index, whole, node);
   return { ...result, summaryStatistics: { ...result.summaryStatistics, ...statistics } };
 }
 
-function numberResult(answer: Told, index: number, whole: boolean): Figures {
+function numberResult(answer: Told, index: number, whole: boolean, { table }: ModelNode): Figures {
   const { marginal } = answer.variables[index];
   return marginal.kind === 'draws'
-    ? drawnResult(answer, index, whole)
+    ? drawnResult(answer, index, whole, table)
     : numericResult(marginal as Computed, whole, answer.mode === 'dd');
 }
 
@@ -171,8 +172,8 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
     summaryStatistics: {
       ...(missing > 0 && { undefined: missing }),
       ...(guessed > 0 && { guessedWidth: guessed }),
-      ...(lined && numberStatistics(lined, index, whole)),
-      ...(law && numericStatistics(law, !dd)),
+      ...(lined && numberStatistics(lined, index, whole, node)),
+      ...(law && { ...numericStatistics(law, !dd), picture: pictureOfStates(node.states!, shares, whole) }),
       ...(errors &&
         (isDrawn ? withContentErrors(errors, shares, node.states!, law, answer.draws!.count) : errors)),
       ...(sampled || (!dd && isSure && { exact: true })),
@@ -182,8 +183,12 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
 }
 
 /** The figures of its number. Where states are told, nobody can read percentiles from ranges, nor a form. */
-function numberStatistics(answer: Told, index: number, whole: boolean): SummaryStatistics {
-  const { exactForm: _, exact: __, ...statistics } = numberResult(answer, index, whole).summaryStatistics!;
+function numberStatistics(answer: Told, index: number, whole: boolean, node: ModelNode): SummaryStatistics {
+  const {
+    exactForm: _,
+    exact: __,
+    ...statistics
+  } = numberResult(answer, index, whole, node).summaryStatistics!;
   if (answer.mode !== 'dd') return statistics;
   const { quantile } = computedDistribution(answer.variables[index].marginal as Computed, whole);
   return { ...statistics, percentiles: percentileFigures(quantile) };
@@ -228,17 +233,19 @@ const impossibleStates = keptFor((node: ModelNode): string[] => {
   return never;
 });
 
-function drawnResult(answer: Told, index: number, whole: boolean): Figures {
+function drawnResult(answer: Told, index: number, whole: boolean, table: ModelTable): Figures {
   const draws = answer.draws!;
   const column = draws.columns[index];
   const { all: sorted, runs } = sortedRuns(draws, column);
   const effective = effectiveSize(draws);
   const valueless = sorted.missing + (1 - sorted.missing) * infiniteShare(sorted);
+  const figures = numericStatistics(drawsDistribution(sorted, whole), true);
   return {
     ...drawnValues(sorted, { whole, effective }),
     summaryStatistics: {
       effective,
-      ...numericStatistics(drawsDistribution(sorted, whole), true),
+      ...figures,
+      picture: pictureOfDraws(sorted, { whole, effective, table, ...figures }),
       ...(unseenValues(sorted, draws.count) ?? samplingErrors(runs.map((run) => drawnRunLaw(run, whole)))),
       ...(valueless > 0 && { undefined: valueless }),
     },
@@ -263,7 +270,11 @@ function numericResult(marginal: Computed, whole: boolean, dd: boolean): Figures
   if (!dd && marginal.kind === 'form') exact.exactForm = marginal.form;
   return {
     resultValues: computedValues(marginal, distribution, whole),
-    summaryStatistics: { ...numericStatistics(distribution, !dd), ...exact },
+    summaryStatistics: {
+      ...numericStatistics(distribution, !dd),
+      ...exact,
+      picture: pictureOfMarginal(marginal, whole),
+    },
   };
 }
 
