@@ -228,9 +228,10 @@ function smoothLaws(model: Model, caseId: string, { networkId, read }: TwinNetwo
   });
 }
 
-/** A law without its samples, which are not needed once they are drawn as a curve. */
+/** A law without its samples, which are not needed once it is known what they look like. */
 function keptLaw({ samples, ...law }: LawRecord, node: Node): OutcomeLaw {
   const curve =
+    !law.summaryStatistics?.picture &&
     samples?.samples.length &&
     sampleDensityCurve(
       node,
