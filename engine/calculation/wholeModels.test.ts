@@ -141,6 +141,17 @@ const KNOWN: Record<string, Known> = {
       A.b(a): ${RANGES} = Arithmetic(a + 2)`,
     truth: { 'A.b: 0 - 2.5': 0.0446, 'A.b: 2.5 - 5': 0.5494 },
   },
+  'a law that lies more or less beyond the states, by what stands above it': {
+    text: `A.a: num = Uniform(0, 10)
+      A.b(a): num[0 - 3, 3 - 6] = Uniform(a, a + 1)
+      A.c(a): num[-Infinity - 0, 0 - 20, 20 - Infinity] = Uniform(a, a + 1)
+      A.d(a): num[-Infinity - -35, -35 - Infinity] = Normal(a, 1)
+      A.e(c): num = Arithmetic(2 * c)
+      set A.c = 20 - Infinity
+      set A.d = -Infinity - -35`,
+    // Half of the time it lies inside, then at the end.
+    truth: { 'A.b': 4.475, 'A.b: 0 - 3': 0.25, 'A.e': 40, 'A.c: 20 - Infinity': 1, 'A.d': -35.03 },
+  },
   'a state found that is next to impossible': {
     text: `A.a: num[-Infinity - 0, 0 - 100, 100 - Infinity] = Normal(50, 4)
       A.b(a): num = Arithmetic(a)

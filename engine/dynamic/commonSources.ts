@@ -5,14 +5,18 @@ import { readCase } from '../document/findings';
 import { records } from '../document/foreignRecords';
 import type { ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { withNumberNodes } from '../document/numberNodes';
+import { settingOfNumbers } from '../document/numberSetting';
 import { readModel } from '../document/readModel';
-import type { ParentColumns } from '../expressions/variableColumns';
+import { isNumber } from '../document/states';
+import { numbersRead, type ParentColumns } from '../expressions/variableColumns';
 import { type RandomKey, randomStream } from '../numeric/random';
 import { noiseOf } from '../particles/noise';
 import { emptyDraws } from '../particles/plan';
 import { columnsFor, samplingOf, valuesOf } from '../particles/sampling';
 import { stepOf } from '../particles/steps';
 import { intervalFactor, UPPER_TAIL } from '../results/errors';
+import { statesHolding } from '../results/numberStates';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { percentileFigures } from '../results/statistics';
 import { tailErrors } from '../results/tailErrors';
@@ -206,8 +210,10 @@ function drawSources(
   const logs = new Float64Array(outer);
   const columns = new Map<string, ParentColumns>();
   model.groups.forEach((each, place) => {
-    const group = calculationGroup(model, each);
-    const sampling = samplingOf({ group, setting, feeds: new Map() });
+    const all = calculationGroup(model, each);
+    // Any number may be read, also of nodes that have states.
+    const { group } = withNumberNodes(all, { read: new Set(all.variables.keys()), fed: new Map() });
+    const sampling = samplingOf({ group, setting: settingOfNumbers(group, setting), feeds: new Map() });
     const draws = emptyDraws(outer, { ...key, group: place }, run.stop);
     for (const variable of group.variables) {
       const step = stepOf(sampling, variable, { known: sampling.known[variable.index] });
@@ -220,22 +226,27 @@ function drawSources(
   const columnsOf = (hub: string, id: string) => {
     const node = model.networks.find((network) => network.id === hub)?.nodes.find((each) => each.id === id);
     if (!node) throw new Refusal(`A dynamic network reads “${id}”, which is no node of its common source.`);
-    return { columns: columns.get(nodeKey(node))!, node };
+    const own = columns.get(nodeKey(node))!;
+    if (!isNumber(node)) return { columns: own, node };
+    return { columns: { ...own, states: statesHolding(node.states!, node, own.numbers) }, node };
   };
   return {
     logs,
     columnsOf,
     figuresOf(hub, id, chosen, { rows, ess }) {
       const { columns: own, node } = columnsOf(hub, id);
-      const values = Float64Array.from(chosen, (draw) => valuesOf(own)[draw]);
-      if (node.states)
-        return {
-          states: node.states.labels,
-          marginal: Array.from(stateShares(values, node.states.labels.length)),
-          ...errorsOf(node.states.labels, [values], ess),
-        };
+      const chosenOf = (column: Float64Array) => Float64Array.from(chosen, (draw) => column[draw]);
+      const drawn = own.states && chosenOf(own.states);
+      const ofStates = drawn && {
+        states: node.states!.labels,
+        marginal: Array.from(stateShares(drawn, node.states!.labels.length)),
+        ...errorsOf(node.states!.labels, [drawn], ess),
+      };
+      if (ofStates && !isNumber(node)) return ofStates;
+      const values = chosenOf(own.numbers);
       const { mean, sd } = drawnFigures(values);
       return {
+        ...ofStates,
         mean,
         sd,
         rows: Array.from(values.subarray(0, rows)),
@@ -314,7 +325,7 @@ function sourceColumns(
   { id, states }: Pick<StepNode, 'id' | 'states'>,
   network: string,
 ): ParentColumns {
-  if (!states) return { numbers: columns.numbers };
+  if (!states) return { numbers: numbersRead(source, columns) };
   const place = source.states?.labels.map((label) => states.indexOf(label)) ?? [];
   if (!place.length || place.includes(-1))
     throw new Refusal(`“${id}” of “${network}” has other states than “${source.name}”, which it reads.`);

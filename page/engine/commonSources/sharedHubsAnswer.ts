@@ -272,21 +272,28 @@ function hubResult(
   { id, configuration: { type } }: Node,
   { states, marginal, mean, sd = 0, rows = [], marginalSe, meanSe, percentileSe }: HubFigures,
 ): NodeResult | null {
-  if (states && marginal)
-    return {
-      node: id,
+  const ofStates = states &&
+    marginal && {
       resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })),
       ...(marginalSe && {
         summaryStatistics: { stateSamplingErrors: states.map((label) => marginalSe[0][label] ?? 0) },
       }),
     };
-  if (!isFiniteNumber(mean)) return null;
+  if (!isFiniteNumber(mean)) return ofStates ? { node: id, ...ofStates } : null;
   const figures = numberFigures(rows.filter(isFiniteNumber), type === 'IntegerInterval');
-  return numberResult(
+  const number = numberResult(
     id,
     { ...figures, mean, sd },
     { particleSamplingError: meanSe?.[0], percentileSamplingErrors: percentileSe },
   );
+  if (!ofStates) return number;
+  // The states tell where the number lies.
+  return {
+    ...number,
+    ...ofStates,
+    numbers: number.resultValues,
+    summaryStatistics: { ...number.summaryStatistics, ...ofStates.summaryStatistics },
+  };
 }
 
 function isFiniteNumber(value: unknown): value is number {
