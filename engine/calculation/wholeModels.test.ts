@@ -755,6 +755,53 @@ const KNOWN: Record<string, Known> = {
       'B.more: Yes': 0.5,
     },
   },
+  'numbers found in a typed state, whoever reads them': {
+    text: `A.a: num[0 - 10, 10 - 20] = [[0.5],[0.5]]
+      B.a: num[0 - 10, 10 - 20] = [[0.5],[0.5]]
+      B.b(a): num = Arithmetic(a)
+      C.a: num[0 - 100, 100 - 1000] = [[0.4],[0.6]]
+      D.a: num[0 - 100, 100 - 1000] = [[0.4],[0.6]]
+      D.b(a): num = Arithmetic(a)
+      see A.a = {"min": 1, "max": 2} or {"min": 8, "max": 9} by 0.25
+      see B.a = {"min": 1, "max": 2} or {"min": 8, "max": 9} by 0.25
+      see C.a = 50 or 300
+      see D.a = 50 or 300`,
+    truth: { 'A.a': 2.9, 'B.b': 2.9, 'C.a': 85.71, 'D.b': 85.71 },
+  },
+  'numbers found far out in typed states, here and behind links': {
+    text: `A.a: ${OPEN} = [[0.2],[0.3],[0.5]]
+      A.c(a): num = Arithmetic(2 * a)
+      A.d: ${OPEN} = [[0.2],[0.3],[0.5]]
+      B.a: num = Normal(0, 1)
+      B.d: ${OPEN} = [[0.2],[0.3],[0.5]]
+      B.e(d): num = Arithmetic(2 * d)
+      A.a -> B.a MarginalForward
+      A.d -> B.d MarginalForward
+      see A.a = 60
+      see B.d = 70`,
+    truth: { 'A.a': 60, 'A.c': 120, 'B.a': 60, 'B.e': 140 },
+  },
+  'what is found up to the very number at which a state begins': {
+    text: `A.x: num = Normal(5, 4)
+      A.a(x): num[0 - 4, 4 - 10] = Arithmetic(min(x, 4))
+      A.t(a): bool[No, Yes] = [[0.9,0.1],[0.1,0.9]]
+      see A.a = {"max": 4}`,
+    truth: { 'A.a: 4 - 10': 0.6915, 'A.t: Yes': 0.6532 },
+  },
+  'laws that lie outside of their states': {
+    text: `A.m: num = Uniform(400, 600)
+      A.a(m): num[0 - 3, 3 - 9] = Normal(m, 1)
+      A.k: int = Arithmetic(500)
+      A.n(k): int[0 - 3, 4 - 9] = Poisson(k)`,
+    truth: { 'A.a': 9, 'A.n': 8.982 },
+  },
+  'whole numbers at the common end of two states': {
+    text: `A.a: int[0 - 3, 3 - 6, 6 - Infinity] = Poisson(4)
+      A.t(a): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      A.b: int[0, 0 - 3, 3 - Infinity] = Poisson(2)
+      A.u(b): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]`,
+    truth: { 'A.a: 0 - 3': 0.2381, 'A.t: Yes': 0.4907, 'A.b: 0': 0.1353, 'A.u: Yes': 0.5752 },
+  },
 };
 
 describe('figures of whole models are right for', () => {

@@ -27,7 +27,7 @@ export function addLaws(table: Float64Array, context: Context, law: Law) {
     outs = run(compiled, rows);
   }
   const window = compiled.kind === 'law' && compiled.window;
-  const row = lawRow(law, outs, window, whole && law.kind === 'continuous');
+  const row = lawRow(law, outs, window, whole && law.kind === 'continuous', !!step.of.edges);
   const { values, cut } = row;
   const edges = window || whole ? undefined : normalEdges(law, upper!);
   const { from, to } = cumulativeEnds(law, lower!, upper!);

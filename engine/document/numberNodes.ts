@@ -3,19 +3,12 @@ import { STATISTIC_FUNCTIONS } from '../../common/expressions/nodeReferences';
 import { keptFor } from '../../common/lists/keptFor';
 import { sameValues } from './calculationGroup';
 import { withFormulas, withParts } from './changedFormulas';
-import { cutTable, type Ends, evenly } from './cutTable';
+import { cutTable, evenly } from './cutTable';
 import { passesDistribution } from './links';
-import type {
-  CalculationGroup,
-  EngineModel,
-  ModelNode,
-  ModelTable,
-  NodeStates,
-  Variable,
-} from './networkModel';
+import type { CalculationGroup, EngineModel, ModelNode, ModelTable, Variable } from './networkModel';
 import { hidden, nodeKey } from './networkModel';
 import { countedNodeOf, formulasOf, lawNodesOf, type NodeExpression } from './nodeExpression';
-import { closedRange, isNumber } from './states';
+import { closedRange, endsOf, hasGaps, isNumber } from './states';
 
 /*
  * A node whose states are ranges is one number, and its state is where that number lies. Formulas, links and statistics read
@@ -65,10 +58,16 @@ export function withNumberNodes(
       places.push({ state, number: add(number) });
     } else {
       const source = variable.copies && all[variable.parents[0]].node;
-      const number = add({ ...own, ...(fed.has(index) ? { node: numberOf(node) } : cutNumber(own, source)) });
-      const state = stated.has(index)
-        ? add({ ...stateOf(node), as: as.map(hidden), parents: [number] })
-        : undefined;
+      const number = add({
+        ...own,
+        ...(fed.has(index) ? { node: numberOf(node) } : cutNumber(own, source)),
+        ...(fed.has(index) && givesState(variable) && { knownByState: true }),
+      });
+      // What a law has between the states belongs to all of them alike, so its state has to be looked at.
+      const state =
+        stated.has(index) || (!fed.has(index) && hasGaps(node))
+          ? add({ ...stateOf(node), as: as.map(hidden), parents: [number] })
+          : undefined;
       if (state !== undefined) variables[number].state = state;
       places.push({ number, state });
     }
@@ -131,8 +130,8 @@ export const numbersRead = keptFor((model: EngineModel): ReadonlySet<string> => 
       }
       if (parents) for (const parent of node.parents) add(nodes[parent]);
       const source = sourceOf(model, node);
-      // In other ranges it is the same number.
-      if (source && isNumber(node) && !sameValues(node, source)) add(source);
+      // Without states, or in others, it is the same number.
+      if (source && !isNamed(node) && !sameValues(node, source)) add(source);
     }
   for (const node of read.values()) add(sourceOf(model, node));
   return new Set(read.keys());
@@ -238,10 +237,6 @@ function withStatesNamed(formula: Formula, asked: NamesRead): Formula {
   const [subject, ...others] = formula.args;
   if (subject?.kind !== 'name' || !asked.numbers.has(subject.name)) return formula;
   return { ...formula, args: [{ ...subject, name: stateName(subject.name) }, ...others] };
-}
-
-function endsOf({ lower, upper }: NodeStates): Ends {
-  return [lower![0], upper![upper!.length - 1]];
 }
 
 function numberOf(node: ModelNode): ModelNode {

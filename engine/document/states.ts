@@ -91,6 +91,18 @@ export function isNumber({ type, states }: Pick<ModelNode, 'type' | 'states'>): 
   return isRange && !!states?.lower?.some((lower, state) => lower < states.upper![state]);
 }
 
+/** The least and the greatest number that the states hold. */
+export function endsOf({ lower, upper }: NodeStates): [least: number, greatest: number] {
+  return [lower![0], upper![upper!.length - 1]];
+}
+
+/** Whether there are numbers between the states that none of them holds. */
+export function hasGaps({ type, states }: Pick<ModelNode, 'type' | 'states'>): boolean {
+  const { lower, upper } = states!;
+  const step = type === 'IntegerInterval' ? 1 : 0;
+  return lower!.some((from, state) => state > 0 && from > upper![state - 1] + step);
+}
+
 export function isEndless({ lower, upper }: NodeStates, state: number): boolean {
   return lower![state] === -Infinity || upper![state] === Infinity;
 }

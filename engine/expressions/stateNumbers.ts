@@ -1,3 +1,5 @@
+import { piecesOf } from '../document/foundRanges';
+import type { NodeStates } from '../document/networkModel';
 import { closedRange } from '../document/states';
 import type { ReadNode } from './compile';
 
@@ -26,6 +28,10 @@ export function numbersInside(
     for (let i = 0; i < count; i++) out[i] = positions[i];
     return;
   }
+  if (states.pieces) {
+    numbersInPieces(out, positions, place, { type, states }, count);
+    return;
+  }
   const ranges = states.labels.map((_, state) => closedRange(states, state));
   const from = Float64Array.from(ranges, ([lower]) => lower);
   const whole = type === 'IntegerInterval';
@@ -33,6 +39,26 @@ export function numbersInside(
   for (let i = 0; i < count; i++) {
     const above = width[positions[i]] * place[i];
     out[i] = from[positions[i]] + (whole ? Math.floor(above) : above);
+  }
+}
+
+function numbersInPieces(
+  out: Float64Array,
+  positions: Float64Array,
+  place: Float64Array,
+  { type, states }: { type: ReadNode['type']; states: NodeStates },
+  count: number,
+) {
+  const whole = type === 'IntegerInterval';
+  const pieces = states.labels.map((_, state) => piecesOf(states, state));
+  for (let i = 0; i < count; i++) {
+    const own = pieces[positions[i]] ?? [];
+    let left = place[i];
+    let k = 0;
+    while (k < own.length - 1 && left >= own[k].share) left -= own[k++].share;
+    const { lower, upper, share } = own[k] ?? { lower: Number.NaN, upper: 0, share: 1 };
+    const above = (left / share) * (upper - lower + Number(whole));
+    out[i] = lower + (whole ? Math.floor(above) : above);
   }
 }
 

@@ -64,7 +64,7 @@ export function knownOf(
   if (!states) return marginal;
   const probabilities = shares(states.labels.length);
   return states.lower
-    ? { kind: 'bins', ...rangesOfStates(states), shares: probabilities }
+    ? { kind: 'bins', ...rangesOfStates(states, probabilities) }
     : { kind: 'states', shares: probabilities };
 }
 

@@ -11,12 +11,12 @@ import type { GroupAddress, GroupAnswer, GroupTask, Marginal } from '../document
 import { groupTaskAt } from '../document/groupTask';
 import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
 import { asKnown } from '../document/numberSetting';
-import { closedRange, isEndless, isNumber } from '../document/states';
+import { isEndless, isNumber } from '../document/states';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { knownOf, lawOfKnown } from './calculatedNode';
-import { statesDistribution } from './distribution';
+import { rangesOfStates, statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
 import {
   drawnErrors,
@@ -220,8 +220,9 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
 
 /** Where the number of a node lies of which the state is all that is known. */
 export function numbersWithin(states: NodeStates, shares: Float64Array): ResultValue[] {
-  return [...shares.entries()].flatMap(([state, value]) =>
-    value > 0 ? [{ label: rangeLabel(...closedRange(states, state)), value }] : [],
+  const { lower, upper, shares: values } = rangesOfStates(states, shares);
+  return Array.from(values, (value, i) => ({ label: rangeLabel(lower[i], upper[i]), value })).filter(
+    ({ value }) => value > 0,
   );
 }
 
