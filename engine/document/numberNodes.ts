@@ -108,7 +108,7 @@ function isKnownByState(model: EngineModel, node: ModelNode): boolean {
 }
 
 /** The node whose distribution another one has in place of its table, or by a name. */
-function sourceOf(
+export function sourceOf(
   { links, networks }: EngineModel,
   { fedBy }: Pick<ModelNode, 'fedBy'>,
 ): ModelNode | undefined {
@@ -129,11 +129,24 @@ export const numbersRead = keptFor((model: EngineModel): ReadonlySet<string> => 
         add(passed === undefined ? nodes[positions.get(name) ?? -1] : sourceOf(model, { fedBy: passed }));
       }
       if (parents) for (const parent of node.parents) add(nodes[parent]);
-      const source = sourceOf(model, node);
-      // Without states, or in others, it is the same number.
-      if (source && !isNamed(node) && !sameValues(node, source)) add(source);
     }
-  for (const node of read.values()) add(sourceOf(model, node));
+  const linked = networks.flatMap(({ nodes }) =>
+    nodes.flatMap((node) => {
+      const source = isNamed(node) ? undefined : sourceOf(model, node);
+      return source ? [{ node, source }] : [];
+    }),
+  );
+  // Without states, or in others, it is the same number.
+  for (const { node, source } of linked) if (!sameValues(node, source)) add(source);
+  // What is known of a number is known of all that links make the same.
+  for (let size = -1; size < read.size; ) {
+    size = read.size;
+    for (const pair of linked)
+      if (read.has(nodeKey(pair.node)) || read.has(nodeKey(pair.source))) {
+        add(pair.node);
+        add(pair.source);
+      }
+  }
   return new Set(read.keys());
 });
 

@@ -1,8 +1,11 @@
+import { sameValues } from './calculationGroup';
 import { cutTable, evenly } from './cutTable';
 import { overlaps, piecesFound, reachOf } from './foundRanges';
+import type { GroupTask } from './groupAnswer';
 import type {
   CalculationGroup,
   CaseSetting,
+  EngineModel,
   Finding,
   HardFinding,
   ModelNode,
@@ -12,6 +15,7 @@ import type {
   WeighedRange,
 } from './networkModel';
 import { hidden, nodeKey } from './networkModel';
+import { sourceOf } from './numberNodes';
 import { closedRange, endsOf, isEndless, isNumber, stateHolding } from './states';
 
 /** What a case says of nodes that are numbers, told by numbers and ranges: for the variables that `withNumberNodes` has made. */
@@ -117,37 +121,58 @@ function nextTo(x: number, way: 1 | -1): number {
   return x + way * Math.max(LEAST, Math.abs(x) * NEXT);
 }
 
-/** A variable of which only the state is calculated, with its states cut to what the case knows of the number. */
-export function asKnown(variable: Variable, { findings, interventions }: CaseSetting): Variable {
-  const { node, as } = variable;
-  if (!isNumber(node)) return variable;
-  const known = as.flatMap((each) => {
-    const key = nodeKey(each);
-    return interventions.get(key) ?? findings.get(key) ?? [];
-  });
-  const found = known.flatMap((each) => rangesFound(each) ?? []);
+/** A variable whose state has the table, with its states cut to what the case knows of the number. */
+export function asKnown(
+  variable: Variable,
+  { group, setting }: Pick<GroupTask, 'group' | 'setting'>,
+): Variable {
+  const { as, index, state } = variable;
+  const isFirst = state !== undefined && state < index;
+  const node = isFirst ? as.find(isNumber) : variable.node;
+  if (!node || !isNumber(node)) return variable;
+  const found = foundOf(as, group.model, setting);
   if (!found.length) return variable;
   const within = found.reduce(overlaps).filter(({ weight }) => weight > 0);
   const states = node.states!;
   const pieces = states.labels.map((_, state) => piecesFound(node, states, state, within));
+  // How likely a state without an end is beside others hangs on its width, which is a guess.
+  const isOnly = pieces.filter(({ length }) => length).length < 2;
   const ranges = states.labels.map((_, state): [number, number] => {
     const [from, to] = [states.lower![state], states.upper![state]];
     const held = within.filter(({ lower, upper }) => lower <= to && upper >= from);
-    if (!held.length) return [from, to];
+    if (!isOnly || !held.length) return [from, to];
     return [
       Math.max(from, Math.min(...held.map(({ lower }) => lower))),
       Math.min(to, Math.max(...held.map(({ upper }) => upper))),
     ];
   });
   const [lower, upper] = [0, 1].map((end) => Float64Array.from(ranges, (range) => range[end]));
-  return { ...variable, node: { ...node, states: { ...states, lower, upper, pieces } } };
+  const known = { ...node, states: { ...states, lower, upper, pieces } };
+  return isFirst
+    ? { ...variable, as: as.map((each) => (each === node ? known : each)) }
+    : { ...variable, node: known };
+}
+
+/** The ranges in which the number of some nodes was found, or that of the node from which a link takes their states. */
+function foundOf(as: readonly ModelNode[], model: EngineModel, { findings, interventions }: CaseSetting) {
+  const found: WeighedRange[][] = [];
+  const asked = new Set(as.map((node) => (node.index < 0 ? hidden(node) : node)));
+  for (const node of asked) {
+    const set = interventions.get(nodeKey(node));
+    const known = set ?? findings.get(nodeKey(node));
+    const ranges = known && rangesFound(known);
+    const source = set || ranges ? undefined : sourceOf(model, node);
+    if (ranges) found.push(...ranges);
+    else if (source && sameValues(node, source)) asked.add(source);
+  }
+  return found;
 }
 
 /** The ranges in which a number was found, where that says more than its state; in a list of their own. */
 function rangesFound(known: Finding): [WeighedRange[]] | undefined {
-  if (known.kind === 'state' && known.value !== undefined)
-    return [[{ lower: known.value, upper: known.value, weight: 1 }]];
-  return known.kind === 'likelihood' && known.ranges ? [known.ranges] : undefined;
+  if (known.kind === 'ranges' || known.kind === 'likelihood') return known.ranges && [known.ranges];
+  const { value } = known;
+  return value === undefined ? undefined : [[{ lower: value, upper: value, weight: 1 }]];
 }
 
 /**
@@ -259,7 +284,8 @@ function lawWithin({ node, as, copies }: Variable, range: RangeSet | Reach): Par
   const states = as.find((each: ModelNode) => each.states)!.states!;
   const { table } = node;
   if (!copies && !isFed && isEndless(states, state) && table.kind === 'expressions') {
-    const own = { ...node, ends: [states.lower![state], states.upper![state]] as const };
+    const [{ lower, upper }] = rangesOf({ kind: 'state', state }, states);
+    const own = { ...node, ends: [lower, upper] as const };
     return { node: { ...own, table: cutTable(node.uncut ?? table, own) } };
   }
   const even: ModelTable = {

@@ -33,7 +33,17 @@ export function statesOf({ configuration }: Node): NodeStates | undefined | stri
       return `its state “${labels[misplaced]}” begins before “${labels[misplaced - 1]}” ends`;
     }
   }
+  if (type === 'IntegerInterval') shareEnds(lower, upper);
   return { labels, lower, upper };
+}
+
+/** A whole number at which one state ends and the next begins belongs to the upper, unless the lower is that number alone. */
+function shareEnds(lower: Float64Array, upper: Float64Array) {
+  for (let i = 1; i < lower.length; i++) {
+    if (lower[i] !== upper[i - 1]) continue;
+    if (lower[i - 1] < upper[i - 1]) upper[i - 1]--;
+    else if (lower[i] < upper[i]) lower[i]++;
+  }
 }
 
 /** Whether the type has named states, which a node keeps even when it is marked as simulated. */

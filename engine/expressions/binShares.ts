@@ -85,7 +85,7 @@ export function nearestBin({ lower, upper, whole }: Ends, value: number): number
   let least = Infinity;
   for (let i = 0; i < lower.length; i++) {
     const distance = x < lower[i] ? lower[i] - x : x > upper[i] ? x - upper[i] : 0;
-    if (distance === 0 && upper[i] - lower[i] === Number(!!whole)) return i;
+    if (distance === 0 && lower[i] === upper[i]) return i;
     if (distance < least || distance === 0) {
       least = distance;
       nearest = i;

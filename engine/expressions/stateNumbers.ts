@@ -1,5 +1,4 @@
 import { piecesOf } from '../document/foundRanges';
-import type { NodeStates } from '../document/networkModel';
 import { closedRange } from '../document/states';
 import type { ReadNode } from './compile';
 
@@ -28,27 +27,6 @@ export function numbersInside(
     for (let i = 0; i < count; i++) out[i] = positions[i];
     return;
   }
-  if (states.pieces) {
-    numbersInPieces(out, positions, place, { type, states }, count);
-    return;
-  }
-  const ranges = states.labels.map((_, state) => closedRange(states, state));
-  const from = Float64Array.from(ranges, ([lower]) => lower);
-  const whole = type === 'IntegerInterval';
-  const width = Float64Array.from(ranges, ([lower, upper]) => upper - lower + (whole ? 1 : 0));
-  for (let i = 0; i < count; i++) {
-    const above = width[positions[i]] * place[i];
-    out[i] = from[positions[i]] + (whole ? Math.floor(above) : above);
-  }
-}
-
-function numbersInPieces(
-  out: Float64Array,
-  positions: Float64Array,
-  place: Float64Array,
-  { type, states }: { type: ReadNode['type']; states: NodeStates },
-  count: number,
-) {
   const whole = type === 'IntegerInterval';
   const pieces = states.labels.map((_, state) => piecesOf(states, state));
   for (let i = 0; i < count; i++) {

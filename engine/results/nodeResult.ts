@@ -36,17 +36,18 @@ import { numericStatistics } from './statistics';
 
 /** The results of all nodes of a group, network by network. `known`: figures made before, by variable. */
 export function nodeResults(
-  { group, setting }: GroupTask,
+  task: GroupTask,
   answer: GroupAnswer,
   known: ReadonlyMap<number, Figures> = new Map(),
 ): NodeResult[] {
+  const { group } = task;
   const { networks } = group.model;
   const byNode = new Map<ModelNode, NodeResult>();
   for (const variable of group.variables) {
     // The state of a number is told with it.
     if (!variable.as.length || variable.as[0].index < 0) continue;
     const { resultValues, ...others } =
-      known.get(variable.index) ?? variableResult(asKnown(variable, setting), answer);
+      known.get(variable.index) ?? variableResult(asKnown(variable, task), answer);
     for (const node of variable.as) {
       // Joined nodes of equal states may call them differently.
       const values = node.states
@@ -105,10 +106,10 @@ export async function variableFigures(
   { address, indices, answer, work }: FiguresInput,
   { documents, stop, run }: TaskContext,
 ): Promise<Figures[]> {
-  const { group, setting } = await groupTaskAt(address, documents);
+  const task = await groupTaskAt(address, documents);
   return indices.map((index) => {
     stop.check();
-    const result = variableResult(asKnown(group.variables[index], setting), answer);
+    const result = variableResult(asKnown(task.group.variables[index], task), answer);
     run.done(work);
     return result;
   });
