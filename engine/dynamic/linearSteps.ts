@@ -205,7 +205,7 @@ function linearSlice(
         let own = variance[row];
         for (let p = 0; p < parents.length; p++) own += factors[p][row] * covariance[start + parents[p]];
         covariance[start + i] = own;
-        if (Number.isNaN(own + mean[i])) out.broken = i;
+        if (!Number.isFinite(own + mean[i]) && out.broken < 0) out.broken = i;
         for (let other = 0; other < i; other++) covariance[other * size + i] = covariance[start + other];
       }
       return out;

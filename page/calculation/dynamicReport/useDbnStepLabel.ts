@@ -1,8 +1,9 @@
 import { useMemo } from 'react';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { dbnStepCount } from '../../../common/results/dynamicAnswers';
 import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
-import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
+import { stepLabels } from '../../model/dynamic/dbnResult';
 import { shownStep } from '../../model/dynamic/shownStep';
 import { timeWithUnit } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';

@@ -20,6 +20,7 @@ import { pageTurn } from '../../model/document/pageTurns';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import { attachPrecisionReports } from '../precision/precisionReport';
 import { missingValueLines } from '../results/missingValues';
@@ -54,7 +55,8 @@ export interface EngineRun extends CalculationScope {
   isLoaded?: boolean;
   /** How its lines on the console begin. */
   log: string;
-  calculate(options: CalculateOptions): Promise<CaseCalcResult[]>;
+  /** Null: there is nothing to apply, and nothing to tell. */
+  calculate(options: CalculateOptions): Promise<CaseCalcResult[] | null>;
 }
 
 export interface EngineRunEnd {
@@ -107,7 +109,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
       onWarnings: (texts) => warnings.push(...texts),
     });
     throwIfCancelled(signal);
-    if (run.isLoaded && !answers.length) {
+    if (!answers || (run.isLoaded && !answers.length)) {
       unlockModel();
       return end('nothing');
     }
@@ -175,7 +177,9 @@ function standingWarnings(calculated: string[], texts: string[]): string[] {
 async function preparedAnswer({ model, caseIds }: EngineRun, results: CaseCalcResult[]) {
   const prepare = () => {
     const { model: open, activeCaseId } = useModelStore.getState();
-    const isCurrent = hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) });
+    // What stood for dynamic networks is none of the model's.
+    const networkIds = networksIn(results).filter((id) => networkById(model, id));
+    const isCurrent = hasSameBasis(model, open, { caseIds, networkIds });
     const answered =
       isCurrent && updateCurrentBounds(applyResults(open, results, { merge: true }), activeCaseId);
     return { open, activeCaseId, answered };

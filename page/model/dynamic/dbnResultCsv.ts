@@ -1,7 +1,8 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
+import { dbnStepCount } from '../../../common/results/dynamicAnswers';
 import { entryOf } from '../basis/entryOf';
-import { dataStepCount, dbnStepCount, stepLabels } from './dbnResult';
+import { dataStepCount, stepLabels } from './dbnResult';
 
 type Cell = string | number | null | undefined;
 
