@@ -87,7 +87,7 @@ interface Notation {
   shows?: DecimalMark;
 }
 
-/** Nothing for texts and for plain numbers, and where cells speak against each other. */
+/** Nothing for texts and for plain numbers. */
 function notationOf(rows: string[][], column: number, separator: string): Notation | undefined {
   const first = rows.find((row) => isFilled(row[column]!))?.[column];
   // Most columns are told quickly: texts by their first cell, and numbers that are plain already.
@@ -101,9 +101,10 @@ function notationOf(rows: string[][], column: number, separator: string): Notati
   const numbers = unit ? filled.map(withoutUnit) : filled;
   const marks = MARKS.filter((mark) => numbers.every((number) => isNumberWith(mark, number)));
   const [pointed, withCommas] = MARKS.map((sign) => numbers.filter((number) => number.includes(sign)));
-  // A "1,5" among "1.125" is a mistake: only "1.234,50" shows that a point stands between thousands.
+  // A "1,5" among "1.125" may be a mistake: only "1.234,50" shows that a point stands between thousands.
   const areMixed = pointed!.length > 0 && withCommas!.length > 0 && !numbers.some(hasTwoMarks);
-  if (!marks.length || areMixed) return undefined;
+  if (!marks.length) return undefined;
+  if (areMixed) return { unit };
   const [mark] = marks;
   if (marks.length === 1) {
     // Among whole numbers "1,3" may be two of them, where decimals have a point.

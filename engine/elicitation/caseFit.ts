@@ -32,6 +32,8 @@ export interface CaseFit
   columns: Column[];
   /** Of the columns, where effects add up: one list, or one for each state but the first. */
   coefficients?: ArrayLike<number>[];
+  /** Of an amount or a count: what its factors come to, where their effects add up. */
+  place?(config: ElicitationCase): number;
   /** The expression of the whole table, or of one part; null while it is open. */
   expression(part?: string): string | null;
   /** Nothing where the answers don't pin the case down. */

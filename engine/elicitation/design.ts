@@ -16,7 +16,9 @@ export interface Column {
   /** An intercept, of all cases or of one part. */
   intercept?: true;
   part?: string;
-  shape?: FactorShape;
+  shape?: ColumnShape;
+  /** `at` is a share of the change that the factor makes to the amount itself, not to its logarithm. */
+  ofAmount?: true;
   /** The factor's value that shows this effect alone, beside the reference of all others. */
   moved: ElicitationCase;
   at(config: ElicitationCase): number;
@@ -24,9 +26,17 @@ export interface Column {
   pieces: Term[];
 }
 
+/** "straight": a line through the usual value, told by what the factor does at the last value asked about. */
+export type ColumnShape = FactorShape | 'straight';
+
 export interface DesignChoice {
-  shapes: Record<string, FactorShape>;
+  shapes: Record<string, ColumnShape>;
   codings: Record<string, 'perState' | 'equalSteps'>;
+}
+
+/** A factor whose curve hangs on another value than the usual one, at which nobody was asked. */
+export interface HungFactor extends FitFactor {
+  anchor?: number;
 }
 
 /** A table split by some of its factors: each part has an intercept of its own. */
@@ -48,7 +58,7 @@ export const INTERCEPT: Column = {
 
 /** The columns of the factors that are in no partition, after an intercept for all or one for each part. */
 export function designColumns(
-  factors: FitFactor[],
+  factors: HungFactor[],
   interactions: { parents: [string, string] }[],
   { shapes, codings }: DesignChoice,
   parts?: Parts,
@@ -164,7 +174,10 @@ function stateColumns(factor: FitFactor, coding: 'perState' | 'equalSteps'): Col
   }));
 }
 
-function scaleColumns(factor: FitFactor, shape: FactorShape): Column[] {
+/** In widths of a line, how far from 0 it may lie and still be told from there. */
+const FAR = 10;
+
+function scaleColumns(factor: HungFactor, shape: ColumnShape): Column[] {
   const { id } = factor;
   const name = nameOf(factor);
   const reference = Number(factor.reference);
@@ -187,6 +200,19 @@ function scaleColumns(factor: FitFactor, shape: FactorShape): Column[] {
   const last = asked.at(-1) ?? reference;
   const from = numberText(reference);
   switch (shape) {
+    case 'straight': {
+      const width = last - reference || 1;
+      const line = column(`${id}:${last}`, `${name} at ${last}`, last, (x) => (x - reference) / width, '');
+      // Of years, a formula that starts at 0 would lose the digits that matter.
+      const isFar = Math.abs(reference) > FAR * Math.abs(width);
+      const pieces = isFar
+        ? [{ factor: 1 / width, text: above(id, reference) }]
+        : [
+            { factor: 1 / width, text: id },
+            { factor: -reference / width, text: '' },
+          ];
+      return [{ ...line, state: String(last), pieces }];
+    }
     case 'linear':
       return [column(id, `${name}, each unit`, last, (x) => x - reference, above(id, reference))];
     case 'log':
@@ -196,9 +222,10 @@ function scaleColumns(factor: FitFactor, shape: FactorShape): Column[] {
     case 'loglog':
       return [column(id, `${name}, 10% more`, last, (x) => Math.log(x / reference), `ln(${id} / ${from})`)];
     case 'piecewise': {
-      const knots = [...new Set([...asked, reference])].sort((a, b) => a - b);
+      const { anchor = reference } = factor;
+      const knots = [...new Set([...asked, anchor])].sort((a, b) => a - b);
       return knots.flatMap((knot, i) => {
-        if (knot === reference) return [];
+        if (knot === anchor) return [];
         const hat = hatOf(id, knots[i - 1], knot, knots[i + 1]);
         return [
           { ...column(`${id}:${knot}`, `${name} at ${knot}`, knot, hat.at, hat.text), state: String(knot) },
@@ -241,7 +268,10 @@ function product(a: Column, b: Column): Column {
     moved: { ...a.moved, ...b.moved },
     at: (config) => a.at(config) * b.at(config),
     pieces: a.pieces.flatMap((x) =>
-      b.pieces.map((y) => ({ factor: x.factor * y.factor, text: `${x.text} * ${y.text}` })),
+      b.pieces.map((y) => ({
+        factor: x.factor * y.factor,
+        text: [x.text, y.text].filter(Boolean).join(' * '),
+      })),
     ),
   };
 }

@@ -1,6 +1,7 @@
 import type { ElicitationFitRequest, FitAnswer } from '../../common/routes/elicitationRouteTypes';
 import { expectedSigns } from './caseFit';
 import { type Column, type Parts, rowOf } from './design';
+import { saysNone } from './familyLaw';
 import { type ActingGroups, actingGroups, actingIn, type JointRule } from './jointRules';
 import { jointSquares } from './leastSquares';
 
@@ -12,6 +13,8 @@ export interface Quantity {
   errors: number[];
   /** Answers that there is nothing at all. */
   none: boolean[];
+  /** The same for amounts, where whatever is less is none too. */
+  atMost?: boolean[];
   /** -1 where it falls when the node rises. */
   turn: number;
   /** Equal values of whole numbers may come from rounding. */
@@ -49,7 +52,11 @@ export function fitEffects(
   const rows = request.answers.map(({ config }) => rowOf(columns, config));
   const said = quantities.map((quantity) => saidOf(request, columns, rows, groups, quantity, quantities));
   const fits = rules.map((rule) => fitByRule(request.answers, rows, said, groups, rule));
-  const usable = fits.filter(({ score }) => Number.isFinite(score));
+  const usual = request.answers.find((_, r) => !actingIn(rows[r], groups).length);
+  // Nothing can be taken away from none.
+  const isPossible = ({ rule, effects }: EffectFit) =>
+    !rule.isPossible || (usual && saysNone(usual)) || effects.every((own) => rule.isPossible!(rows, own));
+  const usable = fits.filter((fit) => Number.isFinite(fit.score) && isPossible(fit));
   return usable.sort((a, b) => (Math.abs(a.score - b.score) <= ROUNDING ? 0 : a.score - b.score));
 }
 
@@ -75,10 +82,7 @@ function fitByRule(
   };
   const gainWithout = ({ effects, leftOut }: EffectFit, r: number) =>
     said.reduce(
-      (sum, { values, errors }, q) => {
-        const residual = (values[r] - rule.at(rows[r], effects[q])) / errors[r];
-        return sum + residual * residual;
-      },
+      (sum, quantity, q) => sum + residualOf(quantity, r, rule.at(rows[r], effects[q])) ** 2,
       leftOut.includes(r) ? Number.NEGATIVE_INFINITY : -priceOf(r),
     );
   let best = fitWithout([]);
@@ -90,6 +94,12 @@ function fitByRule(
     best = next;
   }
   return best;
+}
+
+/** How far an answer is from what the fit has for it, in standard errors. */
+export function residualOf({ values, errors, atMost }: Quantity, r: number, fitted: number): number {
+  const residual = (values[r] - fitted) / errors[r];
+  return atMost?.[r] ? Math.min(0, residual) : residual;
 }
 
 /** A range so narrow, of a probability, says that the others are to give way. */
@@ -119,7 +129,7 @@ function saidOf(
   quantity: Quantity,
   all: Quantity[],
 ): SaidQuantity {
-  const { values, none, turn, isRounded } = quantity;
+  const { values, errors, none, turn, isRounded } = quantity;
   const signs = expectedSigns(columns, { parents, constraints });
   const acting = rows.map((row) => actingIn(row, groups));
   const usual = acting.findIndex((found) => !found.length);
@@ -131,7 +141,7 @@ function saidOf(
         acting[r].length === 1 && acting[r][0] === group && rows[r][column] !== 0 ? [r] : [],
       );
       const isSame = (r: number) =>
-        (none[r] && none[usual]) || (!isRounded && Math.abs(values[r] - values[usual]) < 1e-9);
+        (none[r] && none[usual]) || (!isRounded && Math.abs(values[r] - values[usual]) < 1e-6 * errors[r]);
       const isLower = (r: number) =>
         all.some((each) => !each.none[usual] && each.values[r] < each.values[usual]);
       if (usual < 0 || !alone.length || !alone.every(isSame)) continue;
@@ -157,7 +167,7 @@ function fitQuantity(
   rule: JointRule,
   hidden: SaidQuantity['hidden'],
 ): ReturnType<typeof jointSquares> {
-  const { values, errors } = said;
+  const { values, errors, atMost } = said;
   const isHidden = new Set(hidden.flatMap(({ answers }) => answers));
   const found = jointSquares(
     kept.map((r) => rows[r]),
@@ -165,6 +175,7 @@ function fitQuantity(
     kept.map((r) => (isHidden.has(r) ? HIDDEN.weight : 1) / errors[r] ** 2),
     rule,
     said.free.map((isFree, i) => isFree || hidden.some(({ column }) => column === i)),
+    atMost && kept.map((r) => atMost[r]),
   );
   const lowering = hidden.filter(({ column }) => found.coefficients[column] < -2 * HIDDEN.lower);
   return lowering.length < hidden.length ? fitQuantity(said, rows, kept, rule, lowering) : found;

@@ -185,10 +185,11 @@ function casesApart(
     const values = answers.map(({ typical, value }) => typical ?? value!);
     const scaled = values.every((value) => value > 0);
     const place = (value: number) => (scaled ? Math.log(Math.max(value, 1e-300)) : value);
-    const weights = answers.map((answer, i) => {
+    const size = scaled ? 1 : Math.max(...values.map(Math.abs)) || 1;
+    const weights = answers.map((answer) => {
       const { low10 = Number.NaN, high10 = Number.NaN } = answer;
       const spread = (place(high10) - place(low10)) / 2.563;
-      return weightOf(answer) / (spread > 0 ? spread : Math.max(0.2 * Math.abs(place(values[i])), 0.05)) ** 2;
+      return weightOf(answer) / (spread > 0 ? spread : 0.2 * size) ** 2;
     });
     compare(values.map(place), weights);
   } else {

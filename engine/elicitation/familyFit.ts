@@ -109,25 +109,40 @@ function fitWithSpread(
   return { law, columns, ways, open, isOpen: openColumns(open, columns), spread, rows, quantity, score };
 }
 
-/** What the answers say of the middle, where effects add up. */
-export function quantityOf(answers: FitAnswer[], law: FamilyLaw, values: number[]): Quantity {
+/**
+ * What the answers say of the middle, where effects add up. An answer without a range varies like the others.
+ * `leastError`: so well an answer is known at most.
+ */
+export function quantityOf(
+  answers: FitAnswer[],
+  law: FamilyLaw,
+  values: number[],
+  leastError = law.leastError,
+): Quantity {
+  const widths = answers.map((answer) => law.widthOf(answer));
+  const stated = widths.filter((width) => width > 0).map(Math.log);
+  const usual = stated.length
+    ? Math.exp(stated.reduce((a, b) => a + b, 0) / stated.length)
+    : STATED_WIDTH * ASSUMED * law.sizeOf(answers);
+  const none = answers.map(saysNever);
   return {
     values,
-    errors: answers.map((answer) => {
-      const width = law.widthOf(answer);
-      const spread = width > 0 ? width / STATED_WIDTH : ASSUMED * law.sizeOf(answer);
-      return Math.max(law.leastError, errorOf(answer) * spread);
+    errors: answers.map((answer, i) => {
+      const width = widths[i] > 0 ? widths[i] : usual;
+      return Math.max(leastError, (errorOf(answer) * width) / STATED_WIDTH);
     }),
-    none: answers.map(saysNever),
+    none,
+    ...(law.isAmount && { atMost: none }),
     turn: 1,
     isRounded: law.isWhole,
   };
 }
 
-/** The factors that by themselves make the values spread more than twice as far, or less than half as far. */
-function widening({ child, parents, answers }: ElicitationFitRequest, law: FamilyLaw): FitFactor[] {
-  // The spread of counts follows from how many there are.
-  if (child.type === 'IntegerInterval') return [];
+/** From here on a factor that makes the values spread further, or less far, may have a say in it. */
+const SPREADS_OTHERWISE = Math.log(1.4);
+
+/** The factors that by themselves change how far the values spread. */
+function widening({ parents, answers }: ElicitationFitRequest, law: FamilyLaw): FitFactor[] {
   const widths = answers.map((answer) => law.widthOf(answer));
   const moved = answers.map(({ config }) => movedFactors(config, parents));
   const usual = moved.findIndex((factors, i) => !factors.length && widths[i] > 0);
@@ -135,7 +150,9 @@ function widening({ child, parents, answers }: ElicitationFitRequest, law: Famil
   return parents.filter((factor) =>
     moved.some(
       (factors, i) =>
-        factors.length === 1 && factors[0] === factor && Math.abs(Math.log(widths[i] / width!)) > Math.LN2,
+        factors.length === 1 &&
+        factors[0] === factor &&
+        Math.abs(Math.log(widths[i] / width!)) > SPREADS_OTHERWISE,
     ),
   );
 }
@@ -158,7 +175,7 @@ function spreadOf(
         said.map((i) => weightOf(answers[i]) * (saysNone(answers[i]) ? NONE_SAYS : 1)),
         rule,
       ).coefficients
-    : new Float64Array(columns.length);
+    : Float64Array.from(columns, ({ intercept }) => (intercept ? Math.log(law.sizeOf(answers)) : 0));
   return {
     rule,
     effects,

@@ -11,19 +11,21 @@ import type {
 import { logit } from './answers';
 import { type FamilyFacts, type FamilyRow, STATED_WIDTH } from './families';
 import { halved, rootNear, smoothCdf, smoothQuantile } from './lawSearch';
-import { numberText, sumText, type Term } from './writing';
+import { numberText, powerText, sumText, type Term } from './writing';
 
 /** One form of a family, ready to be matched to answers. */
 export interface FamilyLaw {
   /** The node counts. */
   isWhole: boolean;
+  /** Effects add up on the logarithm of the value. */
+  isAmount: boolean;
   hasSpread: boolean;
   /** The answer's typical value on the scale on which effects add up. */
   placeOf(answer: FitAnswer): number;
   /** How far apart the 10 % and the 90 % value are there; NaN where they are not stated. */
   widthOf(answer: FitAnswer): number;
   /** What a relative spread is a share of there: on a logarithmic scale it is the same whatever the unit. */
-  sizeOf(answer: FitAnswer): number;
+  sizeOf(answers: FitAnswer[]): number;
   /** The least standard error of an answer there, however narrow its range. */
   leastError: number;
   /** The law for a sum of effects and a spread; undefined where its parameters are out of range. */
@@ -120,6 +122,7 @@ export function familyLaw(
     if (bounded) return placeAt(0.5, middleOf(answer), s, config);
     let m = wanted;
     let missing = Number.NaN;
+    const unit = link === 'identity' ? s : 1;
     for (let step = 0; step < 60; step++) {
       const given = parameters(m, s, config);
       if (!given) return undefined;
@@ -127,11 +130,11 @@ export function familyLaw(
       missing = wanted - linked(middle, config);
       if (!Number.isFinite(missing)) return undefined;
       m += missing;
-      if (Math.abs(missing) < 1e-9 * (1 + Math.abs(m))) break;
+      if (Math.abs(missing) < 1e-9 * (unit + Math.abs(m))) break;
       // A middle that cannot go further would send m away for ever.
       if (counted && link === 'logit' && Math.abs(m) > 12) return 12 * Math.sign(m);
     }
-    return Math.abs(missing) < CLOSE * (1 + Math.abs(wanted)) ? m : undefined;
+    return Math.abs(missing) < CLOSE * (unit + Math.abs(wanted)) ? m : undefined;
   }
 
   /** How far apart the stated values are where effects add up; counts and shares are compared as they are. */
@@ -160,7 +163,7 @@ export function familyLaw(
     const none = counted && saysNone(answer) ? upperOfNone(answer) : undefined;
     const stated = widthOf(low10, middleOf(answer), high10, config);
     if (!hasSpread || (none ? !none.value : !(stated.width > 0))) {
-      const m = matchTypical(answer, 1);
+      const m = matchTypical(answer, link === 'identity' ? (hi - lo) / 10 : 1);
       return m === undefined ? undefined : { m, logSpread: Number.NaN };
     }
     /** ln of the law's width over the stated one, or for none of its odds over those that are right. */
@@ -236,10 +239,12 @@ export function familyLaw(
   const hasSpread = form.some((text) => /\bs\b/.test(text));
   return {
     isWhole,
+    isAmount: link === 'log',
     hasSpread,
     placeOf: (answer) => linked(middleOf(answer), answer.config),
     widthOf: statedWidth,
-    sizeOf: (answer) => (link === 'identity' ? Math.max(1, Math.abs(middleOf(answer))) : 1),
+    sizeOf: (answers) =>
+      (link === 'identity' && Math.max(...answers.map((answer) => Math.abs(middleOf(answer))))) || 1,
     leastError: link === 'identity' ? 0 : ONE_TENTH,
     parameters,
     match,
@@ -259,10 +264,9 @@ export function familyLaw(
       const spread = Math.exp(logSpread.reduce((total, { factor }) => total + factor, 0));
       const moved = (way: number) => sumText([...sum, { factor: way * spread, text: '' }], DIGITS);
       const m = sumText(sum, DIGITS);
-      const power = sum.length === 1 && /^ln\((.+)\)$/.exec(m)?.[1];
       const written: Record<string, string> = {
         m,
-        'exp(m)': power || `exp(${m})`,
+        'exp(m)': powerText(sum, DIGITS),
         s: fixed ? numberText(spread, DIGITS) : `exp(${sumText(logSpread, DIGITS)})`,
         // A fixed spread joins the number that stands in the sum.
         ...(fixed && { 'm + s': moved(1), 'm - s': moved(-1) }),

@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { describe, expect, it, test } from 'vitest';
+import { evaluateFormula } from '../../common/expressions/evaluateFormula';
+import { type FormulaCall, parseFormula } from '../../common/expressions/formula';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
 import type {
   ElicitationCase,
@@ -343,6 +345,7 @@ describe('a numeric node', () => {
       }),
     );
     expect(fit).toMatchObject({ status: 'fitted', family: 'LogNormal' });
+    expect(fit.terms[0].value).toBeCloseTo(100, 1);
     expect(fit.terms[1].effect).toEqual({ kind: 'elasticity', value: expect.closeTo(2, 4) });
     expect(fit.predictions![0].fitted.typical).toBeCloseTo(900, 1);
   });
@@ -574,6 +577,28 @@ describe('answers that say too little or too much', () => {
     fit.answers.forEach(({ fitted }, i) => {
       expect(Math.abs(fitted.probabilities![1] / said[i] - 1)).toBeLessThan(0.02);
     });
+  });
+
+  it('weighs the factors of a ranked node alike in whatever order they come', () => {
+    const child = { id: 'grade', type: 'Ranked' as const, states: ['Poor', 'Fair', 'Good'] };
+    const three = ['f', 'g', 'h'].map((id) => graded(id));
+    const said = {
+      '': [0.97, 0.03, 0],
+      f: [0.84, 0.16, 0],
+      g: [0.02, 0.8, 0.18],
+      h: [0.37, 0.63, 0],
+      fgh: [0, 0.04, 0.96],
+    };
+    const answers = Object.entries(said).map(([high, probabilities], i) => {
+      const config = Object.fromEntries(
+        three.map(({ id }) => [id, high.includes(id) ? 'High' : 'Low'] as const),
+      );
+      return answered(config, { probabilities }, i);
+    });
+    const [one, other] = [three, three.toReversed()].map((parents) =>
+      fitAnswers(request(child, parents, answers)).answers.flatMap(({ fitted }) => fitted.probabilities!),
+    );
+    expect(Math.max(...one.map((share, i) => Math.abs(share - other[i])))).toBeLessThan(0.005);
   });
 
   it('says which answer no ranked function comes near', () => {
@@ -824,6 +849,193 @@ describe('what an expert tells by single changes and a check', () => {
       return fit.answers.map(({ fitted }) => (fitted.typical! / unit).toPrecision(4));
     };
     expect(fittedIn(1000)).toEqual(fittedIn(1));
+  });
+});
+
+describe('factors that are numbers', () => {
+  const number = (id: string, low: number, high: number): FitFactor => ({
+    id,
+    type: 'ContinuousInterval',
+    reference: (low + high) / 2,
+    range: [low, high],
+    shape: 'auto',
+  });
+  /** The usual case, each factor alone at its other values, and all of them at both ends. */
+  const casesOf = (factors: FitFactor[]) => {
+    const usual = Object.fromEntries(factors.map(({ id, reference }) => [id, reference]));
+    const others = factors.map(({ range, states = [] }) => range ?? states.slice(1));
+    const alone = factors.flatMap(({ id }, i) => others[i].map((value) => ({ ...usual, [id]: value })));
+    const ends = [0, -1].map((end) =>
+      Object.fromEntries(factors.map(({ id }, i) => [id, others[i].at(end)!])),
+    );
+    return [usual, ...alone, ...ends];
+  };
+  const about = (typical: number, width = 0.1) => ({
+    low10: typical * (1 - width),
+    typical,
+    high10: typical * (1 + width),
+  });
+  /** The typical value that the written expression gives in a case. */
+  const written = (expression: string, config: ElicitationCase) => {
+    const call = parseFormula(expression) as FormulaCall;
+    const law = lawOf(call.name)!;
+    const given = call.args.map((argument) => Number(evaluateFormula(argument, config)));
+    return law.quantile(0.5, ...lawParameters(law, given));
+  };
+
+  it.each<[string, [number, number], (price: number, volume: number, sale: boolean) => number]>([
+    ['multiply', [20, 60], (price, volume) => 3 * price * volume],
+    ['multiply, and come to nothing at 0', [0, 100], (price, volume) => price * volume],
+    ['multiply, one of them with a fixed part', [0, 100], (price, volume) => (50 + price) * volume],
+    ['divide', [20, 60], (price, volume, sale) => (((sale ? 2 : 1) * price) / volume) * 100],
+    ['add up', [0, 100], (price, volume) => 20 + 10 * price + volume],
+    ['add up, one of them falling', [0, 100], (price, volume) => 500 + 3 * price - 2 * volume],
+    ['add up, and a sale scales them', [0, 100], (p, v, sale) => (50 + 3 * p + v) * (sale ? 0.7 : 1)],
+  ])('%s', (_, [low, high], truth) => {
+    const factors = [number('price', low, high), number('volume', low, high), yesNo('sale')];
+    const truthAt = ({ price, volume, sale }: ElicitationCase) =>
+      truth(Number(price), Number(volume), sale === 'True');
+    const answers = casesOf(factors).map((config, i) => answered(config, about(truthAt(config)), i));
+    const between = [0.3, 0.8].map((share) => ({
+      price: low + share * (high - low),
+      volume: high - share * (high - low),
+      sale: share > 0.5 ? 'True' : 'False',
+    }));
+    const fit = fitAnswers(
+      request({ id: 'y', type: 'ContinuousInterval' }, factors, answers, { predictAt: between }),
+    );
+    expect(fit.answers.filter(({ outside }) => outside)).toEqual([]);
+    fit.predictions!.forEach(({ config, fitted }) => {
+      expect(fitted.typical! / truthAt(config)).toBeCloseTo(1, 2);
+      expect(written(fit.expression!, config) / fitted.typical!).toBeCloseTo(1, 4);
+    });
+  });
+
+  it.each<[string, 'ContinuousInterval' | 'IntegerInterval', number[], number[]]>([
+    ['raise an amount that is usually none', 'ContinuousInterval', [0, 0, 10, 0, 20], [0, 30, 20]],
+    ['raise a count that is usually none', 'IntegerInterval', [0, 0, 10, 0, 20], [0, 30, 20]],
+    ['take away more than there is', 'ContinuousInterval', [100, 40, 300, 30, 400], [12, 600, 160]],
+  ])('%s: what raises it adds up, and what lowers it scales it', (_, type, typical, [low, high, between]) => {
+    const factors = [number('rain', 0, 100), number('wind', 0, 100)];
+    const cases = casesOf(factors);
+    const said = [...typical, low, high].map((value, i) => answered(cases[i], about(value), i));
+    // Also before he is asked about both together.
+    for (const answers of [said.slice(0, 5), said]) {
+      const predictAt = [...cases.slice(5), { rain: 0, wind: 100 }];
+      const { predictions } = fitAnswers(request({ id: 'y', type }, factors, answers, { predictAt }));
+      const fitted = predictions!.map((each) => each.fitted.typical);
+      expect(fitted).toEqual([low, high, between].map((value) => expect.closeTo(value, 1)));
+    }
+  });
+
+  it('may make a fixed function of them a product', () => {
+    const factors = [number('price', 10, 40), number('volume', 10, 40)];
+    const answers = casesOf(factors).map((config, i) =>
+      answered(config, { value: Number(config.price) * Number(config.volume) }, i),
+    );
+    const fit = fitAnswers(
+      request({ id: 'y', type: 'ContinuousInterval' }, factors, answers, { model: { family: 'function' } }),
+    );
+    expect(fit.answers.filter(({ outside }) => outside)).toEqual([]);
+    const { args } = parseFormula(fit.expression!) as FormulaCall;
+    expect(evaluateFormula(args[0], { price: 12, volume: 30 })).toBeCloseTo(360, 3);
+  });
+
+  it('tells where two of them need a joint effect, and holds it once it is asked about', () => {
+    const factors = [number('price', 10, 40), number('volume', 10, 40)];
+    const [price, volume] = factors.map(({ range }) => range!);
+    const pairs = price.flatMap((p) => volume.map((v) => ({ price: p, volume: v })));
+    const truthAt = ({ price, volume }: ElicitationCase) => 2000 + (Number(price) - 25) * Number(volume);
+    const said = (cases: ElicitationCase[]) =>
+      cases.map((config, i) => answered(config, about(truthAt(config), 0.05), i));
+    const node = { id: 'y', type: 'ContinuousInterval' as const };
+    const alone = fitAnswers(request(node, factors, said(casesOf(factors))));
+    expect(alone.suggestions).toMatchObject([{ kind: 'interaction', parents: ['price', 'volume'] }]);
+    const joint = { interactions: [{ parents: ['price', 'volume'] as [string, string] }] };
+    const all = [...casesOf(factors).slice(0, 5), ...pairs];
+    const together = fitAnswers(request(node, factors, said(all), joint));
+    expect(together.answers.filter(({ outside }) => outside)).toEqual([]);
+  });
+
+  it('bend where the expert was asked, unless a simpler shape holds his answers', () => {
+    const speed = { ...number('speed', 0, 40), reference: 20 };
+    const points = [
+      [0, 0.3],
+      [20, 0.1],
+      [25.9, 0.6],
+      [40, 0.2],
+    ];
+    const answers = points.map(([x, p], i) => answered({ speed: x }, { probabilities: [1 - p, p] }, i));
+    // A line may be sketched before anything is said of the usual value.
+    for (const reference of [20, 30]) {
+      const { answers: fitted, status } = fitAnswers(request(fault, [{ ...speed, reference }], answers));
+      expect(status).toBe('exact');
+      expect(fitted.map((each) => each.fitted.probabilities![1])).toEqual(
+        points.map(([, p]) => expect.closeTo(p, 6)),
+      );
+    }
+  });
+
+  it('give the same table in any unit, theirs or that of the answers', () => {
+    const tableIn = (unit: number, ofFactor: number) => {
+      const demand = number('demand', 0, 100 * ofFactor);
+      const answers = [2, -3, 2.5].map((typical, i) => {
+        const range = i ? {} : { low10: -1 * unit, high10: 5 * unit };
+        return answered({ demand: [50, 0, 100][i] * ofFactor }, { typical: typical * unit, ...range }, i);
+      });
+      const { answers: fitted } = fitAnswers(
+        request({ id: 'growth', type: 'ContinuousInterval' }, [demand], answers),
+      );
+      return fitted.map((each) => Number((each.fitted.typical! / unit).toFixed(3)));
+    };
+    for (const [unit, ofFactor] of [
+      [1, 1],
+      [0.01, 1],
+      [1e6, 1e-6],
+      [1e-6, 1e6],
+    ])
+      expect(tableIn(unit, ofFactor)).toEqual([2, -3, 2.5]);
+  });
+});
+
+describe('how sure an answer is', () => {
+  const boxes = { id: 'boxes', type: 'IntegerInterval' as const };
+  const fitted = (said: number[][], family = 'auto') =>
+    fitAnswers(
+      request(
+        boxes,
+        [yesNo('storm')],
+        said.map(([low10, typical, high10], i) =>
+          answered({ storm: ['False', 'True'][i] }, { low10, typical, high10 }, i),
+        ),
+        { model: { family } },
+      ),
+    ).answers;
+
+  it('stays, beside a count that is less sure', () => {
+    const [sure, other] = fitted([
+      [6, 10, 14],
+      [5, 20, 60],
+    ]);
+    expect([sure.outside, other.outside]).toEqual([false, false]);
+    expect(sure.fitted.high10! - sure.fitted.low10!).toBeLessThan(11);
+    expect(other.fitted.high10! - other.fitted.low10!).toBeGreaterThan(40);
+  });
+
+  it('is held by a curve that leans less far to one side, where no other leans further', () => {
+    const said = answered({}, { low10: 90, typical: 100, high10: 150 });
+    const [{ fitted, outside }] = fitAnswers(
+      request({ id: 'cost', type: 'ContinuousInterval' }, [], [said]),
+    ).answers;
+    expect(outside).toBe(false);
+    expect(fitted.high10! - fitted.low10!).toBeGreaterThan(45);
+  });
+
+  it('is lost where the range in the table is far wider or narrower, and that is told', () => {
+    const outside = (range: number[]) => fitted([range, range], 'Poisson').map((each) => each.outside);
+    expect(outside([44, 50, 56])).toEqual([false, false]);
+    expect(outside([48, 50, 52])).toEqual([true, true]);
+    expect(outside([20, 50, 90])).toEqual([true, true]);
   });
 });
 

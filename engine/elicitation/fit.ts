@@ -8,8 +8,9 @@ import type {
 import { gridRows } from '../document/grid';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
+import { movedFactors } from './answers';
 import type { CaseFit } from './caseFit';
-import { askedValues, type Parts } from './design';
+import { askedValues, type HungFactor, isDiscrete, type Parts } from './design';
 import { fitDiscrete } from './discreteFit';
 import { fitEveryCase } from './everyCase';
 import { checkCells, expressionTable, QUICK_POINTS } from './expressionTable';
@@ -38,17 +39,36 @@ export function fitAnswers(request: ElicitationFitRequest, stop?: Stop): Elicita
 
 /** One fit of all answers; with `parts`, each has a baseline of its own. */
 export function fitCases(asked: ElicitationFitRequest, parts?: Parts): CaseFit {
-  const request = { ...asked, parents: asked.parents.map((factor) => bentAtAnswers(factor, asked.answers)) };
+  const request = { ...asked, parents: asked.parents.map((factor) => bentAtAnswers(factor, asked, parts)) };
   const { type } = request.child;
   if (type === 'ContinuousInterval' || type === 'IntegerInterval') return fitNumeric(request, parts);
   return type === 'Ranked' ? fitRanked(request, parts) : fitDiscrete(request, parts);
 }
 
-/** An effect that follows the expert's points bends at each of them. */
-function bentAtAnswers(factor: FitFactor, answers: FitAnswer[]): FitFactor {
-  if (factor.shape !== 'piecewise') return factor;
-  const answered = answers.map(({ config }) => Number(config[factor.id])).filter(Number.isFinite);
-  return { ...factor, knots: [...new Set([...askedValues(factor).map(Number), ...answered])] };
+/**
+ * An effect that follows the expert's points bends at each of them, any other where the factor alone was moved. The
+ * least answer comes last: lines are told by what they are there, so that they stay above it.
+ */
+function bentAtAnswers(
+  factor: FitFactor,
+  { answers, parents }: ElicitationFitRequest,
+  parts?: Parts,
+): HungFactor {
+  if (isDiscrete(factor)) return factor;
+  const { id, shape } = factor;
+  const usual = Number(factor.reference);
+  const isAlone = ({ config }: FitAnswer) =>
+    movedFactors(config, parents).every((each) => each.id === id || parts?.by.includes(each.id));
+  const answered = answers
+    .filter((answer) => shape === 'piecewise' || isAlone(answer))
+    .sort((a, b) => (b.typical ?? 0) - (a.typical ?? 0))
+    .map(({ config }) => Number(config[id]))
+    .filter((value) => Number.isFinite(value) && value !== usual);
+  const asked = shape === 'piecewise' || !answered.length ? askedValues(factor).map(Number) : [];
+  const bent = { ...factor, knots: [...new Set([...asked, ...answered])] };
+  if (!answered.length || answers.some(({ config }) => Number(config[id]) === usual)) return bent;
+  const distance = (value: number) => Math.abs(value - usual);
+  return { ...bent, anchor: answered.reduce((a, b) => (distance(b) < distance(a) ? b : a)) };
 }
 
 function wholeFit({ columns: _, coefficients: __, figures, expression, ...fit }: CaseFit) {

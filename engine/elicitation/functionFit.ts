@@ -1,38 +1,72 @@
 import type { ElicitationFitRequest, FittedAnswer } from '../../common/routes/elicitationRouteTypes';
-import { dot } from '../numeric/linear';
 import { contradictions, errorOf, HELD } from './answers';
 import { type CaseFit, directionConflicts, isKnown, missingEffects, openColumns, statusOf } from './caseFit';
 import { chooseDesign } from './chooseDesign';
-import { type Parts, predictorTerms, rowOf } from './design';
+import { isDiscrete, type Parts, rowOf } from './design';
 import { fitEffects } from './effectFit';
 import { effectTerm } from './effectTerm';
 import { multiplied } from './jointRules';
 import { isPinned, openDirections } from './leastSquares';
 import { suggestionsFor } from './suggestions';
-import { sumText } from './writing';
+import { powerText, sumText, type Term } from './writing';
 
 /** How exactly a single value is meant, as a share of what the answers span. */
 const TOLERANCE = 0.06;
 
-/** A numeric node that is a fixed function of its factors: a sum of their effects, without any spread. */
+/** Where the factors' effects add up. */
+interface Scale {
+  of(value: number): number;
+  back(sum: number): number;
+  text(terms: Term[]): string;
+  effect: 'shift' | 'ratio';
+}
+
+const SUM: Scale = {
+  of: (value) => value,
+  back: (sum) => sum,
+  text: (terms) => sumText(terms),
+  effect: 'shift',
+};
+const PRODUCT: Scale = {
+  of: Math.log,
+  back: Math.exp,
+  text: (terms) => powerText(terms),
+  effect: 'ratio',
+};
+
+/** A numeric node that is a fixed function of its factors, without any spread. */
 export function fitFunction(request: ElicitationFitRequest, parts?: Parts): CaseFit {
   const { parents } = request;
   const answers = request.answers.filter(({ value }) => Number.isFinite(value));
   const asked = { ...request, answers };
   const values = answers.map(({ value }) => value!);
   const span = Math.max(...values) - Math.min(...values);
-  const unit = TOLERANCE * (span || Math.max(1e-9, ...values.map(Math.abs)) || 1);
+  const unit = TOLERANCE * (span || Math.max(...values.map(Math.abs)) || 1);
   const errors = answers.map((answer) => errorOf(answer) * unit);
-  const quantity = { values, errors, none: values.map(() => false), turn: 1 };
-  const { columns, alternatives, messages } = chooseDesign(asked, [quantity], parts);
+  const fitOn = (scale: Scale) => {
+    const isSum = scale === SUM;
+    const quantity = {
+      values: values.map(scale.of),
+      errors: isSum ? errors : errors.map((error, i) => error / values[i]),
+      none: values.map(() => false),
+      turn: 1,
+    };
+    const design = chooseDesign(asked, [quantity], parts, isSum ? 'value' : 'scale');
+    const [fit] = fitEffects(asked, design.columns, [quantity], [multiplied(design.columns, parts)], parts);
+    return { ...design, ...fit, scale, score: fit.score + design.columns.length };
+  };
+  // Numbers may multiply, as a price and a volume do.
+  const isProduct = parents.some((factor) => !isDiscrete(factor)) && values.every((value) => value > 0);
+  const fits = [SUM, ...(isProduct ? [PRODUCT] : [])].map(fitOn);
+  const { scale, columns, alternatives, messages, rule, effects } = fits.reduce((a, b) =>
+    b.score < a.score - 1e-6 ? b : a,
+  );
   const rows = answers.map(({ config }) => rowOf(columns, config));
   const open = openDirections(rows, columns.length);
   const isOpen = openColumns(open, columns);
-  const [{ effects }] = fitEffects(asked, columns, [quantity], [multiplied(columns)], parts);
-  const [coefficients] = effects;
   const figures: CaseFit['figures'] = (config) => {
     const row = rowOf(columns, config);
-    return isPinned(row, open) ? { value: dot(row, coefficients) } : undefined;
+    return isPinned(row, open) ? { value: scale.back(rule.at(row, effects[0])) } : undefined;
   };
   const judged = answers.flatMap(({ id, config }, i): FittedAnswer[] => {
     const fitted = figures(config);
@@ -49,7 +83,10 @@ export function fitFunction(request: ElicitationFitRequest, parts?: Parts): Case
     family: 'function',
     columns,
     coefficients: effects,
-    terms: columns.map((column, i) => effectTerm(column, coefficients[i], isOpen[i], 'shift')),
+    terms: columns.map((column, i) => {
+      const effect = effects[0][i];
+      return effectTerm(column, column.intercept ? scale.back(effect) : effect, isOpen[i], scale.effect);
+    }),
     answers: judged,
     missing: missingEffects(isOpen, columns, parents),
     conflicts,
@@ -59,7 +96,7 @@ export function fitFunction(request: ElicitationFitRequest, parts?: Parts): Case
     figures,
     expression(part) {
       if (!answers.length || !isKnown(columns, isOpen, part)) return null;
-      return `Arithmetic(${sumText(predictorTerms(columns, coefficients, part))})`;
+      return `Arithmetic(${scale.text(rule.terms(effects[0], part))})`;
     },
   };
 }

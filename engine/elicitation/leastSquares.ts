@@ -11,6 +11,8 @@ interface LeastSquares {
 
 /** So far a coefficient is moved to see what it does. */
 const STEP = 1e-6;
+/** How much a target that is met by less still holds its row, so that others can move it. */
+const MET = 1e-3;
 /** A pivot below this share of its own entry comes from rounding. */
 const ROUNDING = 1e-10;
 
@@ -41,7 +43,7 @@ export function leastSquares(
 
 /**
  * The same for effects that go together by a rule: Gauss and Newton's steps of least squares, from the cases in which one
- * factor acts.
+ * factor acts. `atMost`: rows whose target is met by whatever is less.
  */
 export function jointSquares(
   rows: Rows,
@@ -49,6 +51,7 @@ export function jointSquares(
   weights: ArrayLike<number>,
   rule: JointRule,
   free?: boolean[],
+  atMost?: boolean[],
 ): LeastSquares {
   const single = rows.flatMap((row, r) => (rule.isSum(row) ? [r] : []));
   const start = leastSquares(
@@ -57,15 +60,23 @@ export function jointSquares(
     single.map((r) => weights[r]),
     free,
   );
-  if (single.length === rows.length) return start;
-  const missed = (effects: Float64Array) => rows.map((row, r) => targets[r] - rule.at(row, effects));
+  if (single.length === rows.length && !atMost?.includes(true)) return start;
+  const missed = (effects: Float64Array) =>
+    rows.map((row, r) => {
+      const miss = targets[r] - rule.at(row, effects);
+      return atMost?.[r] ? Math.min(0, miss) : miss;
+    });
   const misfitOf = (effects: Float64Array) =>
     missed(effects).reduce((sum, miss, r) => sum + weights[r] * miss * miss, 0);
   let coefficients = single.length ? start.coefficients : new Float64Array(rows[0].length);
   let misfit = misfitOf(coefficients);
   for (let step = 0; step < 60 && misfit > 1e-18; step++) {
     const slopes = rows.map((row) => slopesAt(row, coefficients, rule));
-    const way = leastSquares(slopes, missed(coefficients), weights, free).coefficients;
+    const misses = missed(coefficients);
+    const counting = Float64Array.from(weights, (weight, r) =>
+      atMost?.[r] && !misses[r] ? MET * weight : weight,
+    );
+    const way = leastSquares(slopes, misses, counting, free).coefficients;
     let share = 1;
     let next = coefficients;
     let better = misfit;
@@ -88,8 +99,10 @@ function slopesAt(row: ArrayLike<number>, effects: Float64Array, rule: JointRule
   const moved = effects.slice();
   return effects.map((effect, i) => {
     if (row[i] === 0 && i !== rule.home) return 0;
-    moved[i] = effect + STEP;
-    const slope = (rule.at(row, moved) - from) / STEP;
+    // Whatever the unit of the factor is, the case moves by as little.
+    const step = STEP / (Math.abs(row[i]) || 1);
+    moved[i] = effect + step;
+    const slope = (rule.at(row, moved) - from) / step;
     moved[i] = effect;
     return slope;
   });

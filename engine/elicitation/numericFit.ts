@@ -7,16 +7,16 @@ import type {
 } from '../../common/routes/elicitationRouteTypes';
 import { contradictions, errorOf, HELD, nameOf } from './answers';
 import { type CaseFit, directionConflicts, isKnown, missingEffects, statusOf } from './caseFit';
-import { type ChosenDesign, chooseDesign } from './chooseDesign';
+import { type ActedOn, type ChosenDesign, chooseDesign } from './chooseDesign';
 import { chooseFamily } from './chooseFamily';
-import { type Parts, rowOf } from './design';
-import { AS_GOOD, type EffectFit } from './effectFit';
+import { isDiscrete, type Parts, referenceCase, rowOf } from './design';
+import { AS_GOOD, type EffectFit, residualOf } from './effectFit';
 import { effectTerm } from './effectTerm';
 import type { FamilyRow } from './families';
 import { type FamilyFit, fitFamily, quantityOf } from './familyFit';
-import { DIGITS, type FamilyLaw, saysNone } from './familyLaw';
+import { DIGITS, type FamilyLaw, type StatedValue, saysNone } from './familyLaw';
 import { fitFunction } from './functionFit';
-import { amountsAdded, multiplied } from './jointRules';
+import { multiplied, numbersAdded, raisesAdded } from './jointRules';
 import { isPinned } from './leastSquares';
 import { suggestionsFor } from './suggestions';
 
@@ -24,6 +24,24 @@ import { suggestionsFor } from './suggestions';
 const TAIL_TOLERANCE = 0.25;
 /** By how much the odds of a case below the typical value may be off where a curve is placed there, in logarithms. */
 const REACHED = 1;
+
+/** A range in the table is at most so many times as wide as it was said, and at least as narrow. */
+const AS_WIDE = 2;
+/** The odds of a case within a stated 1-in-10 value, in logarithms. */
+const ONE_IN_TEN = Math.log(9);
+
+/**
+ * Whether the table spreads about as far as the answer does. Few curves lean as far to one side as people do, so the range
+ * counts as a whole.
+ */
+function isAsWide({ low10, typical = 0, high10 }: Partial<Record<StatedValue, number>>) {
+  const ends = [low10 ?? typical, high10 ?? typical];
+  const sides = Number(low10 !== undefined) + Number(high10 !== undefined);
+  const more = ends[1] - ends[0];
+  return (
+    more >= sides * (ONE_IN_TEN / AS_WIDE - ONE_IN_TEN) && more <= sides * (ONE_IN_TEN * AS_WIDE - ONE_IN_TEN)
+  );
+}
 
 /** What an effect is on each scale. */
 const EFFECTS = { identity: 'shift', log: 'ratio', logit: 'oddsRatio' } as const;
@@ -39,8 +57,12 @@ export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseF
   const scales = link === 'logit' || (family !== 'auto' && child.type !== 'IntegerInterval');
   const designs = new Map<string, ChosenDesign>();
   const { row, fit, alternatives } = chooseFamily(asked, (row, law, facts) => {
-    const rules = scales || row.link === 'identity' ? [multiplied] : [amountsAdded, multiplied];
-    return fitFamily(asked, row, law, designFor(asked, row, law, designs, parts), facts, rules, parts);
+    const amounts = parents.every(isDiscrete) ? [raisesAdded] : [numbersAdded, raisesAdded];
+    const added = { identity: [], log: amounts, logit: [raisesAdded] }[row.link];
+    const rules = scales ? [multiplied] : [...added, multiplied];
+    const actedOn = row.link !== 'log' ? 'value' : scales ? 'scale' : 'amount';
+    const design = designFor(asked, row, law, designs, actedOn, parts);
+    return fitFamily(asked, row, law, design, facts, rules, parts);
   });
   const design = designs.get(designKey(row))!;
   return {
@@ -96,6 +118,7 @@ function designFor(
   row: FamilyRow,
   law: FamilyLaw,
   known: Map<string, ChosenDesign>,
+  actedOn: ActedOn,
   parts?: Parts,
 ): ChosenDesign {
   const key = designKey(row);
@@ -104,14 +127,9 @@ function designFor(
     const { answers, parents, model } = request;
     const places = answers.map((answer) => law.placeOf(answer));
     const usable = answers.filter((_, i) => Number.isFinite(places[i]));
-    const quantity = quantityOf(usable, law, places.filter(Number.isFinite));
+    const quantity = quantityOf(usable, law, places.filter(Number.isFinite), 0);
     const acting = parents.filter(({ id }) => row.family !== 'Binomial' || id !== model.nParent);
-    design = chooseDesign(
-      { ...request, answers: usable, parents: acting },
-      [quantity],
-      parts,
-      row.link === 'log',
-    );
+    design = chooseDesign({ ...request, answers: usable, parents: acting }, [quantity], parts, actedOn);
     known.set(key, design);
   }
   return design;
@@ -142,10 +160,10 @@ function completeFit(
     const place = rule.at(rows[i], effects[0]);
     const missesAt = (m: number) => law.misses(answer, law.parameters(m, spread.at(config), config)!);
     const { high100: _, ...misses } = missesAt(place);
-    const isHeld = Object.values(misses).every((miss) => Math.abs(miss) <= HELD);
+    const isHeld = Object.values(misses).every((miss) => Math.abs(miss) <= HELD) && isAsWide(misses);
     // A curve of this kind may not have its middle there, whatever the other answers are.
     const isReached = Math.abs(missesAt(values[i]).typical!) < REACHED;
-    return [{ id, fitted, outside: !isHeld || !isReached, residual: (values[i] - place) / errors[i] }];
+    return [{ id, fitted, outside: !isHeld || !isReached, residual: residualOf(quantity, i, place) }];
   });
   const conflicts = [
     ...contradictions(
@@ -167,11 +185,16 @@ function completeFit(
     family,
     columns,
     coefficients: effects,
-    terms: columns.map((column, i) => effectTerm(column, effects[0][i], isOpen[i], EFFECTS[link])),
+    terms: columns.map((column, i) => {
+      // A baseline is told by its typical value, whatever the scale on which effects add up.
+      const usual = column.intercept && figuresBy(best)({ ...referenceCase(parents), ...column.moved });
+      return effectTerm(column, usual ? usual.typical! : effects[0][i], isOpen[i], EFFECTS[link]);
+    }),
     answers: judged,
     conflicts,
     suggestions: [...suggestionsFor(request, judged, parts), ...missedTails(request, judged)],
     figures: figuresBy(best),
+    place: (config) => rule.at(rowOf(columns, config), effects[0]),
     others: others.filter(({ score }) => score < best.score + AS_GOOD).map(figuresBy),
     expression(part) {
       if (!answers.length || spread.unsaid || !isKnown(columns, isOpen, part)) return null;

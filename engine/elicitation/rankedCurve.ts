@@ -36,12 +36,33 @@ interface RankedSample {
 
 const EVALUATIONS = 250;
 
-/** The curve of that kind which comes closest to the samples: the least mean divergence. */
+/**
+ * The curve of that kind which comes closest to the samples: the least mean divergence. A search may end elsewhere when
+ * its directions change places, so it always has them in one order.
+ */
 export function closestCurve(
   aggregation: RankedAggregation,
   parents: RankedParent[],
   samples: RankedSample[],
   partCount = 1,
+): { curve: RankedCurve; divergence: number } {
+  const order = parents.map((_, i) => i).sort((a, b) => (parents[a].id < parents[b].id ? -1 : 1));
+  const found = searchedCurve(
+    aggregation,
+    order.map((i) => parents[i]),
+    samples.map((sample) => ({ ...sample, positions: order.map((i) => sample.positions[i]) })),
+    partCount,
+  );
+  const { weights } = found.curve;
+  if (aggregation !== 'mixminmax') found.curve.weights = parents.map((_, i) => weights[order.indexOf(i)]);
+  return found;
+}
+
+function searchedCurve(
+  aggregation: RankedAggregation,
+  parents: RankedParent[],
+  samples: RankedSample[],
+  partCount: number,
 ): { curve: RankedCurve; divergence: number } {
   const still = parents.length ? [0] : [];
   const moved = partCount - still.length;

@@ -119,7 +119,9 @@ export function rankedParent(
 ): RankedParent {
   // Formulas name the states of a yes/no parent by position.
   const named = type === 'Boolean' ? [...BOOLEAN_STATE_NAMES] : states;
-  return { id, states: named, ranked: type === 'Ranked', reversed, pull: Math.abs(slope) * states.length };
+  // Rounding would lead searches from equal pulls different ways.
+  const pull = Number((Math.abs(slope) * states.length).toPrecision(6));
+  return { id, states: named, ranked: type === 'Ranked', reversed, pull };
 }
 
 /** The mean place of a column on the scale from 0 to 1. */

@@ -1,5 +1,7 @@
+import { TRUE_STATE_NAMES, trueStateIndex } from '../../common/document/booleanStates';
 import { safeIdentifier } from '../../common/document/identifiers';
 import type { GlmSpec } from '../../common/document/learningTypes';
+import { CODED_OUTCOME } from '../../common/learning/outcomeLabels';
 import { regressionLink } from '../../common/learning/regressionKinds';
 import { mainFactors } from '../../common/learning/regressionRows';
 import { coefficientId, type RegressionTerms, regressionTerms } from '../../common/learning/regressionTerms';
@@ -8,11 +10,12 @@ import type {
   ElicitationFitRequest,
   ElicitedPriors,
   FactorValue,
+  FitChild,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
 import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
-import { trueStateOf, valueWords } from './answers';
+import { valueWords } from './answers';
 import type { CaseFit } from './caseFit';
 import { isDiscrete, referenceCase, rowOf } from './design';
 import { checkRequest, fitCases } from './fit';
@@ -145,24 +148,26 @@ function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec, regression: Re
     throw new Refusal(
       `The answers for “${child.id}” don’t pin down every effect yet: answer the open questions first.`,
     );
+  if (numeric) {
+    const valueAt = (config: ElicitationCase) => {
+      const { value = 0 } = fit.figures(config) ?? {};
+      if (link === 'identity') return value;
+      if (value > 0) return Math.log(value);
+      throw new Refusal(`“${child.id}” can be 0 or less, which the outcome of this regression cannot.`);
+    };
+    return { equations, predictors: (config) => [fit.place?.(config) ?? valueAt(config)] };
+  }
   const at = (config: ElicitationCase) => predictorsOf(fit, config);
-  if (numeric) return { equations, predictors: at };
   const states = child.states ?? [];
   if (glm.family !== 'categorical') {
     if (states.length > 2)
       throw new Refusal(`“${child.id}” has more than two states, and this regression’s outcome has not.`);
-    const turn = (trueStateOf(child) === 0 ? -1 : 1) / (link === 'probit' ? LOGIT_PER_PROBIT : 1);
+    const turn = (yesState(child, glm) === 0 ? -1 : 1) / (link === 'probit' ? LOGIT_PER_PROBIT : 1);
     return { equations, predictors: (config) => at(config).map((odds) => odds * turn) };
   }
-  const categories = regression.categories.map((name) => ({
-    name,
-    state: states.findIndex((state) => state.toLowerCase() === name.toLowerCase()),
-  }));
+  const categories = regression.categories.map((name) => ({ name, state: stateNamed(child, name) }));
   const unknown = categories.find(({ state }) => state < 0);
-  if (unknown || categories.length < 2)
-    throw new Refusal(
-      `“${child.id}” has no state “${unknown?.name ?? ''}” like the outcome of this regression.`,
-    );
+  if (unknown || categories.length < 2) throw noSuchState(child, unknown?.name);
   const [first, ...others] = categories;
   return {
     equations,
@@ -171,6 +176,32 @@ function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec, regression: Re
       return others.map(({ state }) => odds[state] - odds[first.state]);
     },
   };
+}
+
+/** The position of the node's state that the regression counts as a yes, by what both call it. */
+function yesState(child: FitChild, { outcomeStates = CODED_OUTCOME }: GlmSpec): number {
+  const [yes, no] = ['True', 'False'].map(
+    (state) => Object.keys(outcomeStates).find((label) => outcomeStates[label] === state) ?? '',
+  );
+  const named = stateNamed(child, yes);
+  if (named >= 0) return named;
+  const other = stateNamed(child, no);
+  if (other >= 0) return 1 - other;
+  const { id, states = [], type } = child;
+  if (!/^(1|y|yes|t|true)$/i.test(yes)) throw noSuchState(child, yes);
+  if (type === 'Boolean' || TRUE_STATE_NAMES.some((name) => states.includes(name)))
+    return trueStateIndex(states);
+  throw new Refusal(
+    `“${id}” has no state “Yes”, so nobody can tell which of its states counts as yes in this regression.`,
+  );
+}
+
+function stateNamed({ states = [] }: FitChild, name: string) {
+  return states.findIndex((state) => state.trim().toLowerCase() === name.trim().toLowerCase());
+}
+
+function noSuchState({ id }: FitChild, name = '') {
+  return new Refusal(`“${id}” has no state “${name}” like the outcome of this regression.`);
 }
 
 function predictorsOf({ columns, coefficients = [] }: CaseFit, config: ElicitationCase) {

@@ -34,7 +34,7 @@ export function suggestionsFor(
     const joined = interactions.some(
       ({ parents: pair }) => pair.includes(first?.id) && pair.includes(second?.id),
     );
-    if (moved.length === 2 && !joined && isDiscrete(first) && isDiscrete(second)) {
+    if (moved.length === 2 && !joined) {
       suggestions.set(`interaction ${first.id} ${second.id}`, {
         kind: 'interaction',
         parents: [first.id, second.id],
@@ -48,9 +48,9 @@ export function suggestionsFor(
 /** A factor that changes the effects of several others is better a division of the table. */
 function withPartition(suggestions: FitSuggestion[], factors: FitFactor[]): FitSuggestion[] {
   const pairs = suggestions.flatMap(({ parents = [] }) => parents);
-  const common = pairs.find((id, i) => pairs.indexOf(id) !== i);
-  const factor = factors.find(({ id }) => id === common);
-  if (!common || !factor) return suggestions;
+  const factor = factors.find((each) => isDiscrete(each) && pairs.filter((id) => id === each.id).length > 1);
+  if (!factor) return suggestions;
+  const common = factor.id;
   return [
     {
       kind: 'partition',

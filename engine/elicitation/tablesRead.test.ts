@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { expect, it } from 'vitest';
+import { expect, it, test } from 'vitest';
 import type { GlmSpec } from '../../common/document/learningTypes';
 import type { FitAnswer, FitFactor } from '../../common/routes/elicitationRouteTypes';
 import { gridRows } from '../document/grid';
@@ -123,4 +123,30 @@ it('turns effects into priors of the regression’s coefficients on its own scal
   expect(law(coefPriors.b_Size)).toEqual([expect.closeTo(slope, 5), expect.closeTo((slope / 2) ** 2, 5)]);
   expect(law(coefPriors.u_a_Dry)[0]).toBeCloseTo(-Math.log(4), 5);
   expect(unmatched).toEqual([{ term: 'other', reason: 'not a regressor of this regression' }]);
+});
+
+test.each([
+  [['Works', 'Fails'], { Works: 'False', Fails: 'True' }, 1],
+  [['Fails', 'Works'], { Works: 'False', Fails: 'True' }, 1],
+  [['Fails', 'Works'], { Works: 'True', Fails: 'False' }, -1],
+  [['No', 'Yes'], undefined, 1],
+  [['No', 'Yes'], { N: 'False', Y: 'True' }, 1],
+  [['Fails', 'Works'], undefined, undefined],
+] as const)('the yes of a regression is the state of that name: %s, %o', (states, outcomeStates, sign) => {
+  const answers = [0.05, 0.6].map((fails, i) => ({
+    id: `a${i}`,
+    config: { load: ['light', 'heavy'][i] },
+    probabilities: states.map((state) => (state === 'Fails' || state === 'Yes' ? fails : 1 - fails)),
+  }));
+  const load = { id: 'load', type: 'Labelled' as const, states: ['light', 'heavy'], reference: 'light' };
+  const glm = {
+    ...{ family: 'bernoulli', link: 'logit', outcome: 'pump', covariates: [], outcomeStates },
+    factors: [{ name: 'load', effect: 'fixed', reference: 'light' }],
+    rows: ['light', 'heavy'].map((level, y) => ({ x: [], y, levels: [level] })),
+  } as unknown as GlmSpec;
+  const child = { id: 'pump', type: 'Labelled' as const, states: [...states] };
+  const priors = () => regressionPriors({ elicitation: { child, parents: [load], answers, model: {} }, glm });
+  if (!sign) return expect(priors).toThrow('“pump” has no state “Yes”, so nobody can tell');
+  const [prior] = Object.values(priors().coefPriors);
+  expect(Math.sign(Number(prior.match(/[-\d.]+/)![0]))).toBe(sign);
 });

@@ -111,5 +111,7 @@ describe('run_analysis', () => {
       error: 'No.',
     });
     expect(await run('Rain')).toEqual({ error: expect.stringMatching(/^Rain has evidence/) });
+    model.networks[1] = { ...model.networks[1], kind: 'dynamic' };
+    expect(await run('Slip')).toEqual({ error: expect.stringContaining('has values at every step') });
   });
 });

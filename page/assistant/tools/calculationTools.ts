@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { grouped } from '../../../common/text/countTexts';
+import { overTimeNote } from '../../analyses/particles/particleScope';
 import { isSmallModel, modelWork } from '../../engine/planning/workEstimate';
 import { nodeTitle } from '../../model/networkEdits/editedNodes';
 import { caseById } from '../../model/store/storeModelHelpers';
@@ -47,6 +48,8 @@ export const runAnalysisTool: AssistantTool = {
       return {
         error: `${label} is an input node, so it cannot be a sensitivity target. Use the node it comes from.`,
       };
+    const overTime = overTimeNote([found.network]);
+    if (overTime) return { error: overTime };
     if (!findingOn(found, context)) return undefined;
     return {
       error: `${label} has evidence in this case, so it cannot vary. Clear it, or pick another target.`,

@@ -27,7 +27,14 @@ beforeEach(() => {
     { ...yesNoNode('fed', 'Fed'), configuration: { type: 'Boolean' as const, input: true } },
   ];
   useModelStore.setState({
-    model: { ...model, networks: [{ ...model.networks[0], nodes }, model.networks[1]] },
+    model: {
+      ...model,
+      networks: [
+        { ...model.networks[0], nodes },
+        model.networks[1],
+        { id: 'sea', name: 'Sea', kind: 'dynamic', nodes: [yesNoNode('tide', 'Tide')], links: [] },
+      ],
+    },
     showWelcome: false,
     activeNetworkId: 'road',
     activeCaseId: 'Case 2',
@@ -54,6 +61,7 @@ it.each<[string, string, unknown]>([
   ['Cost', '', { error: 'Cost is numeric: give a number.' }],
   ['Cost', '3000', { error: expect.stringContaining('0 – 2000') }],
   ['Fed', 'Yes', { error: expect.stringMatching(/^Fed is an input node/) }],
+  ['Tide', 'Yes', { error: expect.stringContaining('its time table holds what was observed') }],
   ['nowhere', '1', { error: 'There is no node called "nowhere".' }],
 ])('enters evidence on %s: "%s"', async (name, value, expected) => {
   const answer = await call(setEvidenceTool, { node: name, value });

@@ -2,7 +2,9 @@ import type { Model, Node, Observation } from '../../../common/document/document
 import { isSimulationNode, isSummaryNode } from '../../../common/document/nodePredicates';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import { isNumericList } from '../../../common/expressions/expressionCall';
+import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { entryProblem } from '../../inspector/observations/commitObservation';
+import { boundedTrials, OBSERVED_OVER_TIME } from '../../inspector/observations/ObservationCell';
 import { findFindingEntry } from '../../model/cases/observationIndex';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { modelText } from '../turn/modelText';
@@ -108,11 +110,14 @@ function findingToEnter(args: ToolArguments, context: ToolContext): FindingToEnt
     return {
       error: `${label} reads a single figure from another node's results, so evidence on it would not propagate.`,
     };
+  if (isSteppedNetwork(network)) return { error: `${label} takes no evidence here. ${OBSERVED_OVER_TIME}` };
+  const model = context.model() as Model;
+  if (boundedTrials(model, node))
+    return { error: `${label} is a number of trials that its learning network infers: nobody enters it.` };
   const read = readEvidenceValue(node, textOf(args.value));
   if ('error' in read) return read;
   const { value } = read;
-  const problem =
-    typeof value === 'number' && entryProblem(value, context.model() as Model, network, node, caseId);
+  const problem = typeof value === 'number' && entryProblem(value, model, network, node, caseId);
   if (problem && problem.level === 'block') return { error: problem.message };
   return { ...found, value, caseId };
 }

@@ -70,6 +70,14 @@ it('reads the active case, tells what is not calculated, and refuses what is too
   expect(collectResultSummaries(context, ['rain', 'nowhere'])).toEqual({
     error: 'There is no node called "nowhere".',
   });
+  const tide = { ...node('Boolean'), id: 'tide', name: 'Tide' };
+  model.networks.push({ id: 'sea', name: 'Sea', kind: 'dynamic', nodes: [tide], links: [] });
+  expect(collectResultSummaries(context, ['tide'])).toEqual({
+    error: expect.stringContaining('a network over time'),
+  });
+  expect(readResultsTool.run({ nodes: ['rain', 'tide'] }, context, undefined as never)).toMatchObject({
+    shown_over_time_only: ['Tide'],
+  });
   model.dataSets[1].results[0].resultValues[0].label = 'x'.repeat(6000);
   expect(collectResultSummaries(context, ['rain'])).toEqual({
     error: expect.stringContaining('too large to send'),

@@ -1,6 +1,7 @@
 import type { Node } from '../../../common/document/documentTypes';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
+import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { findObservationEntry } from '../../model/cases/observationIndex';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { ToolContext } from '../turn/toolTypes';
@@ -17,8 +18,11 @@ interface NodeSummary {
 }
 
 type CollectedSummaries =
-  | { summaries: NodeSummary[]; missing: string[]; chars: number }
+  | { summaries: NodeSummary[]; missing: string[]; overTime: string[]; chars: number }
   | { error: string; not_calculated?: string[] };
+
+const SHOWN_OVER_TIME =
+  'These nodes belong to a network over time. The app shows their results for each step; they cannot be read here.';
 
 /** The results of some nodes in the active case, short enough to be sent. */
 export function collectResultSummaries(context: ToolContext, references: string[]): CollectedSummaries {
@@ -29,6 +33,7 @@ export function collectResultSummaries(context: ToolContext, references: string[
   if (!references.length) return { error: 'Name the nodes whose results the user asked about.' };
   const summaries: NodeSummary[] = [];
   const missing: string[] = [];
+  const overTime: string[] = [];
   for (const reference of references) {
     const found = findToolNode(context, reference);
     if ('error' in found) return found;
@@ -36,15 +41,16 @@ export function collectResultSummaries(context: ToolContext, references: string[
     const result = findObservationEntry(shown.results, network.id, node.id);
     if (result?.resultValues?.length || result?.summaryStatistics)
       summaries.push(resultSummary(node, result));
-    else missing.push(labelOf(node));
+    else (isSteppedNetwork(network) ? overTime : missing).push(labelOf(node));
   }
+  if (overTime.length === references.length) return { error: SHOWN_OVER_TIME };
   if (!summaries.length)
     return {
       error: 'None of these nodes has results in this case. Calculate first.',
       not_calculated: missing,
     };
   const chars = JSON.stringify(summaries).length;
-  if (chars <= LONGEST_SUMMARY) return { summaries, missing, chars };
+  if (chars <= LONGEST_SUMMARY) return { summaries, missing, overTime, chars };
   return {
     error: `The results of these nodes are too large to send (about ${tokensOf(chars)} tokens). Ask the user to name fewer nodes.`,
   };

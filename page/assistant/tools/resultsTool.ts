@@ -42,11 +42,12 @@ export const readResultsTool: AssistantTool = {
   run({ nodes }, context) {
     const collected = collectResultSummaries(context, textsOf(nodes));
     if ('error' in collected) return collected;
-    const { summaries, missing } = collected;
+    const { summaries, missing, overTime } = collected;
     return {
       case: context.activeCaseId(),
       results: summaries,
       ...(missing.length && { not_calculated: missing }),
+      ...(overTime.length && { shown_over_time_only: overTime }),
     };
   },
 };

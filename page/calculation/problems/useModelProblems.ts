@@ -5,6 +5,7 @@ import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { functionsMeta, loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { checkAskedValues } from '../../rules/problems/askedValues';
 import { checkBlockedFindings } from '../../rules/problems/blockedFindings';
 import {
   checkDdConvergence,
@@ -121,6 +122,7 @@ function problemsOfModel(): ModelProblem[] {
       ...checkDynamicNetworks(settled, found),
       ...checkOpenStates(settled),
       ...checkOutsideStates(settled),
+      ...checkAskedValues(settled),
       ...checkDdConvergence(settled),
     ];
     ofModel = { model: settled, functions, problems };

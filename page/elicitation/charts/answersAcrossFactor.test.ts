@@ -57,16 +57,23 @@ test('points are placed, moved along the factor, and stop beside another answer'
   expect(change(placed, 20, { lo: 0.5 }).answers[1].range).toEqual([0.3, 0.3]);
 });
 
-test('a sketch away from the usual case becomes checks', () => {
+test('a sketch away from the usual case becomes checks, within the range and in three digits', () => {
   const context = { ...referenceConfig(record), old: 'True' };
   const sketched = withSketch(sectionOf(record, context), [
     { x: 12.345, y: 0.2 },
-    { x: 50, y: 0.4 },
+    { x: 104, y: 0.9767636 },
   ]);
   expect(answersOf(sketched)).toEqual([
     [12.3, 0.2, 'check'],
-    [50, 0.4, 'check'],
+    [100, 0.977, 'check'],
   ]);
+});
+
+test('a value that is drawn goes the way that it was moved', () => {
+  const pressure = nodeOfType('pressure', { type: 'ContinuousInterval' });
+  const { node, record } = elicitedFamily(pressure, [dose]);
+  const section: Section = { ...sectionOf(record), node, kind: 'continuous' };
+  expect(withPointChanged(section, 50, { y: 1013.76 }).answers[0].typical).toBe(1014);
 });
 
 test('the points of a section have their place, and those out of line are marked', () => {

@@ -10,7 +10,7 @@ import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
 import type { AnswersFit } from '../fit/elicitationClient';
 import { answerForKey, setAnswer } from '../record/answers';
 import { factorValueWords } from '../record/answerTexts';
-import { answerKey, factorNode, factorValues, referenceConfig } from '../record/questionCases';
+import { answerKey, factorNode, factorValues, rangeOf, referenceConfig } from '../record/questionCases';
 import { binaryProbabilities, trueProbabilityOf } from '../record/yesNoAnswers';
 import { axisSamples, type ChartPlace } from './chartAxes';
 
@@ -82,10 +82,9 @@ function sameExceptFactor(
   return factorIds.every((id) => id === factorId || one[id] === other[id]);
 }
 
-export function factorAxisRange({ range = [0, 1], shape }: ContinuousFactor): {
-  range: [number, number];
-  log: boolean;
-} {
+export function factorAxisRange(factor: ContinuousFactor): { range: [number, number]; log: boolean } {
+  const { shape } = factor;
+  const range = rangeOf(factor) ?? [0, 1];
   const isWide = range[0] > 0 && range[1] >= 100 * range[0];
   return { range, log: shape === 'log' || shape === 'loglog' || (shape !== 'linear' && isWide) };
 }
@@ -165,15 +164,20 @@ function sectionFigures(node: Node, kind: ElicitationKind, figures: FittedFigure
  * The record after the answer at a value of the factor was changed or begun there. A point that is moved onto
  * another answer stops beside it.
  */
-export function withPointChanged(section: Section, x: number, patch: PointPatch): ElicitationRecord {
+export function withPointChanged(section: Section, at: number, patch: PointPatch): ElicitationRecord {
   const { record, factor } = section;
+  const isAnswered = answerForKey(record, answerKey({ ...section.context, [factor.id]: at }, record));
+  const x = isAnswered ? at : inRange(factor, at);
   const config = { ...section.context, [factor.id]: x };
   const key = answerKey(config, record);
   const question = { key, config, role: roleOf(section, config) };
   const answer = answerForKey(record, key);
-  const changed = setAnswer(record, question, { ...answerPatch(section, answer, patch), source: 'drawn' });
+  const changed = setAnswer(record, question, {
+    ...answerPatch(section, answer, drawnFigures(section, patch)),
+    source: 'drawn',
+  });
   if (patch.x === undefined || patch.x === x) return changed;
-  const moved = { ...config, [factor.id]: patch.x };
+  const moved = { ...config, [factor.id]: inRange(factor, patch.x) };
   const movedKey = answerKey(moved, record);
   if (answerForKey(changed, movedKey)) return changed;
   const role = roleOf(section, moved);
@@ -199,6 +203,24 @@ export function withSketch(section: Section, points: ChartPlace[]): ElicitationR
   return points.reduce(
     (record, { x, y }) => withPointChanged({ ...section, record }, roundToThree(x), { y }),
     section.record,
+  );
+}
+
+/** The axis may reach beyond the values that are asked about. */
+function inRange(factor: ContinuousFactor, x: number) {
+  const [low, high] = rangeOf(factor) ?? [-Infinity, Infinity];
+  return Math.min(high, Math.max(low, x));
+}
+
+/** Nobody draws more than three digits, or four where years or pressures differ in the last; no chance becomes certain. */
+function drawnFigures({ kind }: Section, { x, ...figures }: PointPatch): PointPatch {
+  const rounded = (value: number) => {
+    if (kind !== 'binary') return Number(value.toPrecision(4));
+    const share = Math.round(value * 1000) / 1000;
+    return share === 0 || share === 1 ? value : share;
+  };
+  return Object.fromEntries(
+    Object.entries(figures).flatMap(([name, value]) => (value === undefined ? [] : [[name, rounded(value)]])),
   );
 }
 

@@ -86,10 +86,9 @@ export function FitVerdictTable({ network, node, record, kind, plan, fit, onGo }
                       )}
                     </td>
                     <td className={styles.figures}>
-                      {answer ? (
-                        answerValueText(kind, answer)
-                      ) : (
-                        <span className={styles.faint}>not asked</span>
+                      {answer && answerValueText(kind, answer)}
+                      {!answer?.source && (
+                        <span className={styles.faint}>{answer ? ' (from a table)' : 'not asked'}</span>
                       )}
                     </td>
                     <td className={styles.figures}>{answerValueText(kind, fitted) || '—'}</td>

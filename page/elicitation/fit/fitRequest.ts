@@ -14,7 +14,7 @@ import { isRankedLogit } from '../../model/elicitation/elicitationRecord';
 import { asksEveryCase, partEffectsMode, partitionFactors } from '../../model/elicitation/partitionFactors';
 import { answerProblem } from '../record/answers';
 import { elicitationParts } from '../record/elicitationParts';
-import { factorNode, factorValues } from '../record/questionCases';
+import { factorNode, factorValues, rangeOf } from '../record/questionCases';
 
 interface FitRequestOptions {
   /** Cases at which the fit is to predict the node. */
@@ -73,8 +73,8 @@ function fitFactor(network: Network, factor: ElicitationFactor): FitFactor {
   };
   if (factor.kind === 'discrete')
     return { ...common, states: factorValues(network, id), reference, coding: factor.coding ?? 'perState' };
-  const { range, shape = 'auto', values } = factor;
-  return { ...common, reference, range, shape, ...(values?.length && { knots: values }) };
+  const { shape = 'auto', values } = factor;
+  return { ...common, reference, range: rangeOf(factor), shape, ...(values?.length && { knots: values }) };
 }
 
 function partMembers(network: Network, record: ElicitationRecord): Partial<ElicitationFitRequest> {

@@ -39,7 +39,7 @@ function decomposeRequest(network: Network, node: Node, probabilities: number[][
   return { child: { id: node.id, type, states }, parents, probabilities, model: { link: 'auto' } };
 }
 
-/** Makes the effects the node's table; the cells they were read from become its answers. */
+/** Makes the effects the node's table; cells of the fitted table become its answers. */
 export function writeMainEffects(network: Network, node: Node, fit: MainEffects): void {
   if (!fit.expression || refusedWhileCalculating()) return;
   const record: ElicitationRecord = {

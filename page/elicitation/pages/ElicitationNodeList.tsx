@@ -27,7 +27,8 @@ const useStyles = makeStyles({
     gap: '8px',
     minHeight: '100%',
     boxSizing: 'border-box',
-    padding: '10px',
+    // What stands last can be scrolled out from under a notice.
+    padding: '10px 10px 120px',
     background: 'var(--colorNeutralBackground1)',
     fontSize: '12px',
     lineHeight: '16px',

@@ -1,6 +1,7 @@
 import { Button, makeStyles, Spinner } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { counted } from '../../../common/text/countTexts';
 import { dateText } from '../../../common/text/dateTexts';
 import { FoldedHead } from '../../kit/blocks/FoldedPart';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -224,13 +225,16 @@ interface WrittenTableProps {
 function WrittenTable({ session, grid, onRevise }: WrittenTableProps) {
   const { network, node, record } = session;
   const styles = useStyles();
-  const count = record.answers.length;
+  // What was read from a table names no source.
+  const isAsked = !record.answers.length || record.answers.some(({ source }) => source);
+  const origin = isAsked
+    ? `written from ${counted(record.answers.length, 'answer')}${writtenOn(session)}`
+    : 'fitted to its earlier table: nobody was asked yet';
   const hasExpression = node.configuration.table?.type !== 'Manual';
   return (
     <div className={styles.page}>
       <span>
-        {node.name}’s table, written from {count} answer{count !== 1 && 's'}
-        {writtenOn(session)}.{hasExpression && ' The expression it came from is kept behind it.'}
+        {node.name}’s table, {origin}.{hasExpression && ' The expression it came from is kept behind it.'}
       </span>
       <ElicitedTablePanel network={network} node={node} record={record} probabilities={grid} />
       <div>

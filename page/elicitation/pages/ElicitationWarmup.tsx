@@ -8,6 +8,7 @@ import { isDiscreteFactor, partitionFactors } from '../../model/elicitation/part
 import { caseDescription, factorValueWords } from '../record/answerTexts';
 import { factorNode, factorValues } from '../record/questionCases';
 import { hasDirection } from '../setup/FactorCard';
+import { RangeNote } from '../setup/RangeNote';
 import { NumberField } from '../setup/SetupFields';
 import { type Direction, directionOf, withDirection, withFactor } from '../setup/setupChanges';
 
@@ -151,6 +152,11 @@ function FactorQuestions({ network, node, record, factor, onCommit }: FactorQues
             width={96}
             value={factor.reference}
             onCommit={(value) => value !== undefined && setReference(value)}
+          />
+          <RangeNote
+            network={network}
+            factor={factor}
+            hint=" Its range is set in Facilitator view → Set-up."
           />
         </div>
       )}

@@ -88,7 +88,7 @@ function OpenDialog({ network, node, onClose }: { network: Network; node: Node; 
           ))}
           {fit.expression && <ExpressionText className={styles.expression} expr={fit.expression} round />}
           <span className={styles.faint}>
-            Using it writes the expression and keeps the cells it was read from as elicitation answers, so it
+            Using it writes the expression and keeps cells of the fitted table as elicitation answers, so it
             can be refined by question and answer. The current table stays restorable from its tab.
           </span>
         </>

@@ -14,7 +14,6 @@ import { fitRequest } from '../fit/fitRequest';
 import { fitPartitioned } from '../fit/partitionedFit';
 import { type ElicitationFitState, useElicitationFit } from '../fit/useElicitationFit';
 import { hasOnlyDiscreteParents, isRootDiscrete } from '../record/answeredColumns';
-import { askedRange } from '../record/askedRange';
 import { askedReference } from '../record/elicitationParts';
 import { answerKey, type ElicitationQuestion, referenceConfig } from '../record/questionCases';
 import { planAllQuestions } from '../record/questionPlan';
@@ -121,12 +120,10 @@ function useWorkingRecord(network: Network, node: Node) {
   const parents = nodeParents(network, node).map(({ id, configuration }) => [id, configuration.states]);
   const signature = JSON.stringify([network.id, node.id, parents]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the rest of network and node doesn't matter
-  const base = useMemo(() => {
-    const { model } = useModelStore.getState();
-    const rangeOf = (parent: Node) => askedRange(model, network, parent);
-    const record = stored ?? defaultElicitation(network, node, rangeOf);
-    return alignElicitationParents(network, node, record, rangeOf);
-  }, [stored, signature]);
+  const base = useMemo(
+    () => alignElicitationParents(network, node, stored ?? defaultElicitation(network, node)),
+    [stored, signature],
+  );
   const [edited, setEdited] = useState({ base, record: base });
   // What is stored may come back by an undo: the edit that followed it then must not.
   if (edited.base !== base) setEdited({ base, record: base });

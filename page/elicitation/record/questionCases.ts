@@ -74,7 +74,7 @@ export function askedValues(
 ): FactorValue[] {
   const { id, reference } = factor;
   if (factor.kind === 'continuous') {
-    const values = factor.values?.length ? factor.values : (factor.range ?? []);
+    const values = factor.values?.length ? factor.values : (rangeOf(factor) ?? []);
     return values.filter((value) => value !== reference);
   }
   const others = factorValues(network, id).filter((value) => value !== reference);
@@ -85,4 +85,9 @@ export function askedValues(
 export function hasOneEffect(node: Node, record: ElicitationRecord, factor: ElicitationFactor): boolean {
   if (factor.kind === 'discrete' && factor.coding === 'equalSteps') return true;
   return elicitationKind(node) === 'ranked' && !isRankedLogit(node, record);
+}
+
+/** From the lower to the upper end of what is asked about, whichever was typed first. */
+export function rangeOf({ range }: { range?: readonly [number, number] }): [number, number] | undefined {
+  return range && [Math.min(...range), Math.max(...range)];
 }

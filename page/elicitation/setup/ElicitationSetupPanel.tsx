@@ -6,7 +6,7 @@ import { Chooser } from '../../tables/forms/Chooser';
 import { isNumericKind } from '../fit/answerVerdicts';
 import { useElicitationFamilies } from '../fit/distributionFamilies';
 import { formatThreeSignificant } from '../record/answerTexts';
-import { factorNode } from '../record/questionCases';
+import { factorNode, rangeOf } from '../record/questionCases';
 import { DistributionChooser, FamilyExtraQuestions } from './CurveShapeChooser';
 import { FactorCard } from './FactorCard';
 import { spreadNote } from './familyTexts';
@@ -185,7 +185,7 @@ function CurveFields({ network, node, record, kind, onCommit }: SetupProps) {
 function RangeNote({ network, record }: Pick<SetupProps, 'network' | 'record'>) {
   const ranges = record.parents.flatMap((factor) => {
     if (isDiscreteFactor(factor)) return [];
-    const [low = 0, high = 0] = factor.range ?? [];
+    const [low = 0, high = 0] = rangeOf(factor) ?? [];
     const name = factorNode(network, factor.id)?.name ?? factor.id;
     return `${name}: ${formatThreeSignificant(low)} to ${formatThreeSignificant(high)}`;
   });
@@ -193,7 +193,7 @@ function RangeNote({ network, record }: Pick<SetupProps, 'network' | 'record'>) 
   return (
     <MutedText>
       Values outside a factor’s range are not asked about; beyond it the table goes on as the answers inside
-      it suggest ({ranges.join('; ')}).
+      it suggest, and warns ({ranges.join('; ')}).
     </MutedText>
   );
 }

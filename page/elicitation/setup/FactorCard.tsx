@@ -8,6 +8,7 @@ import { Chooser } from '../../tables/forms/Chooser';
 import { isNumericKind } from '../fit/answerVerdicts';
 import { factorValueWords } from '../record/answerTexts';
 import { factorNode } from '../record/questionCases';
+import { RangeNote } from './RangeNote';
 import { NumberField, NumberListField, SetupField, SeveralChooser, useSetupStyles } from './SetupFields';
 import {
   directionOf,
@@ -50,7 +51,7 @@ export function FactorCard({ network, record, kind, factor, onCommit }: FactorCa
         {isDiscreteFactor(factor) ? (
           <DiscreteFields {...{ factor, name, parent, change }} />
         ) : (
-          <NumberFields {...{ factor, name, change }} hasElasticity={isNumericKind(kind)} />
+          <NumberFields {...{ network, factor, name, change }} hasElasticity={isNumericKind(kind)} />
         )}
         {hasDirection(factor, parent) && (
           <SetupField name="Raises or lowers it?">
@@ -131,11 +132,12 @@ function DiscreteFields({ factor, name, parent, change }: FieldsProps<'discrete'
 }
 
 function NumberFields({
+  network,
   factor,
   name,
   change,
   hasElasticity,
-}: FieldsProps<'continuous'> & { hasElasticity: boolean }) {
+}: FieldsProps<'continuous'> & { network: Network; hasElasticity: boolean }) {
   const styles = useSetupStyles();
   const { reference, range, values, shape = 'auto' } = factor;
   const shapes = hasElasticity ? SHAPE_LABELS : SHAPE_LABELS.filter(([each]) => each !== 'loglog');
@@ -173,6 +175,9 @@ function NumberFields({
           onCommit={(typed) => change({ values: typed.length ? typed : undefined })}
         />
       </SetupField>
+      <div className={styles.wide}>
+        <RangeNote network={network} factor={factor} />
+      </div>
       <SetupField name="Shape of its effect">
         <Chooser
           label={`${name} shape`}

@@ -6,8 +6,8 @@ import { withDirection, withInteractionPartners, withRangeEnd } from './setupCha
 const speed = nodeOfType('speed', { type: 'ContinuousInterval', states: ['0.0 - 50.0', '50.0 - 100.0'] });
 const { record } = elicitedFamily(yesNo('slip'), [yesNo('wet'), labelled('road', 'dirt', 'tar'), speed]);
 
-test('a range typed the wrong way round is put in order', () => {
-  expect(withRangeEnd([0, 50], 'low', 80)).toEqual([50, 80]);
+test('both ends of a range can be typed anew, one after the other', () => {
+  expect(withRangeEnd(withRangeEnd([0, 50], 'low', 80), 'high', 90)).toEqual([80, 90]);
   expect(withRangeEnd(undefined, 'high', 5)).toEqual([4, 5]);
 });
 

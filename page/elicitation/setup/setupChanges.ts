@@ -48,12 +48,11 @@ export function withInteractionPartners(
   };
 }
 
-/** A range after one of its ends was typed; typed the wrong way round, its ends change places. */
+/** A range after one of its ends was typed. Both may be on their way to new values, so they stay as typed. */
 export function withRangeEnd(
   range: readonly [number, number] | undefined,
   end: 'low' | 'high',
   value: number,
 ): [number, number] {
-  const typed = end === 'low' ? [value, range?.[1] ?? value + 1] : [range?.[0] ?? value - 1, value];
-  return [Math.min(...typed), Math.max(...typed)];
+  return end === 'low' ? [value, range?.[1] ?? value + 1] : [range?.[0] ?? value - 1, value];
 }

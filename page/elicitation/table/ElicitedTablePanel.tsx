@@ -60,7 +60,11 @@ export function ElicitedTablePanel(props: ElicitedTablePanelProps) {
   const [mode, setMode] = useTableViewMode(initialView);
   const probabilities = useSteadyGrid(props.probabilities);
   const parts = useMemo(() => partitionColumnLayout(network, node, record), [network, node, record]);
-  const given = useMemo(() => answersByColumn(network, node, record), [network, node, record]);
+  const given = useMemo(() => {
+    // What was read from a table names no source: nobody said it.
+    const answers = record.answers.filter(({ source }) => source);
+    return answersByColumn(network, node, { ...record, answers });
+  }, [network, node, record]);
   const grid = useMemo(
     () => fillFixedParts(network, node, record, probabilities, parts),
     [network, node, record, probabilities, parts],

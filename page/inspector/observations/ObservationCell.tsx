@@ -134,7 +134,7 @@ export function closedEntry(model: Model, network: Network, node: Node, particle
 }
 
 /** The range of a learning network's number of trials, which nobody enters. */
-function boundedTrials(model: Model, node: Node) {
+export function boundedTrials(model: Model, node: Node) {
   const [expression = ''] = node.configuration.table?.expressions ?? [];
   if (node.configuration.type !== 'IntegerInterval' || !constructOfNode(model, node.id)) return undefined;
   return uniformBounds(expression);

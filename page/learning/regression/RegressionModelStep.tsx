@@ -24,6 +24,7 @@ import {
   usualScaleText,
 } from './regressionNotes';
 import type { RegressionStepProps } from './regressionStep';
+import { learnedTable } from './rowsLearned';
 
 /** With more regressors not every combination can be weighed. */
 const MOST_WEIGHED = 12;
@@ -114,7 +115,7 @@ function YesNoChoices({ form, columns, change }: RegressionStepProps) {
           ['probit', 'Probit (closed form)'],
           ['logit', 'Logit (odds ratios)'],
         ]}
-        onChange={(link) => change({ link, elicited: undefined })}
+        onChange={(link) => change({ link })}
       />
       <ChoiceRow
         label="Outcome"
@@ -172,9 +173,7 @@ function Terms({ form, columns, change }: RegressionStepProps) {
         <Checkbox
           label="Standardise covariates (centre + scale)"
           checked={form.standardise}
-          onChange={(_, { checked }) =>
-            change({ standardise: checked === true, elicited: undefined, scale: undefined })
-          }
+          onChange={(_, { checked }) => change({ standardise: checked === true, scale: undefined })}
         />
       </div>
       {!form.intercept && form.standardise && !isOrdinal && columns.covariates.length > 0 && (
@@ -271,7 +270,7 @@ function Priors({ form, columns, table, change }: RegressionStepProps) {
       {isLinear && form.spreadForm === 'sd' && (
         <LawEditor
           label="Residual SD σ prior"
-          value={form.sigmaPrior ?? defaultResidualPrior(columns, table)}
+          value={form.sigmaPrior ?? defaultResidualPrior(columns, learnedTable(columns, table))}
           onChange={(sigmaPrior) => change({ sigmaPrior })}
           positive
           meta={meta}

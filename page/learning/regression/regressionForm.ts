@@ -97,7 +97,6 @@ export interface RegressionForm {
   weight: string;
   /** Until it is typed it follows the data. */
   sigmaPrior?: string;
-  /** It holds for one scale of the coefficients: another kind, link or unit of the covariates ends it. */
   elicited?: ElicitedStart;
   predict: RegressionPredictionForm;
   layout: DataLayout;
@@ -125,6 +124,22 @@ export function withKind(form: RegressionForm, value: string | undefined): Regre
     ...{ kind, link, isCounted: undefined, elicited: undefined },
     ...(experimentDesignEntry(kind) && { coefficients: 'fixed' }),
   };
+}
+
+/** What an expert's coefficients were worked out for. */
+const ELICITED_FOR = [
+  ...(['kind', 'link', 'isCounted', 'standardise'] as const),
+  ...(['outcome', 'outcomeStates', 'levels'] as const),
+];
+
+/** The changed form, without an expert's coefficients if they would mean something else in it. */
+export function withElicitedInForce(before: RegressionForm, changed: RegressionForm): RegressionForm {
+  // Other columns may come and go beside them.
+  const hasOtherEffect = before.factors?.some(({ name, effect }) =>
+    changed.factors?.some((each) => each.name === name && each.effect !== effect),
+  );
+  const isSame = !hasOtherEffect && ELICITED_FOR.every((key) => before[key] === changed[key]);
+  return isSame || changed.elicited !== before.elicited ? changed : { ...changed, elicited: undefined };
 }
 
 /** The form without what was chosen for the columns of data that are gone. */

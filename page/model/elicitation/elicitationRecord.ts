@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { nodeStateValues, nodeValueClass } from '../../../common/document/nodeTypeClasses';
 import { nodeParents } from '../../../common/document/parentCombinations';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
@@ -17,18 +18,11 @@ import { elicitationKind } from './elicitationTypes';
 import { withAnswersKnown } from './elicitedTableMark';
 import { isDiscreteFactor, MAX_PARTITION_FACTORS, partitionFactors } from './partitionFactors';
 
-/** Between which values of a parent the expert is asked. */
-type RangeOf = (parent: Node) => [number, number];
-
 /** What a node's elicitation starts with. */
-export function defaultElicitation(
-  network: Network,
-  node: Node,
-  rangeOf: RangeOf = continuousFactorRange,
-): ElicitationRecord {
+export function defaultElicitation(network: Network, node: Node): ElicitationRecord {
   const kind = elicitationKind(node);
   const numeric = kind === 'continuous' || kind === 'integer';
-  const parents = nodeParents(network, node).map((parent) => defaultFactor(parent, rangeOf));
+  const parents = nodeParents(network, node).map(defaultFactor);
   const partitionBy = tablePartitions(node, parents);
   return {
     version: 1,
@@ -42,18 +36,18 @@ export function defaultElicitation(
   };
 }
 
-function defaultFactor(parent: Node, rangeOf: RangeOf): ElicitationFactor {
+function defaultFactor(parent: Node): ElicitationFactor {
   const { id } = parent;
   if (nodeValueClass(parent) !== 'continuous')
     return { id, kind: 'discrete', reference: nodeStateValues(parent)[0] ?? '', coding: 'perState' };
-  const range = rangeOf(parent);
+  const range = continuousFactorRange(parent);
   return { id, kind: 'continuous', reference: usualValue(range), range, shape: 'auto' };
 }
 
 /** What the record says of the parent, as far as the parent still is so. */
-function factorOf(parent: Node, record: ElicitationRecord, rangeOf: RangeOf): ElicitationFactor {
+function factorOf(parent: Node, record: ElicitationRecord): ElicitationFactor {
   const known = record.parents.find(({ id }) => id === parent.id);
-  const usual = defaultFactor(parent, rangeOf);
+  const usual = defaultFactor(parent);
   if (known?.kind !== usual.kind) return usual;
   const values = nodeStateValues(parent);
   // Nobody can be asked about a usual case that is gone.
@@ -62,11 +56,26 @@ function factorOf(parent: Node, record: ElicitationRecord, rangeOf: RangeOf): El
 }
 
 /** From the first to the last finite boundary of the parent's states. */
-export function continuousFactorRange({ configuration }: Node): [number, number] {
+export function continuousFactorRange(parent: Node): [number, number] {
+  return rangeOfStates(parent) ?? [...UNKNOWN_RANGE];
+}
+
+/** Where the states say nothing of it. */
+const UNKNOWN_RANGE = [0, 100] as const;
+
+/** A simulated node may keep states that say nothing of its values. */
+function rangeOfStates(node: Node): [number, number] | undefined {
+  const { configuration } = node;
+  if (isSimulationNode(node)) return undefined;
   const integer = configuration.type === 'IntegerInterval';
   const finite = intervalBoundaries(configuration.states ?? [], integer).filter(Number.isFinite);
   const [low, high] = [finite[0], finite.at(-1)!];
-  return finite.length > 1 && high > low ? [low, high] : [0, 100];
+  return finite.length > 1 && high > low ? [low, high] : undefined;
+}
+
+/** Whether a factor is asked about in a range that nobody has said anything of. */
+export function isRangeUnknown(parent: Node, range: readonly [number, number] | undefined): boolean {
+  return !rangeOfStates(parent) && UNKNOWN_RANGE.every((end, i) => range?.[i] === end);
 }
 
 /** The round number in the middle, on a logarithmic scale for a wide range. */
@@ -101,9 +110,8 @@ export function alignElicitationParents(
   network: Network,
   node: Node,
   record: ElicitationRecord,
-  rangeOf: RangeOf = continuousFactorRange,
 ): ElicitationRecord {
-  const parents = nodeParents(network, node).map((parent) => factorOf(parent, record, rangeOf));
+  const parents = nodeParents(network, node).map((parent) => factorOf(parent, record));
   if (parents.length === record.parents.length && parents.every((each, i) => each === record.parents[i]))
     return record;
   const ids = new Set(parents.map(({ id }) => id));

@@ -6,6 +6,8 @@ import type {
   Node,
   NodeConfiguration,
 } from '../../../common/document/documentTypes';
+import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { checkAskedValues } from './askedValues';
 import {
   checkDdConvergence,
   checkDynamicNetworks,
@@ -364,6 +366,37 @@ test.each([
   });
   const [found] = checkOutsideStates(model([network('N', [law])]));
   expect(found?.message.match(/^[\d.]+ %/)?.[0]).toBe(share);
+});
+
+test.each<[string, Record<string, number> | undefined, string | undefined]>([
+  ['Normal(1000, 400)', undefined, undefined],
+  ['Normal(2000, 400)', undefined, ', and it mostly lies between 1970 and 2030'],
+  [
+    'Normal(1000, 400)',
+    { '0': 1900, '10': 1970, '90': 2030, '100': 2100 },
+    ', and in case “A” it mostly lies',
+  ],
+  ['Normal(2000, 400)', { '0': 900, '10': 970, '90': 1030, '100': 1100 }, undefined],
+])('an expert’s table that is read beyond his answers is told: %s, %o', (law, percentiles, told) => {
+  const table = { type: 'Expression' as const, expressions: [law] };
+  const load = node('load', { type: 'ContinuousInterval', simulated: true, table });
+  const formula = 'MultinomialLogit(0.1 * load)';
+  const answers = [1000, 940, 1060].map((value, i) => ({ id: `a${i}`, config: { load: value } }));
+  const parents = [{ id: 'load', kind: 'continuous', reference: 1000, range: [940, 1060] }];
+  const elicitation = { answers, parents, compiled: formula } as unknown as ElicitationRecord;
+  const broken = node('broken', {
+    type: 'Boolean',
+    table: { type: 'Expression', expressions: [formula], elicitation },
+  });
+  const resultValues = [{ label: '900 - 2100', value: 1 }];
+  const results = percentiles
+    ? [{ network: 'N', node: 'load', resultValues, summaryStatistics: { percentiles } }]
+    : [];
+  const given = model([network('N', [load, broken], 'load>broken')], {
+    dataSets: [{ id: 'A', observations: [], results }],
+  });
+  const found = checkAskedValues(given).map(({ message }) => message);
+  expect(found).toEqual(told ? [expect.stringContaining(`from 940 to 1060${told}`)] : []);
 });
 
 test('over time an input needs no formula, intervals are numbers, and what stops the run is told', () => {

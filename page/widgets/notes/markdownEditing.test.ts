@@ -24,7 +24,9 @@ const lines = (kind: 'heading' | 'bullet' | 'numbered') => (text: string, start:
 test.each([
   ['bold without a selection', 'a <> b', bold, 'a **<bold>** b'],
   ['bold again', 'a **<bold>** b', bold, 'a <bold> b'],
-  ['italic on bold text', '**<word>**', italic, '*<word>*'],
+  ['italic on bold text', '**<word>**', italic, '***<word>***'],
+  ['italic again on bold text', '***<word>***', italic, '**<word>**'],
+  ['bold again on italic text', '***<word>***', bold, '*<word>*'],
   ['bullets pass over blank lines', '<a\n\nb>', lines('bullet'), '<- a\n\n- b>'],
   ['bullets again', '- a\n\n<- b>', lines('bullet'), '- a\n\n<b>'],
   ['numbers in place of bullets', '<- a\n- b>', lines('numbered'), '<1. a\n2. b>'],

@@ -17,13 +17,19 @@ export function wrapSelection(
 ): TextEdit {
   const [before, selected, after] = cut(text, start, end);
   const { length } = marker;
-  if (selected && before.endsWith(marker) && after.startsWith(marker)) {
+  if (selected && isWrapped(before, after, marker)) {
     const bare = before.slice(0, -length) + selected + after.slice(length);
     return { text: bare, start: start - length, end: end - length };
   }
   const inner = selected || placeholder;
   const from = start + length;
   return { text: before + marker + inner + marker + after, start: from, end: from + inner.length };
+}
+
+/** One star on each side is italic, two are bold, and three are both. */
+function isWrapped(before: string, after: string, marker: string) {
+  const stars = Math.min(/\**$/.exec(before)![0].length, /^\**/.exec(after)![0].length);
+  return marker === '*' ? stars % 2 === 1 : before.endsWith(marker) && after.startsWith(marker);
 }
 
 type LinePrefix = 'heading' | 'bullet' | 'numbered';
