@@ -1,6 +1,5 @@
-import type { CalculationMode, Case, EngineName, Model } from '../document/documentTypes';
+import type { Case, EngineName, Model } from '../document/documentTypes';
 import type {
-  DbnResult,
   ModelOfferTotal,
   NetworkDiagnostics,
   NodeResult,
@@ -11,7 +10,6 @@ import type {
   SharpenedFigure,
 } from '../document/resultTypes';
 import type { AnswerMembers } from './answerMembers';
-import type { DbnPrecisionRequest, DbnStepPlan } from './dynamicTypes';
 
 /** The JSON answer of every route. */
 export interface EngineReply extends AnswerMembers {
@@ -52,29 +50,6 @@ export interface CalcRequest {
   takeOffered?: boolean;
   takeOffers?: string[];
   particlePrior?: ParticlePrior[];
-  /** The model holds its networks over time, and these are calculated in this same calculation. */
-  stages?: CalcStage[];
-  /** How precise the networks over time are to be. */
-  dbnPrecision?: DbnPrecisionRequest;
-}
-
-/** A part of a calculation that needs the results of those before it. */
-export type CalcStage = OrdinaryStage | DynamicStage;
-
-export interface OrdinaryStage {
-  networkIds: string[];
-  caseIds: string[];
-}
-
-/** A network over time, as `dbn/calculate` is asked for it. */
-export interface DynamicStage {
-  network: string;
-  /** Absent where its plan is only known once others are calculated. */
-  cases?: { id: string; step: DbnStepPlan; downstream?: object }[];
-  /** Each case gets an answer of its own. */
-  isPerCase?: boolean;
-  options?: object;
-  calculationMode?: CalculationMode;
 }
 
 /** Draws that stand in for a dynamic network's nodes. */
@@ -135,8 +110,6 @@ export interface CaseAnswer {
   modelCouldBuyTotal?: ModelOfferTotal;
   precisionTable?: Record<string, unknown>;
   retained?: Record<string, { count: number; countUsed?: number }>;
-  /** By network id: the networks over time that were calculated with it. */
-  dbnResults?: Record<string, DbnResult>;
 }
 
 /** One case as the page keeps it. */

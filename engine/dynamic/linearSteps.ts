@@ -318,9 +318,7 @@ function solve(
     const state = slice.extended(before, step, point);
     if (state.broken >= 0) {
       const { id } = changing[slice.places.indexOf(state.broken)];
-      throw new Refusal(
-        `“${id}” has no value at step ${step + 1}: its numbers must be finite, and its variance above 0.`,
-      );
+      throw new Refusal(withoutValue(id, step));
     }
     write('predicted', state, step);
     const seen = observe(model, slice, state, step);
@@ -451,4 +449,8 @@ function addNoise(
     const known = variance - (whole - 2 * shared);
     noise.variance[step] = known > NOTHING_KNOWN * (variance + whole) ? known : 0;
   });
+}
+
+export function withoutValue(id: string, step: number) {
+  return `“${id}” has no value at step ${step + 1}: its numbers must be finite, and its variance above 0.`;
 }

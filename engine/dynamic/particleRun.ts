@@ -165,6 +165,8 @@ function answerOf(
   // The worst of many blocks says little of them all.
   const effective = filters.every(({ count, size }) => count === size) ? ess : particles;
   const warnings = warningsOf(model, replicates, effective);
+  if (filters.some(({ isLost }) => isLost))
+    warnings.push('No particle came near to what a row of the time table says: the row may be impossible.');
   return {
     members: {
       ...(warnings.length && { warnings }),

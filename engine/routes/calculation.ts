@@ -15,7 +15,6 @@ import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import { WrittenList } from '../work/writtenList';
 import { calculateOn, type WrittenCase, writtenCase } from './calculateCase';
-import { calculateStages } from './stagedRun';
 
 /** Cases that take longer than this together go to other workers. */
 const ALONE_MS = 20;
@@ -25,7 +24,7 @@ type WrittenAnswer = Omit<CalcAnswer, 'dataSets'> & { dataSets: WrittenList };
 /** Calculates cases, with progress. Whoever listens to it reads a failure from `message`. */
 export async function calculateStream(body: CalcRequest, context: RouteContext): Promise<WrittenAnswer> {
   try {
-    return await (body.stages ? calculateStages(body, context, calculateAll) : calculateAll(body, context));
+    return await calculateAll(body, context);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     throw new Refusal(error.message, { message: error.message, ...error.members });

@@ -14,7 +14,7 @@ const CAPABILITIES = {
   sharedOneWay: true,
   sharpenUnreached: false,
   takeOffered: false,
-  dbnPlan: true,
+  dbnPlan: false,
 };
 
 /** Kinds of exact routes that clients cannot know by themselves. */

@@ -9,9 +9,6 @@ const STOP_REASONS: Record<Exclude<StageOutcome, 'ok'>, string> = {
   discarded: 'the model changed meanwhile',
 };
 
-/** How the engine's words end when it calculates only one stage after another. */
-export const NOT_PORTED_YET = /in one calculation by this engine yet\./;
-
 export interface StageRunResult {
   /** How many stages ended well. */
   completed: number;

@@ -1,9 +1,8 @@
 import { useMemo } from 'react';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { NodeResult } from '../../../common/document/resultTypes';
-import { dbnStepCount } from '../../../common/results/dynamicAnswers';
 import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
-import { stepLabels } from '../../model/dynamic/dbnResult';
+import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { shownStep } from '../../model/dynamic/shownStep';
 import { timeWithUnit } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';

@@ -2,14 +2,13 @@ import { particleCountOf } from '../../../common/document/particleSettings';
 import type { RunRecord } from '../../../common/document/resultTypes';
 import { runStages, type StageOutcome, type StageRunResult, waitingText } from '../../engine/calcRunner';
 import { currentEngineBuild } from '../../engine/client/modelToken';
-import { coreRun, coreRunsDbns, noteDbnPath } from '../../engine/dynamicRun/coreDbnRun';
 import { precisionRunSummary } from '../../engine/figures/precisionLadder';
 import { planNow } from '../../engine/planNow';
-import { calculationRefusal, problemRefusal } from '../../engine/planning/calculationRefusal';
-import { networksOfStage, type PlanStage } from '../../engine/planning/planStages';
+import { problemRefusal } from '../../engine/planning/calculationRefusal';
+import type { PlanStage } from '../../engine/planning/planStages';
 import { sumOf, withRunAction } from '../../engine/records/runRecords';
 import { runKindLabel } from '../../engine/records/runRecordTexts';
-import { engineCaps, engineCapsNow } from '../../engine/routes/engineCaps';
+import { engineCaps } from '../../engine/routes/engineCaps';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { functionsMeta } from '../../model/bridge/functionsCatalogue';
 import { dismissNote, notify } from '../../model/notices/notifications';
@@ -22,14 +21,13 @@ import { type StageProgress, stageDurationsFor, stageKey, workSignature } from '
 import {
   type DynamicSummary,
   dynamicNetworksOf,
-  dynamicPrecision,
   dynamicSummary,
   noteStandIns,
   runDynamicStage,
 } from './dynamicStages';
 import { failureReasonWords } from './engineErrors';
 import { runAsPlanned } from './plannedStage';
-import { runCalculation, tellCalculated, type WithDynamicNetworks } from './runCalculation';
+import { runCalculation, tellCalculated } from './runCalculation';
 import type { RunOutcome } from './runOutcome';
 import { stageWhat } from './stageTexts';
 import { precisionStopText, SHORT_STOP_KINDS } from './stopReasonTexts';
@@ -75,7 +73,7 @@ async function runCommand(request: RunRequest, action: string): Promise<RunOutco
   let outcome: RunOutcome = 'ok';
   if (!stages.length) outcome = await runCalculation(request);
   else {
-    const end = (await runInOne(stages, request)) ?? (await runSequence(stages, request));
+    const end = await runSequence(stages, request);
     if (end.stopped) outcome = end.stopped.outcome;
     dynamic = dynamicSummary(stages, request);
     tellOutcome(end, request, { startedAt, action, dynamic });
@@ -87,51 +85,8 @@ async function runCommand(request: RunRequest, action: string): Promise<RunOutco
   return outcome;
 }
 
-/** Plans that the engine takes only stage by stage. */
-const refusedPlans = new Set<string>();
-
-/** Has the engine calculate all stages in one calculation; null when they are to run one after another. */
-async function runInOne(stages: PlanStage[], request: RunRequest): Promise<StageRunResult | null> {
-  const { model } = useModelStore.getState();
-  const plan = JSON.stringify([model.id, currentEngineBuild(), stages]);
-  if (!coreRunsDbns(model, stages, { caps: engineCapsNow() }) || refusedPlans.has(plan)) {
-    noteDbnPath(dynamicNetworksOf(stages).length ? 'vedodive' : 'none');
-    return null;
-  }
-  // What stands against a network is told with its own stage.
-  if (calculationRefusal(model, stages.flatMap(networksOfStage))) return null;
-  const precision = dynamicPrecision(request);
-  const core: WithDynamicNetworks = { ...(await coreRun(model, stages, precision)), precision };
-  const whole: PlanStage = {
-    kind: 'cases',
-    networkIds: [...new Set(stages.flatMap(networksOfStage))],
-    caseIds: [...new Set(stages.flatMap(({ caseIds }) => caseIds ?? model.dataSets.map(({ id }) => id)))],
-  };
-  const { networkIds, caseIds } = whole;
-  const end = await runSequence([whole], request, async () => {
-    const outcome = await runCalculation({ ...request, stage: { networkIds, caseIds } }, true, core);
-    return outcome === 'nothing' ? 'ok' : outcome;
-  });
-  noteDbnPath(core.refusal ? 'vedodive' : 'core', core.refusal);
-  if (!core.refusal) return end;
-  refusedPlans.add(plan);
-  notify({
-    id: 'dbn-core-plan',
-    intent: 'info',
-    timeout: 8000,
-    logOnly: true,
-    title: 'Dynamic networks calculated step by step',
-    body: `${core.refusal} They were calculated one by one, as before.`,
-  });
-  return null;
-}
-
 /** Runs the stages one after another, showing which one runs. */
-async function runSequence(
-  stages: PlanStage[],
-  request: RunRequest,
-  run = runStage,
-): Promise<StageRunResult> {
+async function runSequence(stages: PlanStage[], request: RunRequest): Promise<StageRunResult> {
   const { model } = useModelStore.getState();
   const lastMs = stageDurationsFor(model.id);
   const work = workSignature({ ...request, count: particleCountOf(model.settings?.particle) });
@@ -150,7 +105,7 @@ async function runSequence(
         work,
       };
       useModelStore.setState({ calcSequence: true, calcStage });
-      const outcome = await runAsPlanned(model, stage, () => run(stage, request));
+      const outcome = await runAsPlanned(model, stage, () => runStage(stage, request));
       if (outcome === 'ok') lastMs.set(stageKey(stage, work), performance.now() - startedAt);
       return outcome;
     });

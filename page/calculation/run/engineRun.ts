@@ -20,7 +20,6 @@ import { pageTurn } from '../../model/document/pageTurns';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import { attachPrecisionReports } from '../precision/precisionReport';
 import { missingValueLines } from '../results/missingValues';
@@ -55,8 +54,7 @@ export interface EngineRun extends CalculationScope {
   isLoaded?: boolean;
   /** How its lines on the console begin. */
   log: string;
-  /** Null: there is nothing to apply, and nothing to tell. */
-  calculate(options: CalculateOptions): Promise<CaseCalcResult[] | null>;
+  calculate(options: CalculateOptions): Promise<CaseCalcResult[]>;
 }
 
 export interface EngineRunEnd {
@@ -109,7 +107,7 @@ export async function runInEngine(run: EngineRun): Promise<EngineRunEnd> {
       onWarnings: (texts) => warnings.push(...texts),
     });
     throwIfCancelled(signal);
-    if (!answers || (run.isLoaded && !answers.length)) {
+    if (run.isLoaded && !answers.length) {
       unlockModel();
       return end('nothing');
     }
@@ -177,9 +175,7 @@ function standingWarnings(calculated: string[], texts: string[]): string[] {
 async function preparedAnswer({ model, caseIds }: EngineRun, results: CaseCalcResult[]) {
   const prepare = () => {
     const { model: open, activeCaseId } = useModelStore.getState();
-    // What stood for dynamic networks is none of the model's.
-    const networkIds = networksIn(results).filter((id) => networkById(model, id));
-    const isCurrent = hasSameBasis(model, open, { caseIds, networkIds });
+    const isCurrent = hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) });
     const answered =
       isCurrent && updateCurrentBounds(applyResults(open, results, { merge: true }), activeCaseId);
     return { open, activeCaseId, answered };

@@ -1,18 +1,8 @@
 import type { DataTable, Model, ParticleSettings } from '../../../common/document/documentTypes';
 import { ddLinkedToParticleOnly } from '../../../common/document/engineChoice';
 import { particleCountOf, particleSeedOption, refineMaxOf } from '../../../common/document/particleSettings';
-import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
-import type { DbnPrecisionRequest } from '../../../common/routes/dynamicTypes';
-import { NOT_PORTED_YET } from '../../engine/calcRunner';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import type { CalculateOptions } from '../../engine/client/calculateStream';
-import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
-import {
-  applyCoreDbnAnswers,
-  type CoreRun,
-  noteCoreDbnAnswers,
-  takeCoreDbnAnswers,
-} from '../../engine/dynamicRun/coreDbnRun';
 import {
   answeredViewNetworks,
   answerUnrolledViews,
@@ -30,7 +20,7 @@ import { sampledResultCounts } from '../../model/cases/figureExactness';
 import { tableReaders } from '../../model/dataTables/tableReaders';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { caseById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { combineAllRefusal } from '../../rules/problems/engineProblems';
 import {
@@ -45,23 +35,12 @@ import { type CalculationScope, ddNetworksAmong, scopeOfRequest } from './calcul
 import { type EngineRunEnd, runInEngine } from './engineRun';
 import type { RunOutcome } from './runOutcome';
 
-/** A calculation that answers dynamic networks as well. */
-export interface WithDynamicNetworks extends CoreRun {
-  precision?: DbnPrecisionRequest;
-  /** The engine's words when it calculates only one stage after another. */
-  refusal?: string;
-}
-
 /**
  * Calculates what the request covers, in one go. Whatever happens ends in the store; the answer says how.
  * `quiet`: says nothing when there is nothing to do.
  */
-export async function runCalculation(
-  given: RunRequest = {},
-  quiet = false,
-  core?: WithDynamicNetworks,
-): Promise<RunOutcome> {
-  const answered = core ? NOTHING_ANSWERED : await answerViewsFirst(given);
+export async function runCalculation(given: RunRequest = {}, quiet = false): Promise<RunOutcome> {
+  const answered = await answerViewsFirst(given);
   if (!answered) return 'cancelled';
   const request = withoutNetworks(given, answered);
   const { model, particle, setCalcError } = useModelStore.getState();
@@ -72,7 +51,7 @@ export async function runCalculation(
     setCalcError(refusal);
     return 'failed';
   }
-  const scope = core ? ordinaryScope(core) : scopeOfRequest(model, request);
+  const scope = scopeOfRequest(model, request);
   if (!scope) {
     if (!request.auto && !quiet && !answered.size) tellUpToDate(model);
     return 'nothing';
@@ -91,59 +70,12 @@ export async function runCalculation(
     ddNetworks: ddNetworksAmong(model, particle ? null : scope.networkIds, particle),
     async calculate(options) {
       const onCasesCalculated = archives ? await archiveInto(archived, model) : undefined;
-      const asked = { ...options, ...taken, onCasesCalculated };
-      return core ? calculateWithDynamic(sent, scope, core, asked) : calculateScope(sent, scope, asked);
+      return calculateScope(sent, scope, { ...options, ...taken, onCasesCalculated });
     },
   });
   if (end.outcome === 'ok' || end.outcome === 'discarded') tellArchived(archived);
   if (end.outcome === 'ok') afterCalculation(request, refined, end);
   return end.outcome;
-}
-
-const NOTHING_ANSWERED: ReadonlySet<string> = new Set();
-
-function ordinaryScope({ stages }: CoreRun): CalculationScope {
-  const ordinary = stages.filter((stage) => 'networkIds' in stage);
-  return {
-    networkIds: [...new Set(ordinary.flatMap(({ networkIds }) => networkIds))],
-    caseIds: [...new Set(ordinary.flatMap(({ caseIds }) => caseIds))],
-  };
-}
-
-/** The results, once the answers of the dynamic networks that they rest on are in the model. */
-async function calculateWithDynamic(
-  model: Model,
-  { networkIds, caseIds }: CalculationScope,
-  core: WithDynamicNetworks,
-  options: CalculateOptions,
-) {
-  takeCoreDbnAnswers();
-  let results: CaseCalcResult[];
-  try {
-    results = await calculatePerCase(model, {
-      ...options,
-      networkIds: networkIds!,
-      dataSetIds: caseIds,
-      flags: [],
-      keepResults: true,
-      storedOnly: commonSourceIds(model),
-      coreDbn: core.stages,
-      dbnPrecision: core.precision,
-      onDbnResults: noteCoreDbnAnswers,
-    });
-  } catch (error) {
-    const { message } = error as Error;
-    if (!NOT_PORTED_YET.test(message)) throw error;
-    core.refusal = message;
-    return null;
-  }
-  // The calculation holds the model for others.
-  const { setCalculating } = useModelStore.getState();
-  setCalculating(false);
-  const { missing } = await applyCoreDbnAnswers(core.runs).finally(() => setCalculating(true));
-  const names = missing.map((id) => networkById(model, id)?.name || id).join(', ');
-  if (names) throw new Error(`The engine calculated the model but gave no answer for ${names}.`);
-  return results.filter((each) => each.results.length > 0);
 }
 
 /**

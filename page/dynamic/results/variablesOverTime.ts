@@ -1,11 +1,10 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
-import { dbnStepCount } from '../../../common/results/dynamicAnswers';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { entryOf } from '../../model/basis/entryOf';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
-import { dataStepCount, stepLabels } from '../../model/dynamic/dbnResult';
+import { dataStepCount, dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { collectFutureInputs } from '../../model/dynamic/forecastSteps';
 import type { FanBand } from '../charts/seriesChartFrame';
 

@@ -1,12 +1,11 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { isCombineAll } from '../../../common/document/engineChoice';
-import type { DbnResult, RetainedParticles } from '../../../common/document/resultTypes';
+import type { RetainedParticles } from '../../../common/document/resultTypes';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type {
   CalcAnswer,
   CalcFailure,
   CalcRequest,
-  CalcStage,
   CalcStreamEvent,
   CaseAnswer,
   CaseCalcResult,
@@ -56,12 +55,6 @@ export interface CalculateOptions extends CalcRequestExtras {
   /** What asked for the calculation, for the run history. */
   source?: string;
   signal?: AbortSignal | null;
-  /** The dynamic networks are calculated in this same calculation, in these stages. */
-  coreDbn?: CalcStage[];
-  /** How precise they are to be. */
-  dbnPrecision?: CalcRequest['dbnPrecision'];
-  /** Takes what a case's answer says of them. */
-  onDbnResults?(caseId: string, results: Record<string, DbnResult>): void;
   onProgress?(current: number, total: number, message?: string): void;
   onWarnings?(warnings: string[]): void;
   onCasesCalculated?(caseIds: string[], token: string): unknown;
@@ -88,7 +81,7 @@ export async function calculateStream(
   const model = options.forAnalysis ? applyLastParticleCount(given) : given;
   const origin = { ...options, calculated: options.calculated ?? given };
   const caseIds = options.dataSetIds ?? model.dataSets.map(({ id }) => id);
-  const groups = options.coreDbn ? [] : groupCasesByDbnResults(model, caseIds);
+  const groups = groupCasesByDbnResults(model, caseIds);
   const calculateGroup = (shown: Model, own: CalculateOptions) =>
     withRunRecord(shown, own, () => calculateOnce(shown, own));
   if (groups.length <= 1)
@@ -157,15 +150,11 @@ interface Sending {
 
 async function calculateOnce(model: Model, options: CalculateOptions): Promise<CaseCalcResult[]> {
   const { server = apiRoot(), networkIds, dataSetIds, keepResults } = options;
-  const { calculated = model, particle, storedOnly, coreDbn, dbnPrecision } = options;
+  const { calculated = model, particle, storedOnly } = options;
   const cases = model.dataSets
     .filter(({ id }) => !dataSetIds || dataSetIds.includes(id))
     .map((each) => withBases(each, calculated, particle ? 'particle' : 'dd'));
-  const { json, standIns } = await engineModel(model, {
-    networkIds,
-    server: options.server,
-    coreDbn: !!coreDbn,
-  });
+  const { json, standIns } = await engineModel(model, { networkIds, server: options.server });
   const caseIds = cases.map(({ id }) => id);
   registerDistinctDraws(caseIds, standIns);
   const fields: CalcRequest = {
@@ -174,13 +163,10 @@ async function calculateOnce(model: Model, options: CalculateOptions): Promise<C
     ...(storedOnly?.length && { storedOnly }),
     ...calcRequestExtras(options),
     ...(standIns.particlePriors.length && { particlePrior: standIns.particlePriors }),
-    ...(coreDbn && { stages: coreDbn }),
-    ...(coreDbn && dbnPrecision && { dbnPrecision }),
   };
   const sending = { server, document: json, modelJson: documentText(json), modelId: model.id };
 
-  // A token names the ordinary networks alone.
-  const known = isCombineAll(model) || coreDbn ? null : tokenForDocument(server, sending.modelJson);
+  const known = isCombineAll(model) ? null : tokenForDocument(server, sending.modelJson);
   let outcome = known ? await attempt(sending, known, fields, options) : null;
   if (known && !outcome) forgetModelToken(known);
   outcome ??= await attempt(sending, null, fields, options);
@@ -289,8 +275,7 @@ function eventOf(block: string): CalcStreamEvent | null {
 function readAnswer(answer: CalcAnswer, sending: Sending, options: CalculateOptions): Outcome {
   const { server, modelJson, modelId } = sending;
   const { dataSets = [], modelToken, run, warnings, engine, ess } = answer;
-  if (!options.ownModel) rememberModelToken(server, options.coreDbn ? '' : modelJson, modelToken, modelId);
-  for (const { id, dbnResults } of dataSets) if (dbnResults) options.onDbnResults?.(id, dbnResults);
+  if (!options.ownModel) rememberModelToken(server, modelJson, modelToken, modelId);
   addRunResources(run);
   if (warnings?.length) options.onWarnings?.(warnings);
   return { dataSets: dataSets.map((each) => caseResult(each, { engine, ess })), token: modelToken };

@@ -117,7 +117,7 @@ export async function withDynamicRun(
 }
 
 /** Ends the run with an error once the user has cancelled it or the model has changed. */
-export function throwIfRunCancelled({ cancelled, outdated }: Pick<DbnRun, 'cancelled' | 'outdated'>): void {
+export function throwIfRunCancelled({ cancelled, outdated }: DbnRun): void {
   if (cancelled) throw new Error('cancelled');
   if (outdated) throw new ModelChangedError();
 }

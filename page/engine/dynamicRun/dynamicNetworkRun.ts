@@ -2,11 +2,11 @@ import type { Model, NodeRef } from '../../../common/document/documentTypes';
 import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { drawsOfRun, linksReadTogether } from '../../../common/document/valuesReadTogether';
-import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../../common/results/dynamicAnswers';
-import type { DbnCaseAnswer, DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { basisOf, hasSameBasis, isSampledBasis } from '../../model/basis/basis';
 import { entryOf } from '../../model/basis/entryOf';
 import { answerFor } from '../../model/basis/resultBases';
+import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dynamic/dbnResult';
 import type { JointNodes } from '../../model/dynamic/jointNodes';
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
@@ -41,147 +41,95 @@ export interface DynamicRunOptions {
   precision?: DbnPrecisionRequest;
 }
 
-/** What is asked of a dynamic network, and what its answer is stored with. */
-export interface PreparedRun {
-  /** As it was when the run was prepared. */
-  model: Model;
-  networkId: string;
-  /** Each case gets an answer of its own; without it the one case's answer serves all that it fits. */
-  isPerCase: boolean;
-  cases: { id: string; step: DbnStepPlan; key: string; downstream?: DbnHandover }[];
-  options: DbnCalcOptions;
-}
-
-/** By case id. */
-type CaseAnswers = ReadonlyMap<string, Pick<DbnCaseAnswer, 'results' | 'version'>>;
-
-interface RunIn extends DynamicRunOptions {
-  /** Absent: the active case, whose answer serves all that it fits. */
-  caseIds?: readonly string[];
-  runId: string;
-  signal?: AbortSignal;
-}
-
-/** What the run needs; throws where a case has no plan. */
-export async function preparedRun(
-  model: Model,
-  networkId: string,
-  { caseIds, precision, runId, signal }: RunIn,
-): Promise<PreparedRun> {
-  const { activeCaseId } = useModelStore.getState();
-  const cases: PreparedRun['cases'] = [];
-  for (const id of caseIds ?? [activeOrFirstCaseId(model, activeCaseId)]) {
-    const preview = plannedStepIn(model, networkId, id).step;
-    const step = stepOf(await stepWithDraws(networkId, id, model, signal), caseIds ? `${id}: ` : '');
-    const key = dbnResultKey(preview, model.settings?.particle, precision);
-    const downstream = handoverIn(model, networkId, id);
-    cases.push({ id, step, key, ...(downstream && { downstream }) });
-  }
-  const options: DbnCalcOptions = {
-    ...dynamicRunOptions(model, networkId, cases[0].step, runId, precision),
-    ...(cases.some(({ downstream }) => downstream) && { dbnId: networkId }),
-  };
-  return { model, networkId, isPerCase: !!caseIds, cases, options };
-}
-
-/** Stores the answers of all cases, or none where one is missing or the model has changed. */
-export async function storeAnswers(
-  { model, networkId, isPerCase, cases, options }: PreparedRun,
-  answers: CaseAnswers,
-  run: Pick<DbnRun, 'controller' | 'cancelled' | 'outdated'>,
-): Promise<void> {
-  const name = nameOf(model, networkId);
-  const missing = cases.filter(({ id }) => !answers.get(id)?.results);
-  if (missing.length)
-    throw new Error(`The engine gave no answer for ${missing.map(({ id }) => id).join(', ')}.`);
-  const stored: Parameters<ReturnType<typeof useModelStore.getState>['setDbnCaseResults']>[1] = {};
-  for (const { id, step, key, downstream: handover } of cases) {
-    const { results, version } = answers.get(id)!;
-    const result = await finished(results, { run, model, networkId, step, options, handover });
-    stored[id] = {
-      result,
-      key,
-      basis: basisOf(model, id, networkId),
-      ...(version !== undefined && { version }),
-    };
-  }
-  const { setDbnResult, setDbnCaseResults } = useModelStore.getState();
-  const [{ id: first, step }] = cases;
-  const { result, key, basis } = stored[first];
-  const isStored = isPerCase
-    ? setDbnCaseResults(networkId, stored)
-    : setDbnResult(networkId, result, key, basis);
-  if (!isStored) throw new ModelChangedError();
-  for (const { id: caseId, downstream: handover } of cases)
-    if (handover) applyDownstreamAnswers(name, stored[caseId].result, { model, caseId, handover });
-  if (!isPerCase) showLastStep(networkId, result, step);
-}
-
 /**
  * Calculates a dynamic network in the active case and stores its answer; false when it was refused, failed or was
  * cancelled, which the user is told.
  */
-export function calculateDynamicNetwork(
+export async function calculateDynamicNetwork(
   networkId: string,
-  options: DynamicRunOptions = {},
-): Promise<boolean> {
-  return calculateIn(networkId, undefined, options);
-}
-
-/** The same in several cases, whose findings differ for the network. All cases are stored or none. */
-export function calculateDynamicNetworkCases(
-  networkId: string,
-  caseIds: string[],
-  options: DynamicRunOptions = {},
-): Promise<boolean> {
-  return calculateIn(networkId, caseIds, options);
-}
-
-async function calculateIn(
-  networkId: string,
-  caseIds: string[] | undefined,
-  { precision }: DynamicRunOptions,
+  { precision }: DynamicRunOptions = {},
 ): Promise<boolean> {
   if (isCalculationRunning()) return false;
   const { model, activeCaseId } = useModelStore.getState();
   const name = nameOf(model, networkId);
-  const asked = caseIds ?? [activeOrFirstCaseId(model, activeCaseId)];
-  for (const id of asked) {
-    const preview = plannedStepNow(networkId, id);
-    tellProblems(networkId, `${name} cannot be calculated yet${caseIds ? ` in ${id}` : ''}`, preview);
+  const preview = plannedStepNow(networkId);
+  tellProblems(networkId, `${name} cannot be calculated yet`, preview);
+  if (!preview.step) return false;
+  const caseId = activeOrFirstCaseId(model, activeCaseId);
+  const calculate = async (run: DbnRun) => {
+    run.isStillSo = () => isStillSo(model, networkId, [caseId]);
+    const step = stepOf(await stepWithDraws(networkId, caseId, model, run.controller.signal));
+    const handover = handoverIn(model, networkId, caseId);
+    const options: DbnCalcOptions = {
+      ...dynamicRunOptions(model, networkId, step, run.runId, precision),
+      ...(handover && { downstream: handover, dbnId: networkId }),
+    };
+    const answer = await calculateDbn(step, options, run.controller.signal);
+    const result = await finished(answer, { run, model, networkId, step, options, handover });
+
+    const key = dbnResultKey(preview.step, model.settings?.particle, precision);
+    const { setDbnResult } = useModelStore.getState();
+    if (!setDbnResult(networkId, result, key, basisOf(model, caseId, networkId)))
+      throw new ModelChangedError();
+    if (handover) applyDownstreamAnswers(name, result, { model, caseId, handover });
+    showLastStep(networkId, result, preview.step!);
+    return true;
+  };
+  return withDynamicRun(networkId, undefined, calculate, (error, outcome) =>
+    tellDynamicFailure(networkId, name, error, outcome),
+  );
+}
+
+/** The same in several cases, whose findings differ for the network. All cases are stored or none. */
+export async function calculateDynamicNetworkCases(
+  networkId: string,
+  caseIds: string[],
+  { precision }: DynamicRunOptions = {},
+): Promise<boolean> {
+  if (isCalculationRunning()) return false;
+  const { model } = useModelStore.getState();
+  const name = nameOf(model, networkId);
+  const keys = new Map<string, string>();
+  for (const caseId of caseIds) {
+    const preview = plannedStepNow(networkId, caseId);
+    tellProblems(networkId, `${name} cannot be calculated yet in ${caseId}`, preview);
     if (!preview.step) return false;
+    keys.set(caseId, dbnResultKey(preview.step, model.settings?.particle, precision));
   }
   const calculate = async (run: DbnRun) => {
-    const { runId, controller } = run;
-    run.isStillSo = () => isStillSo(model, networkId, asked);
-    const prepared = await preparedRun(model, networkId, {
-      caseIds,
-      precision,
-      runId,
-      signal: controller.signal,
-    });
-    const answers = await answersOf(prepared, controller.signal);
+    run.isStillSo = () => isStillSo(model, networkId, caseIds);
+    const cases: { id: string; step: DbnStepPlan; downstream?: DbnHandover }[] = [];
+    for (const id of caseIds) {
+      const step = stepOf(await stepWithDraws(networkId, id, model, run.controller.signal), `${id}: `);
+      const downstream = handoverIn(model, networkId, id);
+      cases.push({ id, step, ...(downstream && { downstream }) });
+    }
+    const options: DbnCalcOptions = {
+      ...dynamicRunOptions(model, networkId, cases[0].step, run.runId, precision),
+      ...(cases.some(({ downstream }) => downstream) && { dbnId: networkId }),
+    };
+    const answers = await calculateDbnCases(cases, options, run.controller.signal);
     throwIfRunCancelled(run);
-    await storeAnswers(prepared, answers, run);
+    const stored: Parameters<ReturnType<typeof useModelStore.getState>['setDbnCaseResults']>[1] = {};
+    for (const { id, step, downstream: handover } of cases) {
+      const answer = answers.find((each) => each.id === id);
+      if (!answer?.results) continue;
+      const result = await finished(answer.results, { run, model, networkId, step, options, handover });
+      const { version } = answer;
+      const basis = basisOf(model, id, networkId);
+      stored[id] = { result, key: keys.get(id)!, basis, ...(version !== undefined && { version }) };
+    }
+    const missing = caseIds.filter((id) => !stored[id]);
+    if (missing.length) throw new Error(`The engine gave no answer for ${missing.join(', ')}.`);
+
+    if (!useModelStore.getState().setDbnCaseResults(networkId, stored)) throw new ModelChangedError();
+    for (const { id: caseId, downstream: handover } of cases)
+      if (handover) applyDownstreamAnswers(name, stored[caseId].result, { model, caseId, handover });
     return true;
   };
   return withDynamicRun(networkId, caseIds, calculate, (error, outcome) =>
     tellDynamicFailure(networkId, name, error, outcome),
   );
-}
-
-async function answersOf(
-  { isPerCase, cases, options }: PreparedRun,
-  signal: AbortSignal,
-): Promise<CaseAnswers> {
-  if (isPerCase) {
-    const asked = cases.map(({ key: _, ...each }) => each);
-    const answers = await calculateDbnCases(asked, options, signal);
-    return new Map(answers.map((answer) => [answer.id, answer]));
-  }
-  const [{ id, step, downstream }] = cases;
-  const results = await calculateDbn(step, { ...options, ...(downstream && { downstream }) }, signal);
-  return new Map([[id, { results }]]);
 }
 
 /**
@@ -285,7 +233,7 @@ function handoverIn(model: Model, networkId: string, caseId: string): DbnHandove
 }
 
 interface RunOf {
-  run: Pick<DbnRun, 'controller' | 'cancelled' | 'outdated'>;
+  run: DbnRun;
   model: Model;
   networkId: string;
   step: DbnStepPlan;

@@ -161,7 +161,7 @@ export async function seriesStep<Answer>(spec: object, name?: string, signal?: S
 }
 
 /** The model's calculation mode, where it says one and the engine takes it. */
-export function modeOption() {
+function modeOption() {
   const mode = modelCalculationMode(useModelStore.getState().model);
   return mode !== 'auto' && engineCapsNow().dbnCalculationMode ? { [CALCULATION_MODE_KEY]: mode } : {};
 }

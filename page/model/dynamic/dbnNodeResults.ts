@@ -7,11 +7,11 @@ import type {
   NodeResult,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
-import { dbnStepCount } from '../../../common/results/dynamicAnswers';
 import { entryOf } from '../basis/entryOf';
 import { stateInCell } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
+import { dbnStepCount } from './dbnResult';
 import { isKnown, labelRange, type NumberFigures, numberResult, pointResult } from './numberResults';
 import { resultOfNumber } from './numbersRead';
 import { passedResult } from './passedNumber';

@@ -2,10 +2,9 @@ import { expect, it } from 'vitest';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { drawsOfRun } from '../../../common/document/valuesReadTogether';
-import { normaliseDbnResult } from '../../../common/results/dynamicAnswers';
 import { lineHeight, shareBetween } from '../../../common/results/lawPicture';
 import { inputValueAtStep, nodeResultAtStep, resultPercentiles } from './dbnNodeResults';
-import { dropLargeDbnPathLaws, howCalculatedLabel } from './dbnResult';
+import { dropLargeDbnPathLaws, howCalculatedLabel, normaliseDbnResult } from './dbnResult';
 import { dbnResultCsv } from './dbnResultCsv';
 import { numberResult, percentilesToBins } from './numberResults';
 

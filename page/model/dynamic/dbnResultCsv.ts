@@ -1,8 +1,7 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
-import { dbnStepCount } from '../../../common/results/dynamicAnswers';
 import { entryOf } from '../basis/entryOf';
-import { dataStepCount, stepLabels } from './dbnResult';
+import { dataStepCount, dbnStepCount, stepLabels } from './dbnResult';
 
 type Cell = string | number | null | undefined;
 

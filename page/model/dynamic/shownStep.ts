@@ -1,6 +1,6 @@
 import type { DbnResult } from '../../../common/document/resultTypes';
-import { dbnStepCount } from '../../../common/results/dynamicAnswers';
 import type { StoreState } from '../store/storeState';
+import { dbnStepCount } from './dbnResult';
 
 /** The step of a dynamic network that is shown everywhere: the chosen one, as far as the answer goes. */
 export function shownStep(
