@@ -6,6 +6,7 @@ import type {
   ObservationEntry,
 } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { foundEntryText } from '../../../common/document/readFinding';
 import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLikelihood';
 import { isRangeText } from '../../kit/text/rangeText';
@@ -43,20 +44,11 @@ const WEIGHTED = String.raw`[^|]+:(?:\d+(?:\.\d+)?|\.\d+)(?:e[-+]?\d+)?`;
 const SOFT_EVIDENCE_PATTERN = new RegExp(String.raw`^${WEIGHTED}(?:\|${WEIGHTED})*$`);
 
 export function formatObservationCell(observation: Pick<Observation, 'entries'> | null | undefined): string {
-  const entries = observation?.entries ?? [];
-  if (!entries.length) return '';
-  const [{ value, weight = 1, censoring }] = entries;
-  if (entries.length === 1) {
-    const { min, max } = censoring ?? {};
-    if (min !== undefined && max !== undefined) return `${min}..${max}`;
-    if (min !== undefined) return `>=${min}`;
-    if (max !== undefined) return `<=${max}`;
-    if (weight === 1) return String(value);
-  }
-  return softEvidenceText(entries);
-}
-
-function softEvidenceText(entries: readonly ObservationEntry[]): string {
+  const { entries = [] } = observation ?? {};
+  const [entry, ...others] = entries;
+  if (!entry) return '';
+  if (!others.length && (entry.censoring || (entry.weight ?? 1) === 1))
+    return foundEntryText(entry, ['>=', '<=']);
   return entries.map(({ value, weight = 1 }) => `${value}:${weight}`).join('|');
 }
 

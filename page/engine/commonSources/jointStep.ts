@@ -1,4 +1,5 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
+import { findingCell } from '../../../common/document/readFinding';
 import type { DbnStepPlan, StepNode, StepTable } from '../../../common/routes/dynamicTypes';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { dynamicFeedsOf, dynamicSourcesOf, type SharedHubGroup, sharedInputsOf } from './sharedHubs';
@@ -241,22 +242,25 @@ function regimeFindings(
   const dataSet = caseById(model, caseId) ?? model.dataSets[0];
   const columns = new Map<string, (string | null)[]>();
   const problems: string[] = [];
-  for (const { network = '', node, constantName, entries } of dataSet?.observations ?? []) {
+  for (const observation of dataSet?.observations ?? []) {
+    const { network = '', node, constantName } = observation;
     if (!hubs.includes(network)) continue;
+    const observed = networkById(model, network)?.nodes.find(({ id }) => id === node);
+    const cell = observed && findingCell(observed, observation);
     const name = nameOf(model, network);
     const origin = resolveHubNode(model, hubs, network, node);
     const places = regimes.flatMap(({ id, at }) =>
       at.flatMap((each, row) => (isSame(each, origin) ? [{ id, row }] : [])),
     );
     if (constantName) problems.push(`${name} has constants in ${dataSet.id}`);
-    else if (entries.length !== 1) problems.push(`${name} has a soft observation in ${dataSet.id}`);
+    else if (cell === undefined) problems.push(`${name} has a soft observation in ${dataSet.id}`);
     // Such a finding would be lost, as no row of the joint step could hold it.
     else if (!places.length || places.some(({ row }) => row >= rowCount))
       problems.push(`${name} has an observation on ${node}, which no step of the data reads`);
     else
       for (const { id, row } of places) {
         const column = columns.get(id) ?? Array<string | null>(rowCount).fill(null);
-        column[row] = String(entries[0].value);
+        column[row] = cell;
         columns.set(id, column);
       }
   }

@@ -6,7 +6,7 @@ import { randomChoices } from '../document/testing/randomModel';
 import { serializeModel } from '../document/writeModelText';
 import type { ModelStore } from '../store/storeActions';
 import { storeWith } from '../store/testing/storeFixture';
-import { nodeOf } from '../tables/tableTestNetwork';
+import { nodeOf } from '../tables/testing/tableTestNetwork';
 
 const SEQUENCES = 150;
 const EDITS_EACH = 6;

@@ -4,7 +4,7 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 import { dismissAllNotes, shownNotes } from '../notices/notifications';
 import type { ModelStore } from '../store/storeActions';
 import { storeWith } from '../store/testing/storeFixture';
-import { childNetwork, nodeIn, nodeOf } from '../tables/tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf } from '../tables/testing/tableTestNetwork';
 
 const DELAY = [
   [0.1, 0.2, 0.1, 0.4],
