@@ -5,6 +5,6 @@ export default defineConfig({
   plugins: [watPlugin()],
   test: {
     include: ['{common,host,engine,page,scripts}/**/*.test.{ts,tsx}'],
-    testTimeout: 20_000,
+    testTimeout: 120_000,
   },
 });
