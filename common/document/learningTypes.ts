@@ -374,6 +374,8 @@ export interface SeriesSpec extends SpecOfAnyKind {
   q?: number;
   mean?: boolean;
   period?: number;
+  /** How many steps make a season by their dates, of models that have none. */
+  season?: number;
   trend?: boolean;
   damped?: boolean;
   harmonics?: number;

@@ -162,6 +162,7 @@ test.each([
   ['a mistyped comma', 'x\ty\n1.125\t1\n1,5\t2\n2.250\t3', ['1.125 1,5 2.250', '1 2 3'], ['x']],
   ['units that some lack', 'x,y\n45%,€ 12\n50,$ 15', ['45% 50', '€ 12 $ 15'], ['x', 'y']],
   ['a list beside three decimals', 'x,y\n1.125,1\n1.342,"1,3"', ['1.125 1.342', '1 1,3'], ['y']],
+  ['a comma that may be mistyped', 'x\ty\n1.125\t1\n1,5\t2\n2.250\t3', ['1.125 1,5 2.250', '1 2 3'], ['x']],
   ['a copied list', 'x\ty\n1.125\t1\n0.342\t1,3', ['1.125 0.342', '1 1,3'], ['y']],
   ['points that may divide thousands', 'x;y\n1.125;0,5\n2;n/a\n3.500;3', ['1.125 2 3.500', '0.5  3'], ['x']],
   ['copied commas', 'x\ty\n12,345\t1\nn/a\t2\n950\t3', ['12,345  950', '1 2 3'], ['x']],

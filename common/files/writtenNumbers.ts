@@ -87,7 +87,7 @@ interface Notation {
   shows?: DecimalMark;
 }
 
-/** Nothing for texts and for plain numbers, and where cells speak against each other. */
+/** Nothing for texts and for plain numbers. */
 function notationOf(rows: string[][], column: number, separator: string): Notation | undefined {
   const first = rows.find((row) => isFilled(row[column]!))?.[column];
   // Most columns are told quickly: texts by their first cell, and numbers that are plain already.

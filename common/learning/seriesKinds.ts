@@ -39,20 +39,10 @@ export const isMultiSeriesKind = kindsTest('var', 'commonTrend');
 /** Takes a number of hidden regimes. */
 export const isRegimeKind = kindsTest('hiddenMarkov', 'regimeSwitching');
 
-/** Can be shown as a dynamic network of one time step. */
-export const hasSeriesStep = kindsTest(
-  'ar',
-  'ma',
-  'arma',
-  'localLevel',
-  'localTrend',
-  'dampedTrend',
-  'seasonal',
-  'tracking',
-  'timeVaryingRegression',
-  'commonTrend',
-  'stateSpace',
-);
+/** In a longer season an effect for each step of it could not be learned: it goes in waves. 0: an effect for each step. */
+export function wavesOfSeason(length: number): number {
+  return length > 24 ? 2 : 0;
+}
 
 function kindsTest(...kinds: TimeSeriesKind[]) {
   return (kind: TimeSeriesKind): boolean => kinds.includes(kind);

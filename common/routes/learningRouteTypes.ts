@@ -119,7 +119,8 @@ export interface PriorSlot {
 /** What a network could have been learned as. */
 export interface Alternative {
   id: string;
-  type: 'pooling' | 'family' | 'factor' | 'regressor' | 'link' | 'model';
+  /** "asked": is only compared with when it is asked for by its id. */
+  type: 'pooling' | 'family' | 'factor' | 'regressor' | 'asked' | 'link' | 'model';
   label: string;
   description: string;
   spec: LearningSpec;

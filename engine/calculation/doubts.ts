@@ -5,6 +5,7 @@ import type { GroupAddress, GroupTask, SolverContext } from '../document/groupAn
 import { groupTask } from '../document/groupTask';
 import type { CaseSetting, EngineModel, Variable } from '../document/networkModel';
 import { formulasOf } from '../document/nodeExpression';
+import { isNumber } from '../document/states';
 import { errorWithoutParts, movedBy, movedShares, PARTS, toldStateErrors } from '../results/errors';
 import { distributionOf, stateShares } from '../results/nodeResult';
 import { unlessRefused } from '../work/refusal';
@@ -110,16 +111,16 @@ function movedResult(
   stored: NodeResult,
   part: number,
 ): Partial<Source> {
-  if (node.states) {
-    const { resultValues } = stored;
-    const known = resultValues.map(({ value }) => value);
-    const shares = movedShares(known, toldShareErrors(stored), part, node.index);
-    const moved = resultValues.map((each, state) => ({ ...each, value: shares[state] }));
-    return sourceFromResult(node, { ...stored, resultValues: moved });
-  }
+  const { resultValues } = stored;
+  const known = resultValues.map(({ value }) => value);
+  const shares = node.states && movedShares(known, toldShareErrors(stored), part, node.index);
+  const moved = shares && resultValues.map((each, state) => ({ ...each, value: shares[state] }));
+  const byStates = moved && sourceFromResult(node, { ...stored, resultValues: moved });
+  if (byStates && !isNumber(node)) return byStates;
   const by = movedBy(stored.summaryStatistics?.particleSamplingError ?? 0, part, node.index);
   const { distribution } = readable!;
   return {
+    ...byStates,
     marginal:
       marginal?.kind === 'bins'
         ? {
@@ -130,6 +131,7 @@ function movedResult(
         : marginal,
     readable: {
       node,
+      shares,
       distribution: distribution && {
         ...distribution,
         mean: distribution.mean + by,

@@ -2,6 +2,7 @@ import type { EngineName } from '../../common/document/documentTypes';
 import { passedJointly, staysEven } from '../document/drawSources';
 import type { GroupAnswer, GroupSolver, GroupTask, SolverContext } from '../document/groupAnswer';
 import { constructsOf, isLearning } from '../document/learningGroups';
+import { densityInStates } from '../document/numberSetting';
 import { solveDiscreteGroup } from '../exact/discreteGroup';
 import { knowledgeOf } from '../particles/knowledge';
 import { drawWithRareStates } from '../particles/rareStates';
@@ -43,6 +44,11 @@ function withDrawsForOthers(task: GroupTask, answer: GroupAnswer, context: Solve
 
 /** Solves a group on the shortest exact way there is, else with its engine. */
 export async function solveGroup(task: GroupTask, context: SolverContext): Promise<GroupAnswer> {
+  const answer = await solveByEngine(task, context);
+  return { ...answer, logEvidence: answer.logEvidence + densityInStates(task.group, task.setting) };
+}
+
+async function solveByEngine(task: GroupTask, context: SolverContext): Promise<GroupAnswer> {
   const { group, model } = task.group;
   const dd = group.engine === 'dd';
   const mode = model.settings.particle.calculationMode;

@@ -36,7 +36,6 @@ export async function solveInStages(
     );
     const part = await solveWithDoubts(model, { ...address, setting, without }, doubts, context);
     const { task, answer } = part;
-    // Nodes whose states got contents are new objects.
     const places = new Map(task.group.variables.map((variable) => [nodeKey(variable.node), variable]));
     const known = waiting.filter(({ variable }) => places.has(nodeKey(group.variables[variable!].node)));
     if (!known.length) throw circle(waiting);

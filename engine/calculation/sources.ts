@@ -6,6 +6,7 @@ import type { ModelNode } from '../document/networkModel';
 import { isNumber, rangeOf } from '../document/states';
 import { statesDistribution } from '../results/distribution';
 import type { ReadableNode } from '../results/figures';
+import { numbersWithin } from '../results/nodeResult';
 import type { Solved } from './solveInStages';
 
 /** A node of an earlier group that a later one reads: solved in this run, or known from stored results. */
@@ -39,7 +40,7 @@ export function sourceFromResult(node: ModelNode, result: NodeResult): Source {
       states,
       readable: { node, shares, distribution: exactDistribution(form) },
     };
-  const told = (node.states ? result.numbers : undefined) ?? resultValues;
+  const told = shares ? (result.numbers ?? numbersWithin(node.states!, shares)) : resultValues;
   const distribution = storedDistribution({ resultValues: told, summaryStatistics }, { type: node.type });
   return { node, marginal: binsOfResult(told), states, readable: { node, shares, distribution } };
 }

@@ -26,7 +26,7 @@ const TYPES: Record<string, NodeType> = {
 
 /**
  * A model in a few lines: "A.x(p): num[0 - 1, 1 - 2] = Normal(p, 1)" is a node of network A below p, "A.x -> B.y Mean" a
- * link between networks, "see A.x = 3" a finding, "set A.x = 3" do(), "use A dd" an engine. In a table "a | b" is partitioned
+ * link between networks, "see A.x = 3" a finding ("3 or 5 by 0.5": several, with a weight), "set A.x = 3" do(), "use A dd" an engine. In a table "a | b" is partitioned
  * on the first parent.
  */
 function modelOf(text: string): { model: Model; data: Case } {
@@ -48,8 +48,14 @@ function modelOf(text: string): { model: Model; data: Case } {
       interventions.push({ network, node, ...(Number(value) ? { value } : { state: value }) });
     } else if (found) {
       const [, network, node, value] = found;
-      const entry = value.startsWith('{') ? { value: '', censoring: JSON.parse(value) } : { value };
-      observations.push({ network, node, entries: [{ weight: 1, ...entry }] });
+      const entries = value.split(' or ').map((each) => {
+        const [entry, weight = 1] = each.split(' by ');
+        return {
+          weight: Number(weight),
+          ...(entry.startsWith('{') ? { value: '', censoring: JSON.parse(entry) } : { value: entry }),
+        };
+      });
+      observations.push({ network, node, entries });
     } else {
       const [, id, node, above = '', type, states, table] =
         /^(\w+)\.(\w+)(?:\((.*?)\))?: (\w+)(?:\[(.*?)\])? = (.*)$/.exec(line)!;
@@ -141,7 +147,6 @@ const KNOWN: Record<string, Known> = {
       A.b(a): num = Arithmetic(a)
       see A.a = 100 - Infinity`,
     truth: { 'A.b': 100.08 },
-    alone: true,
   },
   'a rare range found, without an end, below a cause': {
     text: `A.s: bool[No, Yes] = [[0.9],[0.1]]
@@ -330,6 +335,62 @@ const KNOWN: Record<string, Known> = {
       A.r -> C.r Marginals`,
     truth: { 'B.d': 30, 'B.d sd': 17.32, 'C.s': 12.8, 'C.s sd': 3.525 },
     alone: true,
+  },
+  'a count that was observed, in the states that a node begins with': {
+    text: `A.attack: bool[No, Yes] = [[0.9],[0.1]]
+      A.messages(attack): int[-Infinity - -1, 0, 1 - Infinity] = Poisson(2) | Poisson(8)
+      see A.messages = 7`,
+    truth: { 'A.attack: Yes': 0.8187, 'A.messages': 7, 'A.messages: 1 - Infinity': 1 },
+  },
+  'a precise reading of a level in wide ranges, beside a node that has nothing to do with it': {
+    text: `A.level: num[0 - 2, 2 - 4, 4 - 6, 6 - 10] = TNormal(4, 4, 0, 10)
+      A.gauge(level): num = Normal(level, 0.04)
+      A.shift: bool[No, Yes] = [[0.5],[0.5]]
+      A.load(shift): num[0 - 50, 50 - 100] = TNormal(40, 100, 0, 100) | TNormal(70, 100, 0, 100)
+      see A.gauge = 3.8`,
+    truth: { 'A.level': 3.802, 'A.level sd': 0.199, 'A.load': 55 },
+  },
+  'a cost found below a count in ranges': {
+    text: `A.n: int[0, 1 - 3, 4 - 8, 9 - Infinity] = Poisson(5.2)
+      A.cost(n): num = Normal(1.8 * n, 2.4)
+      see A.cost = 14.7`,
+    truth: { 'A.n': 7.82, 'A.n sd': 0.826 },
+  },
+  'what laws say within closed states, with tables below': {
+    text: `A.beta: num[0 - 0.5, 0.5 - 1] = Beta(2, 5)
+      A.above(beta): bool[No, Yes] = [[0.9,0.1],[0.1,0.9]]
+      A.pieces: num[0 - 3, 3 - 6] = Histogram(0, 2, 5, 9, 0.2, 0.5, 0.3)
+      A.far: num[0 - 3, 3 - 6] = Uniform(10, 20)
+      A.own: num[0 - 3, 3 - 6, 6 - 9] = Normal(5, 9, 1, 5)
+      A.told(own): bool[No, Yes] = [[1,1,0],[0,0,1]]
+      A.whole: int[-Infinity - -1, 0, 1 - Infinity] = Uniform(1, 6)
+      A.some(whole): bool[No, Yes] = [[1,1,0],[0,0,1]]`,
+    truth: {
+      'A.beta: 0.5 - 1': 0.1094,
+      'A.above: Yes': 0.1875,
+      'A.pieces': 3.048,
+      'A.far': 6,
+      'A.own': 3.276,
+      'A.told: Yes': 0,
+      'A.whole': 3.5,
+      'A.some: Yes': 1,
+    },
+  },
+  'a typed table that another network reads in other ranges': {
+    text: `A.a: num[0 - 5, 5 - 10] = [[0.2],[0.8]]
+      B.b: num[0 - 2, 2 - 10] = Uniform(0, 10)
+      B.c(b): bool[No, Yes] = [[0.9,0.1],[0.1,0.9]]
+      A.a -> B.b Marginals`,
+    truth: { 'A.a': 6.5, 'B.b': 6.5, 'B.b: 0 - 2': 0.08, 'B.c: Yes': 0.836 },
+  },
+  'ranges that were set, and several found with weights': {
+    text: `A.wait: num[0 - 10, 10 - 20, 20 - Infinity] = Exponential(0.1)
+      A.late(wait): bool[No, Yes] = [[1,0.5,0],[0,0.5,1]]
+      A.s: bool[No, Yes] = [[0.3],[0.7]]
+      A.a(s): num[-Infinity - 2, 2 - 6, 6 - Infinity] = Normal(1, 4) | Normal(6, 4)
+      set A.wait = 0 - 10
+      see A.a = 1 - 3 or 5 - 8 by 0.5`,
+    truth: { 'A.wait': 5, 'A.late: Yes': 0, 'A.s: No': 0.3161 },
   },
   'levels and truths that stand in another order': {
     text: `A.r: rank[High, Low] = [[0.7],[0.3]]
@@ -815,6 +876,27 @@ test.each([
     expect(error).toBeLessThan(0.2 * Math.abs(truth));
   }
 });
+
+test.each([true, false])(
+  'a rare loss over a One-way link, above a typed table (particles: %s)',
+  async (particle) => {
+    const { figure } = await calculated(
+      `A.fire: bool[No, Yes] = [[0.98],[0.02]]
+      A.days: num = Triangle(1, 4, 2)
+      A.rate: num = Triangle(10, 40, 20)
+      A.loss(fire,days,rate): num = Arithmetic(days * rate) | Arithmetic(days * rate * 100)
+      B.loss: num = Normal(0, 1)
+      B.total(loss): num[-Infinity - -1, -1 - 1, 1 - Infinity] = Arithmetic(1.2 * loss)
+      B.delay(total): bool[No, Yes] = [[1,1,0.5],[0,0,0.5]]
+      A.loss -> B.loss MarginalForward`,
+      particle,
+      1000,
+    );
+    const error = particle ? figure('B.total particleSamplingError') : 1;
+    expect(Math.abs(figure('B.total') - 194.7)).toBeLessThan(4 * error);
+    expect(error).toBeLessThan(15);
+  },
+);
 
 test('of many rare causes each has its part', async () => {
   const causes = Array.from({ length: 20 }, (_, i) => `c${i}`);

@@ -104,7 +104,11 @@ function variableAnswer(
   }
   const moments = momentsOf(axis, shares);
   return {
-    marginal: { kind: 'bins', ...toldRanges(axis, shares, moments) },
+    marginal: {
+      kind: 'bins',
+      ...toldRanges(axis, shares, moments, node.edges),
+      ...(missingMoment(axis, shares) && { tail: axis.tail }),
+    },
     routing,
     statistics: statisticsOf(axis, shares, moments),
   };

@@ -19,21 +19,41 @@ export interface Axis {
   shares: Float64Array;
   /** Values at which bins end, whatever becomes of them. */
   cuts: number[];
-  /** Moments that the values may lack, by their own law, a division by 0 or a source. */
-  endless?: Endless;
+  /** Between the states of a node, where laws have nothing: bins end there. */
+  gaps: readonly [from: number, to: number][];
+  /** So many more may come for the sake of readers. */
+  cutsLeft: number;
+  /** How fast the tails fall, by their own law, a division by 0 or a source: only moments below this power are finite. */
+  tail: number;
   /** Most values lie no further from 0. */
   reach: number;
+  /** What was found lies where hardly any values do: their shares are told to the last digit. */
+  far: boolean;
   /** Where bins begin that were joined, as nothing lay in them. */
   joined: ReadonlySet<number>;
   /** Grows with each change of the bins. */
   version: number;
 }
 
-export type Endless = 'mean' | 'variance';
+/** Smaller shares have no digits left. */
+export const NO_SHARE = 1e-300;
+
+/** An axis gets no more ends of bins for the sake of its readers. */
+export const MOST_CUTS = 12;
+
+export type Moment = 'mean' | 'variance';
+
+/** Whether the values may lack the moment; findings or a formula can have cut the tail. */
+export function mayLack({ tail }: Pick<Axis, 'tail'>, moment: Moment): boolean {
+  return tail <= (moment === 'mean' ? 1 : 2) + 1e-9;
+}
 
 /** The axis of a node with states, or of one that still gets its bins. */
-export function axisOf(name: string, { type, states }: Pick<ReadNode, 'type' | 'states'>): Axis {
-  const whole = type === 'IntegerInterval';
+export function axisOf(
+  name: string,
+  { type, states }: Pick<ReadNode, 'type' | 'states'>,
+  whole = type === 'IntegerInterval',
+): Axis {
   const size = states?.labels.length ?? 1;
   const axis: Axis = {
     name,
@@ -43,8 +63,12 @@ export function axisOf(name: string, { type, states }: Pick<ReadNode, 'type' | '
     valueless: false,
     shares: new Float64Array(size).fill(1 / size),
     cuts: [],
+    gaps: [],
+    cutsLeft: MOST_CUTS,
     joined: new Set(),
+    tail: Infinity,
     reach: 0,
+    far: false,
     version: 0,
   };
   if (!states?.lower) return axis;
@@ -69,6 +93,12 @@ export function setBins(axis: Axis, lower: Float64Array, upper: Float64Array) {
   axis.size = lower.length + Number(axis.valueless);
   axis.shares = new Float64Array(axis.size).fill(1 / axis.size);
   axis.version++;
+}
+
+/** Adds one beyond the others. */
+export function addBin(axis: Axis, [from, to]: [number, number]) {
+  const sorted = (ends: Float64Array, end: number) => Float64Array.of(...ends, end).sort();
+  setBins(axis, sorted(axis.lower!, from), sorted(axis.upper!, to));
 }
 
 /** The bins of finite values. */
@@ -127,9 +157,9 @@ export function shareBetween(a: number, b: number, slope: number, bend: number):
 }
 
 /** Whether a range belongs to a tail without end: there it is the reciprocals of the values that are spread evenly. */
-export function goesFar({ endless, reach }: Axis, from: number, to: number): boolean {
+export function goesFar(axis: Axis, from: number, to: number): boolean {
   const [near, far] = from > 0 ? [from, to] : [-to, -from];
-  return endless === 'mean' && near > 0 && far > FAR * near && far > FAR * reach;
+  return mayLack(axis, 'mean') && near > 0 && far > FAR * near && far > FAR * axis.reach;
 }
 
 const FAR = 100;

@@ -3,8 +3,9 @@ import type { Model } from '../../common/document/documentTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { rangesDistribution } from '../../common/results/distribution';
 import type { Marginal } from '../document/groupAnswer';
-import { type SmallModel, smallDocument } from '../particles/smallModels';
+import { type SmallModel, smallDocument, solveSmall } from '../particles/smallModels';
 import { CancelledError, neverStop } from '../work/stop';
+import { givenStep } from './given';
 import { discretisedModel, treeSizes } from './inspect';
 import { KNOWN_ANSWERS, solveKnown } from './knownAnswers';
 
@@ -229,6 +230,96 @@ it('tells no moment that a law does not have, unless a formula cuts its tail', a
   expect(statistics('b').median).toBeCloseTo(1, 1);
   expect(statistics('c').mean).toBeCloseTo(0, 2);
 });
+
+it.each<[string, string | undefined, string | undefined]>([
+  ['GeneralisedPareto(0, 1, 1.1, 1, 1e30)', 'no finite mean', 'no finite mean'],
+  ['GeneralisedPareto(0, 1, 1.1, 1, 50)', undefined, undefined],
+  ['Cauchy(0, 1, 0, 1e30)', 'no finite mean', 'no finite mean'],
+  ['Pareto(1, 1.5, 2, 1e30)', 'no finite variance', 'no finite mean'],
+  ['Pareto(1, 3)', undefined, 'no finite variance'],
+  ['LogNormal(0, 1)', undefined, undefined],
+])('tells which moments are left of a law that is cut, and of its square: %s', async (law, own, ofSquare) => {
+  const { results } = await solveKnown({ nodes: { a: law, b: 'Arithmetic(a ^ 2)' }, links: 'a b' });
+  expect(results.get('a')!.summaryStatistics!.momentsReason).toBe(own);
+  expect(results.get('b')!.summaryStatistics!.momentsReason).toBe(ofSquare);
+});
+
+describe('what was found where hardly any values are', () => {
+  it.each<[string, SmallModel, number]>([
+    ['a range', { nodes: { a: 'Normal(5, 4)' }, findings: { a: '55 - 1000' } }, 55.0797],
+    [
+      'a range of a law that hangs on others',
+      { nodes: { b: 'Normal(0, 1)', a: 'Normal(b, 1)' }, links: 'b a', findings: { a: '24 - 1000' } },
+      24.083,
+    ],
+    ['a count', { nodes: { a: 'Poisson(5)' }, findings: { a: '60 - 100' } }, 60.089],
+    [
+      'a range of a formula',
+      { nodes: { a: 'Normal(0, 1)', b: 'Arithmetic(2 * a)' }, links: 'a b', findings: { b: '20 - 40' } },
+      10.098,
+    ],
+    ['one of two values', { nodes: { a: 'Normal(5, 4)' }, findings: { a: { 1: 0.5, 7: 0.5 } } }, 5.9054],
+  ])('is possible: %s', async (_, model, mean) => {
+    const { results } = await solveKnown(model);
+    expect(Math.abs(results.get('a')!.summaryStatistics!.mean! - mean)).toBeLessThan(0.02);
+  });
+
+  it('is possible: a state', async () => {
+    const states = ['-Infinity - 0', '0 - 55', '55 - Infinity'];
+    const grid = [
+      [0.9, 0.5, 0.2],
+      [0.1, 0.5, 0.8],
+    ];
+    const { results } = await solveKnown({
+      nodes: {
+        a: { states, expression: 'Normal(5, 4)' },
+        b: { type: 'Boolean', states: ['No', 'Yes'], grid },
+      },
+      links: 'a b',
+      findings: { a: '55 - Infinity' },
+    });
+    expect(results.get('b')!.resultValues[1].value).toBeCloseTo(0.8, 9);
+  });
+});
+
+it('gives each state what its law has there, between gaps and far out', async () => {
+  const shares = async (
+    type: 'IntegerInterval' | 'ContinuousInterval',
+    states: string[],
+    expression: string,
+  ) => {
+    const { results } = await solveKnown({ nodes: { a: { type, states, expression } } });
+    return results.get('a')!.resultValues.map(({ value }) => value);
+  };
+  const far = await shares(
+    'ContinuousInterval',
+    ['-Infinity - 15', '15 - 17', '17 - Infinity'],
+    'Normal(5, 4)',
+  );
+  expect(far[1] / 2.8566e-7).toBeCloseTo(1, 3);
+  expect(far[2] / 9.8659e-10).toBeCloseTo(1, 3);
+  const apart = await shares('IntegerInterval', ['0 - 3', '6 - 9'], 'Poisson(5)');
+  expect(apart).toEqual([expect.closeTo(0.42937, 5), expect.closeTo(0.57063, 5)]);
+});
+
+it('passes on how much lies below any value', async () => {
+  const { answer } = await solveKnown({ nodes: { a: 'Normal(5, 4)' } });
+  const { distribution } = givenStep(0, answer.variables[0], false);
+  for (const x of [0, 1.7, 4, 5.3, 8, 11])
+    expect(distribution.cdf(x)).toBeCloseTo(standardNormalCdf((x - 5) / 2), 3);
+});
+
+it.each(['2 ^ 60', 'Normal(1e17, 1)', 'Uniform(1e17, 1e17 + 64)', 'Normal(1e308, 1e307)'])(
+  'comes to an end with whole numbers that have no next one: %s',
+  async (text) => {
+    const expression = text.startsWith('2') ? `Arithmetic(${text})` : text;
+    const model: SmallModel = { nodes: { a: { type: 'IntegerInterval', expression } } };
+    for (const { results } of [await solveKnown(model), await solveSmall(model)]) {
+      const values = results.get('a')!.resultValues;
+      expect(values.reduce((sum, { value }) => sum + value, 0)).toBeCloseTo(1, 9);
+    }
+  },
+);
 
 describe('quotients', () => {
   const price = (variance: number) => ({

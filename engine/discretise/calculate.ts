@@ -13,7 +13,7 @@ import { halveAll, refine } from './refine';
 import { StepTables } from './stepTables';
 import { weighed, weightsOf } from './weights';
 
-/** Rounds in which all bins are halved when no possible value is in sight, before findings are called impossible. */
+/** Rounds in which all bins are halved, and more added, when no possible value is in sight: then findings are impossible. */
 const SEARCHES = 4;
 
 /**
@@ -36,8 +36,11 @@ export const solveDiscretised: GroupSolver = (task, context) => {
     if (!found) break;
     if (found.logEvidence === -Infinity) {
       if (!searches--) return impossible();
-      for (const axis of plan.axes)
-        if (axis.free && axis.lower && axis.size < 2 * EXPECTED_BINS) halveAll(axis);
+      for (const [index, axis] of plan.axes.entries()) {
+        if (!axis.free || !axis.lower?.length) continue;
+        if (axis.size < 2 * EXPECTED_BINS) halveAll(axis);
+        tables.reachOut(index);
+      }
       continue;
     }
     solved = found;
@@ -45,6 +48,10 @@ export const solveDiscretised: GroupSolver = (task, context) => {
     let refined = false;
     plan.axes.forEach((axis, index) => {
       if (!axis.free || !axis.lower || !found.marginals[index]?.length) return;
+      if (tables.reachOut(index, found.marginals)) {
+        refined = true;
+        return;
+      }
       const target = targetOf(task, index);
       const options = {
         target,

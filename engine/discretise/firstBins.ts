@@ -27,13 +27,21 @@ const PART_BINS = 4;
 const TAIL_BINS = 8;
 const MOST_SINGLE = 40;
 
+/** Where all values lie. */
+export function reachOf({ stretches, atoms }: Outline): [least: number, greatest: number] {
+  const ends = [
+    ...atoms.filter(Number.isFinite),
+    ...stretches.flatMap((places) => [places[0], places[places.length - 1]]),
+  ];
+  return [Math.min(...ends), Math.max(...ends)];
+}
+
 /** The first bins: even ones in the middle, wider ones in the tails. */
 export function firstBins(axis: Axis, { stretches, atoms }: Outline) {
   const { cuts } = axis;
   if (stretches.length) axis.reach = Math.max(-stretches[0][LOW], stretches[0][HIGH]);
   const finite = atoms.filter(Number.isFinite);
-  const ends = [...cuts, ...finite, ...stretches.flatMap((places) => [places[0], places[places.length - 1]])];
-  const [least, greatest] = [Math.min(...ends), Math.max(...ends)];
+  const [least, greatest] = reachOf({ stretches, atoms });
   const edges = new Set<number>([least, greatest, ...cuts, ...finite]);
   stretches.forEach((stretch, i) => {
     const own = edgesOf(stretch, i ? PART_BINS : CENTRAL_BINS);
@@ -48,7 +56,8 @@ export function firstBins(axis: Axis, { stretches, atoms }: Outline) {
     const [from, to] = [Math.round(least), Math.round(greatest)];
     if (to - from < MOST_SINGLE) {
       edges.clear();
-      for (let k = from; k <= to + 1; k++) edges.add(k);
+      // A step of 1 doesn't change numbers beyond 2^53.
+      for (let i = 0; i <= to - from + 1; i++) edges.add(from + i);
     }
     const whole = [...edges, ...finite.map((atom) => atom + 1), greatest + 1].map(
       (edge) => Math.round(edge) - 0.5,

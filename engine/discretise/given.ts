@@ -1,8 +1,12 @@
+import type { ExactForm } from '../../common/document/resultTypes';
+import { lawOf, lawParameters } from '../../common/laws/lawTable';
+import { windowOf } from '../../common/laws/truncation';
 import { type Distribution, rangesDistribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
 import type { Feed } from '../document/groupAnswer';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import type { Axis } from './bins';
+import { tailOf } from './endless';
 import { type Outline, STRETCH, WHOLE_ATOM } from './firstBins';
 
 /** What an earlier group found of a numeric variable that this one reads. */
@@ -12,12 +16,14 @@ export interface Given {
   distribution: Distribution;
   /** Single values that have a probability of their own, ascending. */
   atoms: number[];
+  /** As that of an axis. */
+  tail: number;
   /** The value that is found here. */
   value?: number;
 }
 
 export function givenStep(child: number, { marginal, draws }: Feed, whole: boolean, value?: number): Given {
-  const given = { kind: 'given', child, value } as const;
+  const given = { kind: 'given', child, value, tail: Infinity } as const;
   switch (marginal.kind) {
     case 'form': {
       const { form } = marginal;
@@ -27,7 +33,8 @@ export function givenStep(child: number, { marginal, draws }: Feed, whole: boole
             ? [...form.values]
             : []
           : form.components.filter(({ family }) => family === 'Atom').map(({ params }) => params[0]);
-      return { ...given, distribution: exactDistribution(form), atoms: [...new Set(single)].sort(ascending) };
+      const atoms = [...new Set(single)].sort(ascending);
+      return { ...given, distribution: exactDistribution(form), atoms, tail: tailOfForm(form) };
     }
     case 'draws': {
       const sorted = sortDraws(draws!);
@@ -36,7 +43,8 @@ export function givenStep(child: number, { marginal, draws }: Feed, whole: boole
     case 'bins': {
       const { lower, upper } = marginal;
       const atoms = Array.from(lower).filter((from, i) => from === upper[i]);
-      return { ...given, distribution: rangesDistribution({ ...marginal, whole }), atoms };
+      const distribution = rangesDistribution({ ...marginal, whole });
+      return { ...given, distribution, atoms, tail: marginal.tail ?? Infinity };
     }
     case 'value': {
       const ends = [marginal.value];
@@ -49,6 +57,18 @@ export function givenStep(child: number, { marginal, draws }: Feed, whole: boole
     case 'states':
       throw new Error('States are a table, no distribution.');
   }
+}
+
+function tailOfForm(form: ExactForm): number {
+  if (form.kind === 'pmf') return Infinity;
+  return form.components.reduce((least, { family, params, truncation }) => {
+    const law = lawOf(family);
+    if (!law) return least;
+    const parameters = lawParameters(law, params);
+    const [lower, upper] = truncation ?? [];
+    const cut = truncation && windowOf(law, lower ?? -Infinity, upper ?? Infinity, ...parameters);
+    return Math.min(least, tailOf(law, cut, Float64Array.from(parameters)));
+  }, Infinity);
 }
 
 const MOST_ATOMS = 100;

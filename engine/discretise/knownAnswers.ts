@@ -234,6 +234,29 @@ export const KNOWN_ANSWERS: KnownAnswer[] = [
     truth: { b: [3, Math.sqrt(4 + 1 / 12)], c: [3, Math.sqrt(4 + 1 / 12)] },
   },
   {
+    name: 'rounded numbers that hang together',
+    nodes: {
+      a: { ...WHOLE, expression: 'Binomial(4, 0.5)' },
+      b: { ...WHOLE, expression: 'Arithmetic(-1.5 * a)' },
+      c: { ...WHOLE, expression: 'Arithmetic(a + b)' },
+    },
+    links: 'a b, a c, b c',
+    truth: { c: [-0.75, Math.sqrt(0.3125)] },
+  },
+  {
+    name: 'counts of a node that takes any number',
+    nodes: { a: 'Poisson(20)', b: 'Arithmetic(if(a >= 20, 1, 0))' },
+    links: 'a b',
+    truth: { a: [20, Math.sqrt(20)], b: [0.529743, 0.499114] },
+  },
+  {
+    name: 'value found far from where its cause was looked for',
+    nodes: { a: 'Normal(0, 1)', b: 'Normal(a, 0.01)' },
+    links: 'a b',
+    findings: { b: 10.1 },
+    truth: { a: [10, Math.sqrt(0.01 / 1.01)] },
+  },
+  {
     name: 'formula of one value found, within 1 %',
     nodes: { a: 'GeneralisedPareto(1, 2, 0.1)', b: 'Arithmetic(a - 0.7)' },
     links: 'a b',

@@ -1,6 +1,9 @@
+import { cumulativeEnds } from '../../common/laws/lawBins';
 import type { Law } from '../../common/laws/lawTypes';
-import { truncatedCdf, type Window } from '../../common/laws/truncation';
+import { massBetween, truncatedCdf, type Window } from '../../common/laws/truncation';
 import { lawRow } from '../expressions/lawColumns';
+import { type Axis, NO_SHARE } from './bins';
+import { tailOf } from './endless';
 import { addNormalShares, normalEdges } from './normalBins';
 import { type Rows, run, SMOOTH } from './rows';
 import { type Context, rowsFor } from './stepContext';
@@ -9,13 +12,13 @@ import { type Context, rowsFor } from './stepContext';
 const FURTHEST_STEP = 1.5;
 const MOST_PARTS = 16;
 const MOST_LAW_ROWS = 40_000;
-/** Less than this share of a law is left out. */
-const NO_SHARE = 1e-18;
+/** Less than this share of a law is left out, unless what was found lies there. */
+const SLIGHT = 1e-18;
 
 /** Adds the shares of each row's law in the bins of the child. */
 export function addLaws(table: Float64Array, context: Context, law: Law) {
   const { compiled, axes, step } = context;
-  const { upper, size, whole } = axes[step.child];
+  const { lower, upper, size, whole, far } = axes[step.child];
   let rows = rowsFor(context, SMOOTH);
   let outs = run(compiled, rows);
   const parts = partsNeeded(law, outs, rows, context);
@@ -27,24 +30,59 @@ export function addLaws(table: Float64Array, context: Context, law: Law) {
   const row = lawRow(law, outs, window, whole && law.kind === 'continuous');
   const { values, cut } = row;
   const edges = window || whole ? undefined : normalEdges(law, upper!);
+  const { from, to } = cumulativeEnds(law, lower!, upper!);
   let first = 0;
   for (let i = 0; i < rows.count; i++) {
     if (!row.load(i)) continue;
     const start = rows.columns[i] * size;
     const weight = rows.weights[i];
-    if (edges) {
+    if (far) addAllShares(table, start, from, to, law, window ? cut : undefined, values, weight);
+    else if (edges) {
       const deviation = law.name === 'Normal' ? Math.sqrt(values[1]) : values[1];
       first = addNormalShares(table, start, edges, first, values[0], deviation, weight);
-    } else first = addLawShares(table, start, upper!, first, law, window ? cut : undefined, values, weight);
+    } else first = addLawShares(table, start, to, first, law, window ? cut : undefined, values, weight);
   }
+  if (axes[step.child].gaps.length) leaveGaps(table, axes[step.child]);
   context.options.stop.check();
+}
+
+/** What a law has between the states belongs to all of them alike. */
+function leaveGaps(table: Float64Array, { lower, upper, size, gaps }: Axis) {
+  const isBetween = (bin: number) => gaps.some(([from, to]) => lower![bin] >= from && upper![bin] <= to);
+  const between = Array.from(lower!.keys()).filter(isBetween);
+  for (let start = 0; start < table.length; start += size) {
+    const lost = between.reduce((sum, bin) => sum + table[start + bin], 0);
+    const all = table.subarray(start, start + size).reduce((sum, share) => sum + share, 0);
+    if (!(lost > 0 && lost < all)) continue;
+    for (const bin of between) table[start + bin] = 0;
+    for (let bin = 0; bin < size; bin++) table[start + bin] *= all / (all - lost);
+  }
+}
+
+/** Every bin's share, as exact in the tails as in the middle. The outer bins take what lies beyond. */
+function addAllShares(
+  cells: Float64Array,
+  start: number,
+  lower: ArrayLike<number>,
+  upper: ArrayLike<number>,
+  law: Law,
+  cut: Window | undefined,
+  [a, b, c, d]: Float64Array,
+  weight: number,
+) {
+  const last = upper.length - 1;
+  for (let bin = 0; bin <= last; bin++) {
+    const from = bin ? lower[bin] : -Infinity;
+    const share = weight * massBetween(law, cut, from, bin < last ? upper[bin] : Infinity, a, b, c, d);
+    if (share > NO_SHARE) cells[start + bin] += share;
+  }
 }
 
 /** The same as `addNormalShares` for any law. */
 function addLawShares(
   cells: Float64Array,
   start: number,
-  upper: Float64Array,
+  upper: ArrayLike<number>,
   first: number,
   law: Law,
   cut: Window | undefined,
@@ -60,19 +98,19 @@ function addLawShares(
   let below = 0;
   for (; bin > 0; bin--) {
     below = cut ? truncatedCdf(law, cut, upper[bin - 1], a, b, c, d) : law.cdf(upper[bin - 1], a, b, c, d);
-    if (below <= NO_SHARE) break;
+    if (below <= SLIGHT) break;
   }
   if (bin === 0) below = 0;
   let begun = -1;
   let above = 1 - below;
-  for (; bin < last && above > NO_SHARE; bin++) {
+  for (; bin < last && above > SLIGHT; bin++) {
     let share: number;
     if (cut || above > 0.5) {
       const upTo = cut ? truncatedCdf(law, cut, upper[bin], a, b, c, d) : law.cdf(upper[bin], a, b, c, d);
       share = upTo - below;
       below = upTo;
       above = 1 - upTo;
-      if (begun < 0 && upTo > NO_SHARE) begun = bin;
+      if (begun < 0 && upTo > SLIGHT) begun = bin;
     } else {
       // From the middle on by what lies above, which keeps its digits there.
       const rest = law.survival(upper[bin], a, b, c, d);
@@ -85,6 +123,9 @@ function addLawShares(
   return begun < 0 ? bin : begun;
 }
 
+/** Laws of one step that are asked how their tails fall; those without a variance always are. */
+const TAILS_ASKED = 20;
+
 /** Into how many parts the bins of each axis must be cut so that no law falls between the points. */
 function partsNeeded(
   law: Law,
@@ -92,18 +133,18 @@ function partsNeeded(
   { count, columns, lengths }: Rows,
   { read, axes, blur, reported, compiled }: Context,
 ) {
-  const [a, b, c, d] = outs;
-  const means = new Float64Array(count);
+  const isCut = compiled.kind === 'law' && compiled.window;
+  const row = lawRow(law, outs, isCut, false);
+  const { values, cut } = row;
+  const means = new Float64Array(count).fill(Number.NaN);
   const deviations = new Float64Array(count);
   for (let i = 0; i < count; i++) {
-    if (law.check(a[i], b[i], c[i], d[i])) means[i] = Number.NaN;
-    else {
-      means[i] = law.mean(a[i], b[i], c[i], d[i]);
-      deviations[i] = Math.sqrt(law.variance(a[i], b[i], c[i], d[i]));
-      if (compiled.kind === 'law' && compiled.window) continue;
-      if (!Number.isFinite(means[i])) reported.endless = 'mean';
-      else if (!Number.isFinite(deviations[i])) reported.endless ??= 'variance';
-    }
+    if (!row.load(i)) continue;
+    const [a, b, c, d] = values;
+    means[i] = law.mean(a, b, c, d);
+    deviations[i] = Math.sqrt(law.variance(a, b, c, d));
+    if (i < TAILS_ASKED || !Number.isFinite(deviations[i]))
+      reported.tail = Math.min(reported.tail, tailOf(law, isCut ? cut : undefined, values));
   }
   let rows = count;
   let step = count;

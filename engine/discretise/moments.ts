@@ -1,4 +1,4 @@
-import { type Axis, type Endless, finiteBins, placeIn, shapeOf } from './bins';
+import { type Axis, finiteBins, type Moment, mayLack, placeIn, shapeOf } from './bins';
 
 export interface Moments {
   mean: number;
@@ -12,7 +12,7 @@ export function momentsOf(axis: Axis, shares: ArrayLike<number>): Moments {
 
 /** All that is told of an axis: where the values may have no mean, a tail without end is left out. */
 export function bodyOf(axis: Axis, shares: ArrayLike<number>): Body {
-  return axis.endless === 'mean' ? withoutTails(axis, shares, RARE) : { axis, shares };
+  return mayLack(axis, 'mean') ? withoutTails(axis, shares, RARE) : { axis, shares };
 }
 
 /** With the density running on from bin to bin, not level in each. */
@@ -42,15 +42,15 @@ function momentsIn({ axis, shares }: Body): Moments {
 const UNSETTLED = 0.1;
 
 /** The first moment that an axis lacks: findings or a formula may have cut a tail without end. */
-export function missingMoment(axis: Axis, shares: ArrayLike<number>): Endless | undefined {
-  if (!axis.endless) return undefined;
+export function missingMoment(axis: Axis, shares: ArrayLike<number>): Moment | undefined {
+  if (!mayLack(axis, 'variance')) return undefined;
   const [less, all] = [10 * RARE, RARE].map((tail) => {
     const body = withoutTails(axis, shares, tail);
     const { mean, variance } = momentsIn(body);
     return { variance, away: distanceFrom(mean, body) };
   });
   const grows = (before: number, after: number) => after - before > UNSETTLED * after;
-  if (axis.endless === 'mean' && grows(less.away, all.away)) return 'mean';
+  if (mayLack(axis, 'mean') && grows(less.away, all.away)) return 'mean';
   return grows(less.variance, all.variance) ? 'variance' : undefined;
 }
 

@@ -1,9 +1,9 @@
 import type { Law } from '../../common/laws/lawTypes';
-import { truncatedQuantile, type Window } from '../../common/laws/truncation';
+import { measureWindow, truncatedQuantile, type Window } from '../../common/laws/truncation';
 import { lawRow } from '../expressions/lawColumns';
-import { type Axis, placeIn } from './bins';
+import { type Axis, NO_SHARE, placeIn } from './bins';
 import { type Outline, STRETCH, type Stretch, WHOLE_ATOM } from './firstBins';
-import type { ExpressionStep } from './plan';
+import type { ExpressionStep, Range } from './plan';
 import { CLOSED_POINTS } from './points';
 import { run, SMOOTH } from './rows';
 import { type Context, choicesOf, columnShares, rowsFor, spreadsFor, type TableOptions } from './stepContext';
@@ -20,12 +20,14 @@ const OUTSIDE = 1e-12;
 
 /**
  * Where the values of a step lie, as far as its parents' first bins tell; nothing when it has no value. A single value
- * at which a range of a finding ends gets a bin however small its share: the range holds it.
+ * at which a range of a finding ends gets a bin however small its share: the range holds it. `range`: only what laws have
+ * there, however little that is.
  */
 export function outlineOfStep(
   step: ExpressionStep,
   axes: readonly Axis[],
   options: TableOptions,
+  range?: Pick<Range, 'lower' | 'upper'>,
 ): Outline | undefined {
   const sample = new Sample();
   for (const { within, chance, part } of choicesOf(step, axes)) {
@@ -42,12 +44,12 @@ export function outlineOfStep(
       axes,
       options,
       blur: new Map(),
-      reported: {},
+      reported: { tail: Infinity },
       impossible: new Set(),
     };
     const shares = columnShares(axes, read, within);
     sample.begin(partsOf(axes, read));
-    sampleOf(sample, context, (column) => chance * shares[column]);
+    sampleOf(sample, context, (column) => chance * shares[column], range);
   }
   return sample.outline(axes[step.child]);
 }
@@ -63,10 +65,16 @@ function partsOf(axes: readonly Axis[], read: readonly number[]): Int32Array {
   }, new Int32Array(1));
 }
 
-function sampleOf(sample: Sample, context: Context, shareOf: (column: number) => number) {
+function sampleOf(
+  sample: Sample,
+  context: Context,
+  shareOf: (column: number) => number,
+  range?: Pick<Range, 'lower' | 'upper'>,
+) {
   const { compiled, axes, step, options } = context;
   const child = axes[step.child];
   const { whole } = child;
+  if (range && compiled.kind !== 'law') return;
   if (compiled.kind === 'value') {
     const { count, a, d, weights, columns } = spreadsFor(context, 4);
     for (let i = 0; i < count; i++)
@@ -87,15 +95,26 @@ function sampleOf(sample: Sample, context: Context, shareOf: (column: number) =>
   const { law, window } = compiled;
   const row = lawRow(law, outs, window, whole && law.kind === 'continuous');
   const { values, cut } = row;
+  const half = whole ? 0.5 : 0;
+  const found = { ...cut };
   // Enough rows to see where the law lies in each part, in no step with the points of a bin: each costs several quantiles.
   const taken = Math.min(MOST_ROWS, ROWS * sample.partsHere()) / rows.count;
   const isTaken = (i: number) => (i * GOLDEN) % 1 < taken;
   for (let i = 0; i < rows.count; i++) {
     const column = rows.columns[i];
-    const share = rows.weights[i] * shareOf(column);
+    let share = rows.weights[i] * shareOf(column);
     if (!(share > OUTSIDE) || !row.load(i)) continue;
-    const quantile = (p: number, q: number) => quantileOf(law, window ? cut : undefined, p, q, values);
-    const tail = Math.min(0.5, OUTSIDE / share);
+    let own = window ? cut : undefined;
+    if (range) {
+      const { lower, upper } = own ?? { lower: -Infinity, upper: Infinity };
+      const [from, to] = [Math.max(range.lower - half, lower), Math.min(range.upper + half, upper)];
+      const [a, b, c, d] = values;
+      own = measureWindow(found, law, from, to, a, b, c, d);
+      if (!(own.mass > NO_SHARE)) continue;
+      share *= own.mass;
+    }
+    const quantile = (p: number, q: number) => quantileOf(law, own, p, q, values);
+    const tail = range ? OUTSIDE : Math.min(0.5, OUTSIDE / share);
     if (share > 1e-6 || isTaken(i)) sample.reach(column, quantile(tail, 1 - tail), quantile(1 - tail, tail));
     if (!isTaken(i)) continue;
     for (const [k, level] of LEVELS.entries())

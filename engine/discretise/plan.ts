@@ -45,6 +45,8 @@ export interface ExpressionStep {
   beside?: ExpressionStep[];
 }
 
+export type Range = Extract<SoftFinding, { kind: 'ranges' }>['ranges'][number];
+
 /** A group as axes and steps. Axes of variables come first, at their positions; helpers follow. */
 export interface Plan {
   axes: Axis[];
@@ -56,7 +58,9 @@ export interface Plan {
   fixed: Map<number, number>;
   likelihoods: Map<number, Float64Array>;
   /** Ranges of numeric variables that findings name. */
-  ranges: Map<number, Extract<SoftFinding, { kind: 'ranges' }>['ranges'][]>;
+  ranges: Map<number, Range[][]>;
+  /** The same for those of whose states, as variables of their own, something was found. */
+  sought: Map<number, Range[][]>;
   /** Findings that contradict one another on the same variable. */
   impossible: boolean;
   /** Formulas read what values are made of in their place. */
@@ -75,13 +79,17 @@ const TRUTH = { labels: ['False', 'True'], trueState: 1 };
 export function planOf(task: GroupTask, writing: Writing): Plan {
   const { group, setting, feeds } = task;
   const plan: Plan = {
-    axes: group.variables.map(({ node }) => axisOf(node.name, node)),
+    axes: group.variables.map((variable) => {
+      const { node, index } = variable;
+      return axisOf(node.name, node, isCount(variable) && !feeds.has(index) ? true : undefined);
+    }),
     steps: [],
     values: new Map(),
     observed: new Map(),
     fixed: new Map(),
     likelihoods: new Map(),
     ranges: new Map(),
+    sought: new Map(),
     impossible: false,
     isWritten: false,
   };
@@ -106,6 +114,7 @@ export function planOf(task: GroupTask, writing: Writing): Plan {
     }
     if (set) plan.fixed.set(index, set.state);
     else addFindings(plan, variable, setting.findings);
+    if (variable.copies) addSought(plan, variable);
     const feed = feeds.get(index);
     if (feed) addFeed(plan, variable, feed);
     else addSteps(plan, task, variable, known);
@@ -114,6 +123,12 @@ export function planOf(task: GroupTask, writing: Writing): Plan {
   plan.isWritten = known.isWritten;
   joinFindings(plan);
   return plan;
+}
+
+/** The values of a Continuous node are whole numbers as well where it has the law of a count. */
+function isCount({ node: { states, table }, copies }: Variable): boolean {
+  if (states || copies || table.kind !== 'expressions') return false;
+  return table.expressions.every((each) => each.kind === 'law' && each.law.kind === 'discrete');
 }
 
 function joinFindings(plan: Plan) {
@@ -151,10 +166,37 @@ function addFindings(plan: Plan, { index, as, node }: Variable, findings: Readon
         );
         break;
       }
-      case 'ranges':
-        plan.ranges.set(index, [...(plan.ranges.get(index) ?? []), finding.ranges]);
+      case 'ranges': {
+        const ranges = plan.axes[index].whole ? finding.ranges : withWidth(finding.ranges);
+        plan.ranges.set(index, [...(plan.ranges.get(index) ?? []), ranges]);
+      }
     }
   }
+}
+
+/** Between two values as close as this part of their distance, a density is the same. */
+const NEARLY_ONE = 1e-6;
+
+/** Where single values were found, their densities decide. */
+function withWidth(ranges: Range[]): Range[] {
+  if (ranges.some(({ lower, upper }) => lower < upper || !Number.isFinite(lower))) return ranges;
+  const values = ranges.map(({ lower }) => lower);
+  const distance = Math.max(...values) - Math.min(...values) || Math.abs(values[0]) || 1;
+  const half = (NEARLY_ONE / 2) * distance;
+  return ranges.map(({ lower, upper, weight }) => {
+    return { lower: lower - half, upper: upper + half, weight: weight / (2 * half) };
+  });
+}
+
+function addSought({ observed, likelihoods, sought }: Plan, { index, parents: [number], node }: Variable) {
+  const { lower, upper } = node.states ?? {};
+  const state = observed.get(index);
+  const weights = likelihoods.get(index);
+  if (!lower || (state === undefined && !weights)) return;
+  const ranges = Array.from(lower, (from, i) => {
+    return { lower: from, upper: upper![i], weight: weights?.[i] ?? Number(i === state) };
+  });
+  sought.set(number, [...(sought.get(number) ?? []), ranges]);
 }
 
 function addFeed({ steps, values }: Plan, { index, node }: Variable, feed: Feed) {
@@ -328,7 +370,16 @@ function addSteps(plan: Plan, { group, setting }: GroupTask, variable: Variable,
     const isKnown = [...axesOf(spelled[0][0])].every((axis) => !isRanged(axes[axis]));
     if (isKnown && !node.states && !partitions.length && first.kind === 'value') {
       const [[value]] = spelled;
-      const rounded: Formula = { kind: 'call', name: 'round', args: [value], at: value.at };
+      const { at } = value;
+      // Nodes take halves up, the formula round(x) away from 0.
+      const half: Formula = {
+        kind: 'binary',
+        operator: '+',
+        left: value,
+        right: { kind: 'number', value: 0.5, at },
+        at,
+      };
+      const rounded: Formula = { kind: 'call', name: 'floor', args: [half], at };
       written.set(index, writtenValue(isRounded ? rounded : value, written));
     }
     const keepsRepeated = writing === 'apart' || (writing === 'statesApart' && !!node.states);

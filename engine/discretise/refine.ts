@@ -84,8 +84,12 @@ export const NOTHING = 1e-9;
 const REVIVED = 1e-5;
 /** The error of a bin, as a part of its share, below which its density is known well enough. */
 const UNEVEN = 0.01;
+/** Whole numbers that have such a share together are told apart. */
+const MUCH = 0.1;
 /** A bin narrower than this part of the middle half is a single value by now. */
 const NARROWEST = 1e-9;
+/** Where numbers themselves have an end, a density has no digits. */
+const LEAST_WIDTH = 1e-290;
 
 /** Halves the bins of largest error and merges empty ones; false when the axis is fine enough. */
 export function refine(axis: Axis, all: ArrayLike<number>, options: RefineOptions): boolean {
@@ -99,7 +103,8 @@ export function refine(axis: Axis, all: ArrayLike<number>, options: RefineOption
   const { entropy, spread } = binErrors(told, shares, moments);
   const middle = middleHalf(told, shares);
   const finest = whole ? 1 : NARROWEST * middle;
-  const divisible = (i: number) => upper[i] - lower[i] > Math.max(finest, 1e-13 * Math.abs(lower[i]));
+  const divisible = (i: number) =>
+    upper[i] - lower[i] > Math.max(finest, 1e-13 * Math.abs(lower[i]), LEAST_WIDTH);
   const lost = new Float64Array(size);
   const roomForReaders = size < BINS_FOR_READERS * (0.01 / target) ** 0.25;
   if (blur && roomForReaders) {
@@ -109,7 +114,8 @@ export function refine(axis: Axis, all: ArrayLike<number>, options: RefineOption
     metric === 'entropyVarianceLeverage' && moments.variance > 0
       ? 1 + ((lower[i] + upper[i]) / 2 - moments.mean) ** 2 / moments.variance
       : 1;
-  const halved = new Set<number>();
+  // How likely each of a few whole numbers is beside the others, no neighbour tells.
+  const halved = new Set(whole ? [...upper.keys()].filter((i) => shares[i] > MUCH && divisible(i)) : []);
   const halveFor = (
     errors: Float64Array,
     limit: number,

@@ -1,11 +1,11 @@
 import type { CompiledExpression } from '../expressions/compileNode';
 import type { Stop } from '../work/stop';
-import type { Axis, Endless } from './bins';
+import type { Axis } from './bins';
 import type { ExpressionStep } from './plan';
 import { type Pieces, type Points, piecesOf } from './points';
 import { type Fineness, inBin, pointsFor, type Rows, rowsOf } from './rows';
 import { partsFor, type Spreads, spreadsOf } from './spreads';
-import { bondsOf, possibleBy, sharesTogether, weighTogether } from './together';
+import { axesTogether, bondsOf, possibleBy, sharesTogether, weighTogether } from './together';
 import type { Turns } from './turns';
 
 export interface TableOptions {
@@ -36,8 +36,8 @@ export interface StepTable {
   unclear: Map<number, Float64Array>;
   /** The share of all columns in which the expression has no value. */
   missing: number;
-  /** Moments that the step's law doesn't have. */
-  endless?: Endless;
+  /** As that of an axis, by the step's own law. */
+  tail: number;
 }
 
 /** One expression on the axes that it reads. */
@@ -51,7 +51,7 @@ export interface Context {
   axes: readonly Axis[];
   options: TableOptions;
   blur: StepTable['blur'];
-  reported: Pick<StepTable, 'endless'>;
+  reported: Pick<StepTable, 'tail'>;
   /** Columns whose bins have no values that go together. */
   impossible: Set<number>;
 }
@@ -92,9 +92,11 @@ function restricted<T extends Points | Pieces>(all: T[], { read, within }: Conte
 
 export function rowsFor(context: Context, rules: Fineness['rules'], parts?: number[]): Rows {
   const { axes, read, options } = context;
-  const points = restricted(pointsFor(axes, read, { rules, ofStates: options.ofStates }, parts), context);
+  const bonds = bondsOf(context);
+  const fineness = { rules, ofStates: options.ofStates };
+  const points = restricted(pointsFor(axesTogether(context, bonds), read, fineness, parts), context);
   const rows = rowsOf(axes, read, points);
-  for (const bond of bondsOf(context)) weighTogether(rows, points, bond, context);
+  weighTogether(rows, bonds, context);
   return rows;
 }
 
@@ -102,14 +104,15 @@ export function spreadsFor(context: Context, most = Infinity): Spreads {
   const { axes, read, compiled, turns } = context;
   const ofStates = compiled.kind === 'state';
   const parts = Math.min(most, partsFor(axes, read, ofStates));
+  const bonds = bondsOf(context);
+  const together = axesTogether(context, bonds);
   const pieces = restricted(
-    read.map((axis) => piecesOf(axes[axis], parts)),
+    read.map((axis) => piecesOf(together[axis], parts)),
     context,
   );
   // Both sides of a jump may be the same, and then the formula doesn't read what decides.
   const isRead = ({ program }: CompiledExpression) =>
     program.inputs.every(({ position }) => read.includes(position));
-  const bonds = bondsOf(context);
   const formula = {
     program: compiled.program,
     ofStates,

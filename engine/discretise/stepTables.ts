@@ -1,10 +1,11 @@
 import type { GroupTask, SolverContext } from '../document/groupAnswer';
+import type { Variable } from '../document/networkModel';
 import type { Factor } from '../exact/factors';
 import { Refusal } from '../work/refusal';
 import type { Solved } from './answer';
-import { type Axis, addValueless, setBins } from './bins';
-import { endlessBy } from './endless';
-import { firstBins, widthOf } from './firstBins';
+import { type Axis, addBin, addValueless, finiteBins, MOST_CUTS, setBins } from './bins';
+import { tailBy } from './endless';
+import { firstBins, type Outline, reachOf, type Stretch, widthOf } from './firstBins';
 import { type Given, givenLikelihood, givenOutline, givenShares } from './given';
 import { bodyOf, momentsOf } from './moments';
 import { outlineOfStep } from './outline';
@@ -13,6 +14,7 @@ import {
   type ExpressionStep,
   MOST_CELLS,
   type Plan,
+  type Range,
   type Step,
   tooManyInputs,
 } from './plan';
@@ -20,7 +22,7 @@ import { NOTHING, type RefineOptions } from './refine';
 import { run } from './rows';
 import type { StepTable, TableOptions } from './stepContext';
 import { tableOfStep, waysAcross } from './tables';
-import { cutAtTurns, cutAtWindow, MOST_CUTS, passCutsOn, type TurnsOnAxes, turnsOnAxes } from './turns';
+import { cutAtTurns, cutAtWindow, passCutsOn, type TurnsOnAxes, turnsOnAxes } from './turns';
 
 /** What lies inside of bins may be a smaller part of a formula's spread than of a state. */
 const STEEP = 3;
@@ -28,6 +30,9 @@ const STEEP = 3;
 const MOST_CELLS_CUT = 4_000_000;
 /** A smaller share without a value is one of rounding. */
 export const UNTOLD = 1e-7;
+
+/** An outer bin to which findings give such a share may stand for what lies beyond. */
+const PRESSED = 1e-3;
 
 /** So much of the spread a value found counts for at least: one near 0 is no reason for a window that nothing meets. */
 const LEAST_SIZE = 0.1;
@@ -94,7 +99,7 @@ export class StepTables {
         return;
       }
       const { child, value } = step;
-      if (step.kind === 'expression' && !this.stamps[i]) axes[child].endless = endlessBy(step, axes);
+      if (!this.stamps[i]) axes[child].tail = step.kind === 'given' ? step.tail : tailBy(step, axes);
       if (value === undefined && !axes[child].lower && axes[child].free) this.begin(step);
       const read = step.kind === 'expression' ? [...step.partitions, ...step.others] : [];
       const stampNow = () => [...read, child].map((axis) => axes[axis].version).join();
@@ -126,24 +131,22 @@ export class StepTables {
       addValueless(child);
       made = tableOfStep(step, axes, options);
     }
-    const { cells, blur, unclear, endless } = made;
+    const { cells, blur, unclear, tail } = made;
     this.blurs[place] = blur;
     this.unclear[place] = unclear;
-    if (endless === 'mean' || !child.endless) child.endless = endless;
+    child.tail = Math.min(child.tail, tail);
     return cells;
   }
 
   /** What hangs on where inside of each bin of an axis a value lies. */
   hiddenIn(index: number, { marginals }: Pick<Solved, 'marginals'>): Pick<RefineOptions, 'blur' | 'unclear'> {
-    const { observed, likelihoods, ranges, steps, axes } = this.plan;
-    const found =
-      this.findings.some((finding) => finding) || observed.size + likelihoods.size + ranges.size > 0;
+    const { steps, axes } = this.plan;
     const readers = this.factors.filter(
       (factor) => factor?.variables.includes(index) && factor.child !== index,
     ).length;
     // Nothing is lost where one child alone reads the axis, by itself, and no finding comes back from it.
     const blur =
-      readers > 1 || found || this.isReadWithRelated(index)
+      readers > 1 || this.hasFindings || this.isReadWithRelated(index)
         ? this.blurs.flatMap((each) => each.get(index) ?? [])
         : [];
     const unclear = this.unclear.flatMap((each) => each.get(index) ?? []);
@@ -162,6 +165,11 @@ export class StepTables {
       unclear.push(inside.map((share, i) => (shares[i] > NOTHING ? STEEP * shares[i] * share : 0)));
     }
     return { blur: greatestOf(blur), unclear: greatestOf(unclear) };
+  }
+
+  private get hasFindings(): boolean {
+    const { observed, likelihoods, ranges } = this.plan;
+    return this.findings.some((finding) => finding) || observed.size + likelihoods.size + ranges.size > 0;
   }
 
   private readonly withRelated = new Map<number, boolean>();
@@ -232,26 +240,21 @@ export class StepTables {
   }
 
   private begin(step: Exclude<Step, { kind: 'table' }>) {
-    const { axes, ranges } = this.plan;
+    const { axes } = this.plan;
     const axis = axes[step.child];
-    const { node, copies } = this.task.group.variables[step.child] ?? {};
-    const ends = (ranges.get(step.child) ?? []).flat().flatMap(({ lower, upper }) => {
-      return axis.whole ? [Math.ceil(lower) - 0.5, Math.floor(upper) + 0.5] : [lower, upper];
-    });
-    const passed = step.kind === 'expression' ? this.limitsBy(step) : [];
-    ends.push(...(axis.whole ? passed.flatMap((x) => [Math.round(x) - 0.5, Math.round(x) + 0.5]) : passed));
-    // A bin across the end of a state would give it a share of what lies beside it. Many states are hardly wider than bins,
-    // but the shares of those that others pass are known.
-    const edges = node?.edges ?? [];
-    if (copies || step.kind === 'given' || edges.length <= MOST_CUTS)
-      ends.push(...edges.map((edge) => (axis.whole ? edge - 0.5 : edge)));
-    axis.cuts = [...new Set(ends.filter(Number.isFinite))];
-    this.limits.set(step.child, axis.cuts.slice());
+    axis.gaps = gapsBetween(this.task.group.variables[step.child], axis);
+    const cuts = [...new Set([...this.cutsOf(step), ...axis.gaps.flat()])];
+    axis.cuts = cuts;
+    this.limits.set(step.child, cuts);
     if (step.kind === 'expression' && cellsWithFewestBins(step, axes) > MOST_CELLS)
       throw new Refusal(tooManyInputs(step));
     const outline =
       step.kind === 'given' ? givenOutline(step, axis.whole) : outlineOfStep(step, axes, this.options);
     if (outline) {
+      if (step.kind === 'expression') outline.stretches.push(...this.stretchesFound(step, outline));
+      // Bins that reach to where no value is would only take time.
+      const [least, greatest] = reachOf(outline);
+      axis.cuts = cuts.filter((cut) => cut >= least && cut <= greatest);
       firstBins(axis, outline);
       cutAtTurns(step.child, this.turns, axes);
     } else {
@@ -259,6 +262,81 @@ export class StepTables {
       setBins(axis, new Float64Array(), new Float64Array());
     }
     if (step.kind === 'expression') thinOut(step, axes);
+  }
+
+  /** Where the bins of an axis must end: at the ends of ranges that were found, and of the states that its readers know. */
+  private cutsOf(step: Exclude<Step, { kind: 'table' }>): number[] {
+    const { axes, ranges } = this.plan;
+    const { whole } = axes[step.child];
+    const { node, copies } = this.task.group.variables[step.child] ?? {};
+    const ends = (ranges.get(step.child) ?? []).flat().flatMap(({ lower, upper }) => {
+      return whole ? [Math.ceil(lower) - 0.5, Math.floor(upper) + 0.5] : [lower, upper];
+    });
+    const passed = step.kind === 'expression' ? this.limitsBy(step) : [];
+    ends.push(...(whole ? passed.flatMap((x) => [Math.round(x) - 0.5, Math.round(x) + 0.5]) : passed));
+    // A bin across the end of a state would give it a share of what lies beside it. Many states are hardly wider than bins,
+    // but the shares of those that others pass are known, and of those that hang on states alone.
+    const edges = node?.edges ?? [];
+    const isKnown =
+      copies ||
+      step.kind === 'given' ||
+      [...step.partitions, ...step.others].every((read) => !axes[read].free);
+    if (isKnown || edges.length <= MOST_CUTS)
+      // Where a state begins that the last one began with, that one is a number alone.
+      ends.push(
+        ...edges.map((edge, i) =>
+          whole ? (edge === edges[i - 1] ? Math.floor(edge) + 0.5 : Math.ceil(edge) - 0.5) : edge,
+        ),
+      );
+    return [...new Set(ends.filter(Number.isFinite))];
+  }
+
+  /** Where the values lie that were found, if that is where hardly any are. */
+  private stretchesFound(step: ExpressionStep, { stretches: [all] }: Outline): Stretch[] {
+    const { axes, ranges, sought } = this.plan;
+    const axis = axes[step.child];
+    if (!all) return [];
+    const isNear = ({ lower, upper }: Range) => lower < all[all.length - 2] && upper > all[1];
+    return [...(ranges.get(step.child) ?? []), ...(sought.get(step.child) ?? [])].flatMap((found) => {
+      const possible = found.filter(({ weight }) => weight > 0);
+      if (possible.some(isNear)) return [];
+      axis.far = true;
+      return possible.flatMap((range) => {
+        return outlineOfStep(step, axes, this.options, range)?.stretches.slice(0, 1) ?? [];
+      });
+    });
+  }
+
+  /**
+   * Adds a bin where findings press values against the outer one, as far as there are any beyond it. Without `marginals`,
+   * as nothing is possible so far: on both sides.
+   */
+  reachOut(index: number, marginals: readonly Float64Array[] = []): boolean {
+    const { axes, steps } = this.plan;
+    const axis = axes[index];
+    const finite = finiteBins(axis);
+    const outer = [finite[0], finite[finite.length - 1]];
+    const own = marginals[index];
+    const isPressed = (bin: number) => !own || (this.hasFindings && own[bin] > PRESSED);
+    const step = outer.some(isPressed) && steps.find((each) => each.kind !== 'table' && each.child === index);
+    if (!step || !isExpression(step)) return false;
+    const known = axes.map((each, i) =>
+      marginals[i]?.length === each.size ? { ...each, shares: marginals[i] } : each,
+    );
+    const isLaw = step.expressions.every(({ kind }) => kind === 'law');
+    const [from, to] = [axis.lower![outer[0]], axis.upper![outer[1]]];
+    const rounding = 1e-9 * (to - from);
+    const added = outer.flatMap((bin, side): [number, number][] => {
+      if (!isPressed(bin)) return [];
+      const beyond = side ? { lower: to, upper: Infinity } : { lower: -Infinity, upper: from };
+      const outline = outlineOfStep(step, known, this.options, isLaw ? beyond : undefined);
+      const end = outline && reachOf(outline)[side];
+      if (end === undefined || !((side ? end - to : from - end) > rounding)) return [];
+      return [side ? [to, end] : [end, from]];
+    });
+    for (const ends of added) addBin(axis, ends);
+    if (added.length) axis.far = true;
+    return added.length > 0;
   }
 
   /** By axis: where ranges that were found end. */
@@ -316,6 +394,15 @@ function withValueless(factor: Factor, axes: readonly Axis[]): Factor {
     for (let i = states.length - 1; i >= 0 && ++states[i] === sizes[i]; i--) states[i] = 0;
   }
   return { variables, table: cells, child };
+}
+
+/** Where none of the states lies that a number's node has, in ends of bins. */
+function gapsBetween(variable: Variable | undefined, { whole }: Axis): Axis['gaps'] {
+  const { lower, upper } = variable?.as.find(({ states }) => states)?.states ?? {};
+  if (!lower) return [];
+  const half = whole ? 0.5 : 0;
+  const between = Array.from(lower.slice(1), (from, i): [number, number] => [upper![i] + half, from - half]);
+  return between.filter(([from, to]) => from < to);
 }
 
 function greatestOf(all: Float64Array[]): Float64Array | undefined {

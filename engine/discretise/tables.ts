@@ -19,6 +19,7 @@ import {
   spreadsFor,
   type TableOptions,
 } from './stepContext';
+import { tellsStates } from './tellsStates';
 
 /** The table of a step for the bins that its axes have now. */
 export function tableOfStep(step: ExpressionStep, axes: readonly Axis[], options: TableOptions): StepTable {
@@ -30,7 +31,7 @@ export function tableOfStep(step: ExpressionStep, axes: readonly Axis[], options
   const outside = new Float64Array(cells.length / last);
   const blur: StepTable['blur'] = new Map();
   const unclear: StepTable['unclear'] = new Map();
-  const reported: Context['reported'] = {};
+  const reported: Context['reported'] = { tail: Infinity };
   let missing = 0;
   for (const [place, { within, chance, part }] of choicesOf(step, axes).entries()) {
     options.stop.check();
@@ -61,7 +62,7 @@ export function tableOfStep(step: ExpressionStep, axes: readonly Axis[], options
     copyInto(outside.subarray(place * columns, (place + 1) * columns), beyond, others, outer, axes, 1);
   }
   keepOutside(step.node, cells, outside);
-  return { cells, blur, unclear, missing, endless: reported.endless };
+  return { cells, blur, unclear, missing, ...reported };
 }
 
 /** Cells over `some` of the axes, repeated along the others. */
@@ -124,8 +125,9 @@ function fillShares(table: Float64Array, outside: Float64Array, context: Context
   const child = axes[step.child];
   const bins = child.size;
   const onLine = child.free || child.lower?.some((from, i) => from < child.upper![i]);
-  if (compiled.kind === 'value' && onLine) addSpreads(table, outside, context);
-  else if (compiled.kind === 'law' && child.free) addLaws(table, context, compiled.law);
+  if (compiled.kind === 'value' && onLine) {
+    if (!tellsStates(table, context)) addSpreads(table, outside, context);
+  } else if (compiled.kind === 'law' && child.free) addLaws(table, context, compiled.law);
   else if (compiled.kind === 'state') {
     const { count, a: states, weights, columns } = spreadsFor(context);
     for (let i = 0; i < count; i++) if (weights[i] > 0) table[columns[i] * bins + states[i]] += weights[i];

@@ -1,5 +1,6 @@
 import type { CompiledExpression } from '../expressions/compileNode';
 import { lawColumns } from '../expressions/lawColumns';
+import type { Axis } from './bins';
 import { momentsOf } from './moments';
 import type { Pieces, Points } from './points';
 import { type Rows, rowsOf, run } from './rows';
@@ -35,30 +36,91 @@ function endsMove({ law, window }: Bond['law']) {
 }
 
 /**
- * Such values go together inside of their bins too, and some pairs cannot be: those who fall ill later are some of those
- * who have not yet. Weighs the rows by that; the points are those that the rows were made of.
+ * The axes with even bins where a law tells how likely the values in them are beside those of the others: the shares of
+ * neighbours speak of all columns together.
  */
-export function weighTogether(rows: Rows, points: readonly Points[], bond: Bond, context: Context) {
-  const logs = chancesOf(rows.inputs, rows.count, bond, context);
-  share(rows, points, bond.place, logs, context.impossible);
+export function axesTogether({ axes, read }: Context, bonds: readonly Bond[]): readonly Axis[] {
+  const told = new Set(bonds.filter(({ unread }) => unread.length < 2).map(({ place }) => read[place]));
+  return axes.map((axis, i) => (told.has(i) ? { ...axis, shares: new Float64Array(axis.size) } : axis));
 }
 
-/** Logarithms of how likely each combination is by the law. */
+/**
+ * Such values go together inside of their bins too, and some pairs cannot be: those who fall ill later are some of those
+ * who have not yet. Weighs the rows of each column by that.
+ */
+export function weighTogether(
+  { inputs, count, weights, columns }: Rows,
+  bonds: readonly Bond[],
+  context: Context,
+) {
+  if (!bonds.length) return;
+  const logs = new Float64Array(count);
+  for (const bond of bonds)
+    for (const [i, log] of chancesOf(inputs, count, bond, context).entries()) logs[i] += log;
+  const all = 1 + columns.reduce((highest, column) => Math.max(highest, column), 0);
+  const highest = new Float64Array(all).fill(-Infinity);
+  for (let i = 0; i < count; i++)
+    if (weights[i] > 0 && logs[i] > highest[columns[i]]) highest[columns[i]] = logs[i];
+  const sums = new Float64Array(all);
+  const weighed = weights.map((weight, i) =>
+    logs[i] > -Infinity ? weight * Math.exp(logs[i] - highest[columns[i]]) : 0,
+  );
+  for (let i = 0; i < count; i++) sums[columns[i]] += weighed[i];
+  for (let i = 0; i < count; i++) {
+    if (sums[columns[i]] > 0) weights[i] = weighed[i] / sums[columns[i]];
+    else context.impossible.add(columns[i]);
+  }
+}
+
+/** Values that stand for what else a law reads. */
+const UNREAD_POINTS = 8;
+
+/** Logarithms of how likely each combination is by the law, whatever else that reads. */
 function chancesOf(
+  inputs: readonly Float64Array[],
+  count: number,
+  bond: Bond,
+  context: Context,
+): Float64Array {
+  const { unread } = bond;
+  if (!unread.length) return chancesWith(inputs, count, bond, context, []);
+  const { axes } = context;
+  const points = unread.length === 1 ? quantilesOf(axes[unread[0]], UNREAD_POINTS) : undefined;
+  const means = () => unread.map((each) => momentsOf(axes[each], axes[each].shares).mean);
+  const all = (points ? Array.from(points, (point) => [point]) : [means()]).map((values) =>
+    chancesWith(inputs, count, bond, context, values),
+  );
+  return all[0].map((_, i) => {
+    const highest = all.reduce((most, logs) => Math.max(most, logs[i]), -Infinity);
+    if (highest === -Infinity || !points) return highest === -Infinity ? highest : 0;
+    return highest + Math.log(all.reduce((sum, logs) => sum + Math.exp(logs[i] - highest), 0));
+  });
+}
+
+function quantilesOf({ lower, upper, shares }: Axis, count: number): Float64Array {
+  let [bin, below] = [0, 0];
+  return Float64Array.from({ length: count }, (_, i) => {
+    const share = (i + 0.5) / count;
+    while (bin < upper!.length - 1 && below + shares[bin] < share) below += shares[bin++];
+    return lower![bin] + ((share - below) / shares[bin]) * (upper![bin] - lower![bin]);
+  });
+}
+
+function chancesWith(
   inputs: readonly Float64Array[],
   count: number,
   { place, law, unread }: Bond,
   { read, axes }: Context,
+  others: readonly number[],
 ): Float64Array {
   const given = inputs.map((column, axis) => (axes[axis].whole ? column.map(Math.round) : column));
-  for (const each of unread)
-    given[each] = new Float64Array(count).fill(momentsOf(axes[each], axes[each].shares).mean);
+  unread.forEach((axis, i) => {
+    given[axis] = new Float64Array(count).fill(others[i]);
+  });
   const logs = new Float64Array(count);
   const { whole } = axes[read[place]];
   const columns = lawColumns(law.law, run(law, { inputs: given, count }), { window: law.window, whole });
   columns.addLogDensity(logs, given[read[place]], count);
-  // Whatever else the law reads can make up for a difference, but not for what is impossible.
-  if (unread.length) for (let i = 0; i < count; i++) logs[i] = logs[i] > -Infinity ? 0 : -Infinity;
   return logs;
 }
 
@@ -78,8 +140,7 @@ export function possibleBy(bonds: readonly Bond[], context: Context) {
 
 /** How likely the combinations of pieces are in their columns, by the laws that tell it; nothing where it is a product. */
 export function sharesTogether(pieces: readonly Pieces[], bonds: readonly Bond[], context: Context) {
-  const full = bonds.filter(({ unread }) => !unread.length);
-  if (!full.length) return undefined;
+  if (!bonds.length) return undefined;
   const { axes, read } = context;
   const middles = pieces.map(({ from, to, weights, bins }, k): Points => {
     const middle = (start: number, i: number) => (start < to[i] ? (start + to[i]) / 2 : start);
@@ -87,57 +148,6 @@ export function sharesTogether(pieces: readonly Pieces[], bonds: readonly Bond[]
     return { values, weights, bins };
   });
   const rows = rowsOf(axes, read, middles);
-  for (const bond of full) weighTogether(rows, middles, bond, context);
+  weighTogether(rows, bonds, context);
   return rows.weights;
-}
-
-/** The values of one axis keep their weights in a column, and what goes with each is weighed by its likelihood. */
-function share(
-  { count, weights, columns, lengths }: Rows,
-  points: readonly Points[],
-  along: number,
-  logs: Float64Array,
-  impossible: Set<number>,
-) {
-  const { bins } = points[along];
-  const most = lengths[along];
-  const inner = lengths.slice(along + 1).reduce((product, length) => product * length, 1);
-  const all = 1 + columns.reduce((highest, column) => Math.max(highest, column), 0);
-  const firstOf = new Map<number, number>();
-  let widest = 1;
-  bins.forEach((bin, i) => {
-    if (!firstOf.has(bin)) firstOf.set(bin, i);
-    widest = Math.max(widest, i - firstOf.get(bin)! + 1);
-  });
-  const groupOf = (row: number) => {
-    const point = Math.floor(row / inner) % most;
-    return columns[row] * widest + point - firstOf.get(bins[point])!;
-  };
-  const highest = new Float64Array(all * widest).fill(-Infinity);
-  const before = new Float64Array(all * widest);
-  const after = new Float64Array(all * widest);
-  const apart = weights.slice();
-  for (let i = 0; i < count; i++) {
-    const group = groupOf(i);
-    if (logs[i] > highest[group]) highest[group] = logs[i];
-    before[group] += weights[i];
-  }
-  for (let i = 0; i < count; i++) {
-    const group = groupOf(i);
-    weights[i] *= logs[i] > -Infinity ? Math.exp(logs[i] - highest[group]) : 0;
-    after[group] += weights[i];
-  }
-  const sums = new Float64Array(all);
-  for (let i = 0; i < count; i++) {
-    const group = groupOf(i);
-    if (after[group] > 0) weights[i] *= before[group] / after[group];
-    sums[columns[i]] += weights[i];
-  }
-  for (let i = 0; i < count; i++) {
-    if (sums[columns[i]] > 0) weights[i] /= sums[columns[i]];
-    else {
-      impossible.add(columns[i]);
-      weights[i] = apart[i];
-    }
-  }
 }

@@ -2,7 +2,7 @@ import { type Formula, type FormulaCall, FormulaError, partsOf } from '../../com
 import { formulasOf, type NodeExpression } from '../document/nodeExpression';
 import { columnRunner } from '../expressions/columns';
 import type { CompiledExpression } from '../expressions/compileNode';
-import { type Axis, endAtCuts, finiteBins } from './bins';
+import { type Axis, endAtCuts, finiteBins, MOST_CUTS } from './bins';
 import { isTruth } from './chains';
 import type { ExpressionStep } from './plan';
 
@@ -179,8 +179,6 @@ function passing(formula: Formula, x: number, parents: readonly string[]): Formu
   return [difference(formula, { kind: 'number', value: x, at: formula.at })];
 }
 
-/** An axis gets no more ends of bins for the sake of its readers. */
-export const MOST_CUTS = 12;
 /** Combinations of states for which the places are looked for. */
 const MOST_STATES = 20;
 /** Places in a bin at which the sign is asked. */
@@ -268,7 +266,8 @@ function addCut(axis: Axis, place: number): boolean {
   const places = whole ? [Math.ceil(near) - 0.5, Math.floor(near) + 0.5] : [isSame(place, 0) ? 0 : place];
   const added = places.filter((each) => {
     const isNew = !cuts.some((cut) => isSame(cut, each));
-    if (!isNew || !(each > least && each < greatest) || cuts.length >= MOST_CUTS) return false;
+    if (!isNew || !(each > least && each < greatest) || !axis.cutsLeft) return false;
+    axis.cutsLeft--;
     cuts.push(each);
     return true;
   });

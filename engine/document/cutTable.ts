@@ -1,5 +1,6 @@
 import type { BinaryOperator, Formula } from '../../common/expressions/formula';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
+import { windowOf } from '../../common/laws/truncation';
 import type { ModelNode, ModelTable } from './networkModel';
 import type { NodeExpression } from './nodeExpression';
 
@@ -33,6 +34,9 @@ function within(formula: Formula, [least, greatest]: Ends): Formula {
   return call('min', call('max', formula, least), greatest);
 }
 
+/** Of a law that has less between the ends, nothing can be told there. */
+const LEAST_HELD = 1e-100;
+
 type LawExpression = Extract<NodeExpression, { kind: 'law' }>;
 
 function cutLaw(expression: LawExpression, [least, greatest]: Ends, whole: boolean): NodeExpression {
@@ -43,8 +47,12 @@ function cutLaw(expression: LawExpression, [least, greatest]: Ends, whole: boole
   const half = whole && law.kind === 'continuous' ? 0.5 : 0;
   // An end that isn't known yet is NaN, and may lie anywhere.
   if (Math.max(from, own[0]) >= least - half && Math.min(to, own[1]) <= greatest + half) return expression;
-  if (Math.min(to, own[1]) < least) return { kind: 'value', formula: numberAt(least) };
-  if (Math.max(from, own[0]) > greatest) return { kind: 'value', formula: numberAt(greatest) };
+  const nearest = (end: number): NodeExpression => ({ kind: 'value', formula: numberAt(end) });
+  if (Math.min(to, own[1]) < least) return nearest(least);
+  if (Math.max(from, own[0]) > greatest) return nearest(greatest);
+  const isFar =
+    !known.some(Number.isNaN) && windowOf(law, least - 0.5, greatest + 0.5, ...known).mass < LEAST_HELD;
+  if (isFar) return nearest(law.quantile(0.5, ...known) < least ? least : greatest);
   // What lies at the lower end of a window doesn't belong to it, which matters for counts.
   const lower = law.kind === 'discrete' ? least - 0.5 : least;
   const bounds: [Formula, Formula] = window

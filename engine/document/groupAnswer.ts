@@ -21,6 +21,8 @@ import type { CalculationGroup, CaseSetting } from './networkModel';
  *   group is on it), and targets are variables that copy it (`copies`) or read it by name (`names`);
  * - `mean(X)` and other figures of another node are names in the formulas, their values constants of the case.
  * So `variableScope` finds every name by itself and never asks its `OutsideValues`: pass `NOTHING_OUTSIDE`.
+ *
+ * Nor does it see nodes that have both a number and states: `numberNodes.ts` makes a variable of each.
  */
 export type GroupSolver = (task: GroupTask, context: SolverContext) => GroupAnswer | Promise<GroupAnswer>;
 
@@ -119,8 +121,17 @@ export type Marginal =
   | { kind: 'form'; form: ExactForm }
   /** One known number. */
   | { kind: 'value'; value: number }
-  /** Ranges of uniform density, ascending, from dynamic discretisation. Equal ends are a single value. */
-  | { kind: 'bins'; lower: Float64Array; upper: Float64Array; shares: Float64Array }
+  /** Ranges, ascending, from dynamic discretisation. Equal ends are a single value. */
+  | {
+      kind: 'bins';
+      lower: Float64Array;
+      upper: Float64Array;
+      shares: Float64Array;
+      /** By how much the logarithm of the density falls from end to end of each; absent: all are even inside. */
+      falls?: Float64Array;
+      /** Beyond them the chance of more than x falls as x to the power of −tail. */
+      tail?: number;
+    }
   /** The variable's column of `GroupAnswer.draws` is all that is known of it. */
   | { kind: 'draws' };
 

@@ -1,6 +1,7 @@
 import { type Formula, formulaNames, partsOf } from '../../common/expressions/formula';
 import { STATISTIC_FUNCTIONS } from '../../common/expressions/nodeReferences';
 import { keptFor } from '../../common/lists/keptFor';
+import { sameValues } from './calculationGroup';
 import { withFormulas, withParts } from './changedFormulas';
 import { cutTable, type Ends, evenly } from './cutTable';
 import { passesDistribution } from './links';
@@ -47,8 +48,7 @@ export function withNumberNodes(
   const givesState = ({ index, node, copies, parents: [first] }: Variable) => {
     const source = fed.get(index);
     if (source) return isKnownByState(model, source);
-    if (!copies) return tableGivesState(node.table);
-    return isNumber(all[first].node) ? places[first].number === undefined : isNamed(all[first].node);
+    return copies ? isNamed(all[first].node) : tableGivesState(node.table);
   };
   const stated = new Set(all.flatMap((variable) => (fed.has(variable.index) ? [] : statesRead(variable))));
   const variables: Variable[] = [];
@@ -100,33 +100,39 @@ function isNamed({ states }: ModelNode): boolean {
 function isKnownByState(model: EngineModel, node: ModelNode): boolean {
   const passed = new Set([node]);
   for (const each of passed) {
-    if (!isNumber(each)) return isNamed(each);
     const source = sourceOf(model, each);
     if (!source || passed.has(source)) return tableGivesState(each.table);
+    if (!sameValues(each, source)) return isNamed(source);
     passed.add(source);
   }
   return false;
 }
 
-/** The node whose distribution this one has in place of its table. */
-function sourceOf({ links, networks }: EngineModel, { fedBy }: ModelNode): ModelNode | undefined {
+/** The node whose distribution another one has in place of its table, or by a name. */
+function sourceOf(
+  { links, networks }: EngineModel,
+  { fedBy }: Pick<ModelNode, 'fedBy'>,
+): ModelNode | undefined {
   const link = fedBy === undefined ? undefined : links[fedBy];
   return link && passesDistribution(link) ? networks[link.sourceNetwork].nodes[link.sourceNode] : undefined;
 }
 
 /** The nodes of a model whose numbers something reads, here or behind links, by `nodeKey`. */
 export const numbersRead = keptFor((model: EngineModel): ReadonlySet<string> => {
-  const { networks, links } = model;
+  const { networks } = model;
   const read = new Map<string, ModelNode>();
   const add = (node: ModelNode | undefined) => node && read.set(nodeKey(node), node);
   for (const { nodes, positions } of networks)
     for (const node of nodes) {
       const { numbers, parents } = namesRead(node.table);
       for (const name of numbers) {
-        const link = links[node.passed.get(name) ?? -1];
-        add(link ? networks[link.sourceNetwork].nodes[link.sourceNode] : nodes[positions.get(name) ?? -1]);
+        const passed = node.passed.get(name);
+        add(passed === undefined ? nodes[positions.get(name) ?? -1] : sourceOf(model, { fedBy: passed }));
       }
       if (parents) for (const parent of node.parents) add(nodes[parent]);
+      const source = sourceOf(model, node);
+      // In other ranges it is the same number.
+      if (source && isNumber(node) && !sameValues(node, source)) add(source);
     }
   for (const node of read.values()) add(sourceOf(model, node));
   return new Set(read.keys());
@@ -193,7 +199,10 @@ function parentsRead({ node, copies, parents, names }: Variable, places: readonl
   const asked = namesRead(table);
   const numbered = new Set([...asked.numbers].flatMap((name) => names.get(name) ?? []));
   if (asked.parents) for (const position of node.parents.keys()) numbered.add(position);
-  const states = new Set(statesPositions(table.partitions, asked, names));
+  const states = new Set([
+    ...table.partitions,
+    ...[...asked.states].flatMap((name) => names.get(name) ?? []),
+  ]);
   const read = own.map(
     ({ number, state }, position) =>
       (states.has(position) && !numbered.has(position) ? (state ?? number) : (number ?? state))!,
@@ -216,10 +225,6 @@ function parentsRead({ node, copies, parents, names }: Variable, places: readonl
     ? table.expressions.map((each) => withFormulas(each, (formula) => withStatesNamed(formula, asked)))
     : table.expressions;
   return { node: { ...node, table: { ...table, partitions, expressions } }, parents: read, names: moved };
-}
-
-function statesPositions(partitions: readonly number[], { states }: NamesRead, names: Variable['names']) {
-  return [...partitions, ...[...states].flatMap((name) => names.get(name) ?? [])];
 }
 
 /** The name of a node's state in formulas that read its number, too. */

@@ -37,7 +37,8 @@ export function settingOfNumbers(group: CalculationGroup, setting: CaseSetting):
     if (value !== undefined) findings.set(key, { kind: 'value', value });
     else if (isOfState) findings.delete(key);
     else findings.set(key, { kind: 'ranges', ranges: rangesOf(found, node.states!) });
-    if (isOfState) findings.set(ofState, found);
+    if (isOfState)
+      findings.set(ofState, found.kind === 'state' ? { kind: 'state', state: found.state } : found);
     // The state follows from the number. Where it is known, what goes by it is cut off.
     else if (state && !isFirst && !set && certain !== undefined)
       interventions.set(ofState, { kind: 'state', state: certain });
@@ -59,7 +60,7 @@ function numberNode({ variables, positions }: CalculationGroup, key: string) {
 }
 
 /** The number that was told, or the only one of the state. */
-function numberTold({ lower, upper }: NodeStates, known: HardFinding): number | undefined {
+export function numberTold({ lower, upper }: NodeStates, known: HardFinding): number | undefined {
   if (known.kind === 'value') return known.value;
   const { state, value } = known;
   return value ?? (lower![state] === upper![state] ? lower![state] : undefined);
@@ -133,18 +134,20 @@ export function asKnown(variable: Variable, { findings, interventions }: CaseSet
   return { ...variable, node: { ...node, states: { ...states, lower, upper } } };
 }
 
-/** The ends of the state that do() sets a number to, where it says no more. */
-export function rangeSet(
-  { node, as, state, index }: Variable,
-  interventions: CaseSetting['interventions'],
-): [lower: number, upper: number] | undefined {
-  if (node.states || (state !== undefined && state < index)) return undefined;
-  for (const { states, ...each } of as) {
-    const known = interventions.get(nodeKey(each));
-    if (states && known?.kind === 'state' && numberTold(states, known) === undefined)
-      return closedRange(states, known.state);
+/**
+ * The logarithm of how dense the numbers are that were found in states of which nothing more is calculated: so that a finding
+ * weighs the same whatever else is read of its node.
+ */
+export function densityInStates({ variables }: CalculationGroup, { findings, interventions }: CaseSetting) {
+  let sum = 0;
+  for (const { node, as } of findings.size ? variables : []) {
+    if (!isNumber(node) || as.some((each) => interventions.has(nodeKey(each)))) continue;
+    const found = as.map((each) => findings.get(nodeKey(each))).find((each) => each?.kind === 'state');
+    if (found?.kind !== 'state' || found.value === undefined) continue;
+    const [lower, upper] = closedRange(node.states!, found.state);
+    sum -= Math.log(upper - lower + Number(node.type === 'IntegerInterval') || 1);
   }
-  return undefined;
+  return sum;
 }
 
 const made = new WeakMap<CalculationGroup, Map<string, CalculationGroup>>();

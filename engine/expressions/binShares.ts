@@ -1,3 +1,4 @@
+import type { cumulativeEnds } from '../../common/laws/lawBins';
 import type { Law } from '../../common/laws/lawTypes';
 import type { Window } from '../../common/laws/truncation';
 import type { NodeStates } from '../document/networkModel';
@@ -21,12 +22,12 @@ export function binsOf({ type, states }: ReadNode & { states: NodeStates }): Bin
 
 /**
  * Adds the law's probability in each bin to `sum`, as shares of their total, and gives the share outside of them. A law
- * that lies outside all bins counts in the nearest.
+ * that lies outside all bins counts in the nearest. The bins' ends are those that `cumulativeEnds` tells of the law.
  */
 export function addLawShares(
   sum: Float64Array,
   start: number,
-  { lower, upper }: Bins,
+  { from: lower, to: upper }: ReturnType<typeof cumulativeEnds>,
   law: Law,
   window: Window | undefined,
   a: number,
@@ -63,9 +64,11 @@ export function addLawShares(
     total += mass;
   }
   if (total > 0) for (let i = 0; i < count; i++) sum[start + i] += masses[i] / total;
-  else sum[start + nearestBin({ lower, upper, whole: false }, law.quantile(0.5, a, b, c, d))] += 1;
+  else sum[start + nearestBin({ lower, upper }, law.quantile(0.5, a, b, c, d))] += 1;
   return Math.max(0, 1 - total / (window?.mass ?? 1));
 }
+
+type Ends = Partial<Pick<Bins, 'whole'>> & Record<'lower' | 'upper', ArrayLike<number>>;
 
 /** Room for one row of bins; calculations never run side by side in one thread. */
 let masses = new Float64Array(64);
@@ -75,7 +78,7 @@ export function makeRoomForBins(count: number) {
 }
 
 /** The bin that holds the value, else the nearest; a value between two belongs to the upper, unless one is that value alone. */
-export function nearestBin({ lower, upper, whole }: Bins, value: number): number {
+export function nearestBin({ lower, upper, whole }: Ends, value: number): number {
   const x = whole ? Math.round(value) : value;
   // All are equally far from "never".
   let nearest = x === Infinity ? lower.length - 1 : 0;

@@ -133,8 +133,8 @@ export function valueSet({ interventions, findings }: CaseSetting, { as }: Varia
 }
 
 /** The parents whose values a variable reads, not only their laws. */
-function valuesRead({ parents, names, node: { table } }: Variable): ReadonlySet<number> {
-  if (table.kind !== 'expressions' || !table.expressions.some(({ kind }) => kind === 'builder'))
+function valuesRead({ copies, parents, names, node: { table } }: Variable): ReadonlySet<number> {
+  if (copies || table.kind !== 'expressions' || !table.expressions.some(({ kind }) => kind === 'builder'))
     return new Set(parents);
   const read = table.expressions.flatMap(valueFormulasOf).flatMap(formulaNames);
   return new Set([
@@ -216,8 +216,8 @@ function severityOf(sum: Variable): number | [] {
 
 const SUMS = ['CompoundSum', 'nFold'];
 
-function builderOf({ parents, names, node: { table } }: Variable, wanted: readonly string[]) {
-  const expressions = table.kind === 'expressions' ? table.expressions : [];
+function builderOf({ copies, parents, names, node: { table } }: Variable, wanted: readonly string[]) {
+  const expressions = !copies && table.kind === 'expressions' ? table.expressions : [];
   // In some states there may be nothing to sum.
   const builder = expressions.find((each) => each.kind === 'builder');
   if (builder?.kind !== 'builder' || !wanted.includes(builder.name)) return undefined;

@@ -140,6 +140,7 @@ describe('the table that an expression means', () => {
         [0.25, 0.5, 0.25],
       ],
     ],
+    ['MultinomialLogit(logit(1))', flag, {}, [[0, 1]]],
     ['Probit(0, 2, 0)', flag, {}, [[0.5, 0.5]]],
     ['Uniform(0, 4)', count, {}, [[0.2, 0.2, 0.4, 0.2]]],
     ['Binomial(2, 0.5)', count, {}, [[0.25, 0.5, 0.25, 0]]],
@@ -215,4 +216,24 @@ describe('the table that an expression means', () => {
     columnsOf(expression, five, parents);
     expect(performance.now() - started).toBeLessThan(200);
   });
+});
+
+it('reads each whole number of a range once', () => {
+  const ranges = [
+    [-7, -4],
+    [-3, -3],
+    [-2, 0],
+    [1, 2],
+    [3, 7],
+  ];
+  const numbers = Array.from({ length: 20 }, (_, i) => i - 10);
+  const columns = columnsOf(
+    'Arithmetic(a)',
+    { type: 'IntegerInterval', states: numbers.map(String) },
+    { a: { type: 'IntegerInterval', states: ranges.map((ends) => [...new Set(ends)].join(' - ')) } },
+  );
+  for (const [state, [from, to]] of ranges.entries()) {
+    const share = (k: number) => (k >= from && k <= to ? expect.closeTo(1 / (to - from + 1)) : 0);
+    expect(columns[state]).toEqual(numbers.map(share));
+  }
 });

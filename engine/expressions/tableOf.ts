@@ -1,4 +1,5 @@
 import { FormulaError } from '../../common/expressions/formula';
+import { cumulativeEnds } from '../../common/laws/lawBins';
 import type { ModelTable, NodeStates } from '../document/networkModel';
 import { isNumber } from '../document/states';
 import { neverStop, type Stop } from '../work/stop';
@@ -220,12 +221,13 @@ export function shareAdder(
         bins.whole && compiled.law.kind === 'continuous',
       );
       const window = compiled.window ? row.cut : undefined;
+      const ends = cumulativeEnds(compiled.law, bins.lower, bins.upper);
       return (start, from, to) => {
         let outside = 0;
         for (let i = from; i < to; i++) {
           if (!row.load(i)) continue;
           const [a, b, c, d] = row.values;
-          outside += addLawShares(cells, start, bins, compiled.law, window, a, b, c, d);
+          outside += addLawShares(cells, start, ends, compiled.law, window, a, b, c, d);
         }
         return outside;
       };

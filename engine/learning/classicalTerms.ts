@@ -2,6 +2,8 @@ import { studentQuantile } from '../../common/laws/inverseFunctions';
 import type { ClassicalTerm } from '../../common/routes/learningRouteTypes';
 
 const Z = 1.959963984540054;
+/** Above that the ends of an interval on a log scale lie more than a thousand times from the estimate. */
+const MOST_RELATIVE = Math.log(1000) / Z;
 
 export interface Estimate {
   id: string;
@@ -20,6 +22,8 @@ export function waldTerm({ id, estimate, se, freedom, positive, share }: Estimat
   const term = { id, node: id, estimate };
   if (se === undefined) return term;
   if (positive && estimate > 0) {
+    // So wide an interval says nothing.
+    if (se > MOST_RELATIVE * estimate) return term;
     const factor = Math.exp((Z * se) / estimate);
     return { ...term, se, ci95: [estimate / factor, estimate * factor], ciMethod: 'Wald on a log scale' };
   }

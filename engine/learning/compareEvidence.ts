@@ -61,8 +61,16 @@ export async function comparedEvidence(
       prior: priors[i] / allPriors,
     };
   });
+  const compared = report(weighed);
+  const effects = new Map<string, PriorEffects>();
+  for (const { id, construct = '', spec } of candidates) {
+    const rules = spec && isLearnable(construct) ? await kindRules(construct) : undefined;
+    const own = rules?.priorEffects?.(specOf(spec));
+    if (own) effects.set(id, own);
+  }
   return {
-    ...report(weighed),
+    ...compared,
+    cautions: [...compared.cautions, ...priorCaution(compared.candidates, effects)],
     exactCandidates,
     userPriors: candidates.some(({ prior }) => prior !== undefined),
   };
@@ -133,6 +141,29 @@ export function favouring(
   return likeliest.posterior > chance
     ? `**${claim}**, but with the prior probabilities “${likeliest.label}” is more probable: **${chanceText(likeliest.posterior)}** against ${chanceText(chance)}.`
     : `**${claim}**, with a probability of **${chanceText(chance)}**.`;
+}
+
+type PriorEffects = { count: number; name: string };
+
+/** Where a prior half or twice as wide could turn the verdict round, the reader has to know that it hangs on it. */
+function priorCaution(candidates: WeighedNetwork[], effects: ReadonlyMap<string, PriorEffects>): string[] {
+  const best = candidates.find((each) => each.best)!;
+  const own = effects.get(best.id);
+  if (!own) return [];
+  const isOpen = ({ id, logBfBestOverThis }: WeighedNetwork) => {
+    const other = effects.get(id);
+    if (!other || strengthOf(logBfBestOverThis) === STRENGTHS[0][1]) return false;
+    return logBfBestOverThis < Math.abs(own.count - other.count) * Math.LN2;
+  };
+  const open = candidates.filter(isOpen);
+  if (!open.length) return [];
+  const names = open.map(({ label }) => `“${label}”`).join(', ');
+  const { name } = [own, ...open.map(({ id }) => effects.get(id)!)].reduce((a, b) =>
+    b.count > a.count ? b : a,
+  );
+  return [
+    `Between “${best.label}” and ${names} it hangs on how large ${name} were thought possible before the data: a prior half or twice as wide could turn the verdict round.`,
+  ];
 }
 
 const STRENGTHS: [below: number, words: string][] = [

@@ -121,3 +121,24 @@ test.each<[LearningKind, object]>([
   const made = await fitted(construct, spec).catch(({ message }: Error) => message);
   expect(typeof made === 'string' ? made : 'calculated').toMatch(/^calculated|A learning copy keeps/);
 });
+
+test('a quiet stretch does not say that nothing will ever happen again', async () => {
+  const series = rows(60, (i) => ({ y: i < 30 ? 1 + (i % 3) : 0 }));
+  const { fit, figures } = await fitted('timeSeries', {
+    model: 'changeRate',
+    changes: 1,
+    horizon: 1,
+    series,
+  });
+  expect(fit!.method).toMatch(/^Averages of what was learned/);
+  // One event more over the 30 steps, and a little of the rate over all.
+  expect(figures('forecast_1').mean).toBeCloseTo(0.033, 2);
+});
+
+test('a covariate far from 0 is written as exactly as its spread asks', async () => {
+  const data = rows(40, (i) => ({ x: [2e9 + 100 * i], y: i + Math.sin(i) }));
+  const spec = { family: 'gaussian', outcome: 'y', covariates: ['x'], rows: data };
+  const { nodes } = await exportedNetwork(engine, 'glm', spec, { covariates: 'inputs' });
+  const { expressions } = nodes.find(({ name }) => name === 'x')!.configuration.table!;
+  expect(Math.abs(Number(/[\d.]+/.exec(expressions![0])![0]) - 2_000_001_950)).toBeLessThan(20);
+});

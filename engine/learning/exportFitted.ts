@@ -38,8 +38,14 @@ export async function exportFitted(
   const label = `Fitted: ${learningKindTitle(kind, learningPreset({ kind, spec: own }))}`;
   if (construct === 'glm') return exportRegression(own, { options, label, ...tools });
   if (rules.writeFitted) {
-    const network = networkWriter();
-    const { method, failures, ...fit } = rules.writeFitted(own, network);
+    let network = networkWriter();
+    let written = rules.writeFitted(own, network);
+    if (!written) {
+      network = networkWriter();
+      const { figures, method } = await learnedFigures({ construct, spec: own }, NEVER, tools);
+      written = { ...rules.writeFitted(own, network, figures)!, method };
+    }
+    const { method, failures, ...fit } = written;
     return {
       ...network.finish(label),
       fit: { ...fit, method: sentence(method), failures: failures.map(sentence) },
@@ -86,12 +92,21 @@ async function estimatesOf(
       );
       return { figures: new Map(figures), method, failures };
     }
-    reason = failures[0] ?? 'maximum likelihood would make impossible whatever the data don’t show';
+    reason = failures[0] ?? NEVER;
   }
+  return { ...(await learnedFigures({ construct, spec }, reason, { learn })), failures: [] };
+}
+
+const NEVER = 'maximum likelihood would make impossible whatever the data don’t show';
+
+async function learnedFigures(
+  { construct, spec }: { construct?: string; spec: LearningSpec },
+  reason: string,
+  { learn }: Pick<ExportTools, 'learn'>,
+): Promise<{ figures: LearnedFigures; method: string }> {
   return {
     figures: await learn({ construct, spec: { ...spec, predict: undefined } }),
     method: `averages of what was learned: ${reason}`,
-    failures: [],
   };
 }
 

@@ -429,15 +429,12 @@ describe('many rows', () => {
 
   test('have alternatives that can be built', async () => {
     const own = { ...spec, leftOut: [{ name: 'z', values: rows.map((_, i) => i % 7) }] };
-    const body = { construct: 'glm', spec: own, alternativeSpecs: ['regressor', 'link'] };
+    const body = { construct: 'glm', spec: own, alternativeSpecs: ['regressor', 'link', 'with:z'] };
     const told: ConstructDescription = (await engine.ask('constructs/describe', body)).describe;
-    expect(told.alternatives!.map(({ id }) => id)).toEqual([
-      'current',
-      'interceptOnly',
-      'without:x',
-      'with:z',
-      'probit',
-    ]);
+    // Without `x` only the intercept is left.
+    expect(told.alternatives!.map(({ id }) => id)).toEqual(['current', 'without:x', 'with:z', 'probit']);
+    // Scores that say the same are smaller than logits, and so is their prior.
+    expect(told.alternatives!.at(-1)!.spec).toMatchObject({ coefPrior: { scale: 1.47 } });
     for (const { spec: other } of told.alternatives!)
       expect((await build('glm', other!)).nodes.length).toBeGreaterThan(1);
   });

@@ -352,7 +352,7 @@ test('a season of the wrong length leaves several explanations, of which the bes
     .slice(1)
     .map((line) => ({ y: Number(line.split(',')[1]) }));
   const { diagnostics, figures } = await learn({ model: 'seasonal', period: 4, trend: true, series });
-  expect(diagnostics.logEvidence).toBeCloseTo(-307.75, 0);
+  expect(diagnostics.logEvidence).toBeCloseTo(-302.19, 0);
   expect(figures('ss').mean).toBeGreaterThan(figures('sw').mean!);
 });
 
@@ -368,4 +368,37 @@ test('what was learned is drawn again for later questions', async () => {
     const again = answer.dataSets?.[0].results.find(({ node }: { node: string }) => node === 'sw');
     expect(again?.summaryStatistics.mean, answer.message).toBe(figures('sw').mean);
   }
+});
+
+test('a series is compared with what can be learned from its data', async () => {
+  const several = rows(30, (i) => ({ y: [i + Math.sin(i), 2 * i + Math.cos(i)] }));
+  const labelsOf = async (spec: object) => {
+    const body = { construct: 'timeSeries', spec, alternativeSpecs: ['model'] };
+    const { describe } = await engine.ask('constructs/describe', body);
+    return describe.alternatives.map(({ label }: { label: string }) => label);
+  };
+  const single = ['AR(1)', 'AR(2)', 'ARMA(1, 1)', 'Local level', 'Local trend', 'Damped trend'];
+  expect(await labelsOf({ model: 'ar', order: 1, series: EVENTS })).toEqual(single);
+  const seasonal = [...single, 'Seasonal level', 'Holt-Winters'];
+  expect(await labelsOf({ model: 'ar', order: 1, season: 4, series: EVENTS })).toEqual(seasonal);
+  expect(await labelsOf({ model: 'localLevel', season: 52, series: EVENTS })).toEqual(single);
+  expect(await labelsOf({ model: 'commonTrend', trends: 1, variables: ['a', 'b'], series: several })).toEqual(
+    [...['1 common trend', 'VAR(1)', 'VAR(2)']],
+  );
+});
+
+test('a verdict that hangs on how large a season may be says so', async () => {
+  const cautionsWith = async (lead: number) => {
+    const candidates = [
+      { id: 'a', label: 'AR(1)', spec: { model: 'ar', order: 1 }, logEvidence: -100 + lead },
+      { id: 's', label: 'Season', spec: { model: 'seasonal', period: 12 }, logEvidence: -100 },
+    ];
+    const body = { candidates: candidates.map((each) => ({ ...each, construct: 'timeSeries' })) };
+    return (await engine.ask('constructs/compare', body)).compare.cautions;
+  };
+  expect(await cautionsWith(5)).toEqual([
+    expect.stringMatching(/^Between “AR\(1\)” and “Season” it hangs on/),
+  ]);
+  expect(await cautionsWith(-5)).toHaveLength(1);
+  expect(await cautionsWith(10)).toEqual([]);
 });

@@ -1,6 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { SeriesSpec } from '../../common/document/learningTypes';
-import { hasSeriesStep } from '../../common/learning/seriesKinds';
 import { TimeSeriesCatalogue } from '../../common/learning/timeSeriesCatalogue';
 import type { DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
@@ -22,11 +21,16 @@ function planOf({ network, dataTable }: SeriesStep): DbnStepPlan {
   );
   const read = columns.flatMap((id, place) => (id ? [{ id, place }] : []));
   return {
-    nodes: nodes.map(({ id, timeRole, configuration: { table } }): StepNode => {
+    nodes: nodes.map(({ id, timeRole, configuration: { type, table } }): StepNode => {
       if (timeRole === 'input') return { id, role: 'input' };
       const [expression] = table!.expressions!;
       const [initial] = table!.initialExpressions ?? [];
-      return { id, role: timeRole as 'static', expression, ...(initial && { initial }) };
+      const isWhole = type === 'IntegerInterval';
+      return {
+        ...{ id, role: timeRole as 'static', expression },
+        ...(initial && { initial }),
+        ...(isWhole && { nodeType: type }),
+      };
     }),
     table: {
       columns: read.map(({ id }) => id),
@@ -57,6 +61,15 @@ test.each<[string, Partial<SeriesSpec>, string]>([
       future: [[1], [1]],
     },
     'y',
+  ],
+  ['steps that go on', { model: 'arima', p: 1, d: 1, q: 0, mean: true, series: rows((y) => ({ y })) }, 'y'],
+  [
+    'two series that follow from each other',
+    {
+      ...{ model: 'var', order: 1, variables: ['North', 'East'] },
+      series: rows((y, i) => ({ y: [y, 3 * y + (i % 3)] })),
+    },
+    'y1',
   ],
   ['surprises that stay in part', { model: 'arma', p: 2, q: 1, series: rows((y) => ({ y })) }, 'y'],
   [
@@ -125,16 +138,76 @@ test.each<[string, Partial<SeriesSpec>, string]>([
   expect(Math.abs(mean[8] - 17)).toBeLessThan(4);
 });
 
-test('the page offers just the kinds that can be shown so', async () => {
+const jump = Array.from({ length: 24 }, (_, i) => (i < 12 ? 2 : 12) + (i % 3));
+const regimes = { mu_1: 3, step_mu_2: 10, sigma_1: 1, sigma_2: 1, stay_1: 0.9, stay_2: 0.9 };
+
+test.each<
+  [string, Partial<SeriesSpec>, known: Record<string, number>, node: string, at: number, mean: number]
+>([
+  [
+    'a change',
+    { model: 'changePoint', changes: 1, series: jump.map((y) => ({ y })) },
+    ...([{ mu_1: 3, mu_2: 13, sigma: 1 }, 'y', 24, 13] as const),
+  ],
+  [
+    'a change in rate',
+    { model: 'changeRate', changes: 1, series: jump.map((y) => ({ y })) },
+    ...([{ change_1: 12, rate_2: 13 }, 'y', 24, 13] as const),
+  ],
+  [
+    'regimes',
+    { model: 'hiddenMarkov', states: 2, series: jump.map((y) => ({ y })) },
+    ...([regimes, 'regime', 5, 1] as const),
+  ],
+  [
+    'regimes of values that lean on the last one',
+    { model: 'regimeSwitching', series: jump.map((y) => ({ y })) },
+    ...([{ ...regimes, phi_2: 0 }, 'regime', 20, 2] as const),
+  ],
+  [
+    'counts over an exposure that stays as it was last',
+    { model: 'counts', series: jump.map((y, i) => ({ y: i < 12 ? y : 2 * y - 20, n: i < 12 ? 1 : 2 })) },
+    ...([{ sw: 0.05 }, 'y', 24, 6] as const),
+  ],
+  [
+    'shares',
+    { model: 'proportions', series: jump.map((y) => ({ y: 5 + (y % 2), n: 20 })) },
+    ...([{ sw: 0.05 }, 'share', 24, 0.27] as const),
+  ],
+  [
+    'a variance that follows from the last surprise',
+    { model: 'garch', series: jump.map((_, i) => ({ y: i === 23 ? 3 : 0 })) },
+    ...([{ mu: 0, omega: 1, alpha: 0.5, beta: 0 }, 'variance', 24, 5.5] as const),
+  ],
+  [
+    'a variance that wanders',
+    { model: 'stochasticVolatility', series: jump.map((_, i) => ({ y: i % 2 ? 1 : -1 })) },
+    ...([{ mu: 1, phi_2: 0, sigma: 0.01 }, 'log_variance', 24, 1] as const),
+  ],
+])('%s can be sampled as a step', async (_, spec, known, node, at, mean) => {
+  const { results: step } = await engine.ask('constructs/seriesstep', {
+    spec: { horizon: 1, ...spec },
+    name: 'Own model',
+  });
+  const plan = planOf(step);
+  for (const [id, value] of Object.entries(known))
+    plan.nodes.find((each) => each.id === id)!.expression = `Arithmetic(${value})`;
+  const { results } = await engine.ask('dbn/calculate', { step: plan });
+  expect(results).toMatchObject({ route: 'sequential', steps: 25 });
+  expect(Math.abs(results.nodes[node].mean[at] - mean)).toBeLessThan(0.15 * mean);
+});
+
+test('every kind of series can be shown as a step', async () => {
   for (const { value: model, exampleSpec } of TimeSeriesCatalogue) {
     const several = model === 'var' || model === 'commonTrend';
     const spec = {
       ...{ model, horizon: 1, ...exampleSpec },
+      ...(model === 'timeVaryingRegression' && { covariates: ['x'], future: [[1]] }),
       ...(several && { variables: ['a', 'b'] }),
-      series: rows((y, i) => ({ y: several ? [Math.round(y), i] : Math.round(y), n: 30, t: i })),
+      series: jump.map((y, i) => ({ y: several ? [y, i % 5] : y, n: 30, t: i, x: [i % 4] })),
     };
-    const { messages } = await engine.ask('constructs/seriesstep', { spec });
-    expect(!messages?.join().includes('of this kind'), model).toBe(hasSeriesStep(model));
+    const { messages, results } = await engine.ask('constructs/seriesstep', { spec });
+    expect(results?.network?.nodes.length, `${model}: ${messages}`).toBeGreaterThan(1);
   }
 });
 

@@ -3,7 +3,14 @@ import { sanitizeIdentifier } from '../../common/document/identifiers';
 import type { SeriesSpec } from '../../common/document/learningTypes';
 import { readsOf } from '../expressions/stepText';
 import { Refusal } from '../work/refusal';
-import { averagingStep, driftingStep, sharedTrendStep, trackingStep } from './series/hiddenSteps';
+import {
+  changingStep,
+  garchStep,
+  regimeStep,
+  volatilityStep,
+  wanderingCountStep,
+} from './series/curvedSteps';
+import { averagingStep, driftingStep, sharedTrendStep, trackingStep, vectorStep } from './series/hiddenSteps';
 import { matricesStep } from './series/matricesStep';
 import { stepsAhead } from './series/stepsAhead';
 import { autoregressiveStep, type StepPart, trendStep } from './series/trendStep';
@@ -19,8 +26,8 @@ export interface SeriesStep {
   dataTable: Omit<DataTable, 'rows'> & { rows: (string | number | null)[][] };
 }
 
-/** The series that can be written as one step of a dynamic network. */
-const STEPS: Partial<Record<SeriesSpec['model'], (spec: SeriesSpec) => StepPart[]>> = {
+/** How each series is written as one step of a dynamic network. */
+const STEPS: Record<SeriesSpec['model'], (spec: SeriesSpec) => StepPart[]> = {
   localLevel: trendStep,
   localTrend: trendStep,
   dampedTrend: trendStep,
@@ -32,12 +39,22 @@ const STEPS: Partial<Record<SeriesSpec['model'], (spec: SeriesSpec) => StepPart[
   timeVaryingRegression: driftingStep,
   commonTrend: sharedTrendStep,
   stateSpace: matricesStep,
+  arima: averagingStep,
+  var: vectorStep,
+  garch: garchStep,
+  stochasticVolatility: volatilityStep,
+  counts: wanderingCountStep,
+  proportions: wanderingCountStep,
+  changePoint: changingStep,
+  changeRate: changingStep,
+  hiddenMarkov: regimeStep,
+  regimeSwitching: regimeStep,
 };
 
 /** A time series as a dynamic network: one step, and the time table over which it runs. */
 export function seriesStep({ spec, name = 'Series' }: SeriesStepRequest): SeriesStep {
   const write = STEPS[spec?.model];
-  if (!write) throw new Refusal('A series of this kind cannot be shown as a dynamic network.');
+  if (!write) throw new Refusal(`This engine does not know the series model “${spec?.model ?? ''}”.`);
   const parts = write(spec);
   const id = sanitizeIdentifier(name, 'net_');
   const timeColumn = spec.timeName || 'step';
@@ -62,7 +79,7 @@ function horizonOf({ horizon = 5 }: SeriesSpec) {
   return stepsAhead(horizon);
 }
 
-function nodeOf({ id, name, role, expression, first }: StepPart): Node {
+function nodeOf({ id, name, role, expression, first, whole }: StepPart): Node {
   const table = {
     type: 'Expression' as const,
     expressions: [expression],
@@ -72,7 +89,12 @@ function nodeOf({ id, name, role, expression, first }: StepPart): Node {
     id,
     name,
     timeRole: role as TimeRole,
-    configuration: { type: 'ContinuousInterval', simulated: true, states: [], table },
+    configuration: {
+      type: whole ? 'IntegerInterval' : 'ContinuousInterval',
+      simulated: true,
+      states: [],
+      table,
+    },
   };
 }
 

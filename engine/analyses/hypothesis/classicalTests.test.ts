@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
+import type { LearningConstruct } from '../../../common/document/learningTypes';
 import type { GroupData } from '../../../common/routes/analysisRouteTypes';
 import { classicalTests, holm } from './classicalTests';
+import { groupDataOf } from './groupData';
 
 const groups = (...data: GroupData[]) => data.map((each, i) => ({ label: 'abc'[i], data: each }));
 
@@ -47,4 +49,15 @@ test.each([
 
 test('many pairs need stronger signs', () => {
   expect(holm([0.01, 0.04, 0.03])).toEqual([0.03, 0.06, 0.06]);
+});
+
+test('groups that are split are tested apart', () => {
+  const rows = ['A', 'B'].flatMap((group) => [
+    { group, severity: 'mild', n: 100, x: 10 },
+    { group, severity: 'severe', n: 100, x: 40 },
+  ]);
+  const spec = { rows, splitBy: ['severity'] } as unknown as LearningConstruct['spec'];
+  const groups = groupDataOf({ kind: 'betaBinomial', spec })!;
+  expect(groups.map(({ label }) => label)).toEqual(['mild, A', 'mild, B', 'severe, A', 'severe, B']);
+  expect(classicalTests(groups, 0.95).overall!.p).toBeLessThan(1e-6);
 });

@@ -6,6 +6,7 @@ import type {
   LifetimeSpec,
   NormalSpec,
 } from '../../../common/document/learningTypes';
+import { splitRows } from '../../../common/learning/groupIds';
 import type { GroupData } from '../../../common/routes/analysisRouteTypes';
 import { groupsOf, sum } from '../../learning/kinds/groups';
 import type { TestedGroup } from './classicalTests';
@@ -17,10 +18,15 @@ export function groupDataOf({
 }: Pick<LearningConstruct, 'kind' | 'spec'>): TestedGroup[] | undefined {
   const read = READERS[kind];
   if (!read || !Array.isArray(spec.rows)) return undefined;
-  return groupsOf({ rows: spec.rows as { group: string }[] }).map(({ name, rows }) => ({
-    label: name || 'all',
-    data: read(rows as never, spec),
-  }));
+  const { rows: all, splitBy } = spec as BetaBinomialSpec;
+  // The groups of a population that is split stand apart in each part.
+  const populations = splitBy?.length ? splitRows({ rows: all, splitBy }) : new Map([['', all]]);
+  return [...populations].flatMap(([population, own]) =>
+    groupsOf({ rows: own }).map(({ name, rows }) => ({
+      label: [population, name].filter(Boolean).join(', ') || 'all',
+      data: read(rows as never, spec),
+    })),
+  );
 }
 
 type Rows<Spec extends { rows: unknown[] }> = Spec['rows'];

@@ -47,7 +47,11 @@ export const betaBinomial: KindRules<BetaBinomialSpec> = {
       const nodes = own.map((group) => one || parameter(group.name, group.id));
       own.forEach((group, i) => {
         for (const row of group.rows)
-          addData(network, spec, row, { group: group.name, parameter: nodes[i], id: ids.get(row)! });
+          addData(network, spec, row, {
+            group: [label, group.name].filter(Boolean).join(', '),
+            parameter: nodes[i],
+            id: ids.get(row)!,
+          });
       });
       if (spec.predict && populations.length === 1) {
         const fresh = shared ? undefined : parameter('a new group', 'new');

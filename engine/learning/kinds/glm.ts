@@ -12,6 +12,7 @@ import {
   parentFactor,
   regressionRows,
 } from '../../../common/learning/regressionRows';
+import { regressionTerms } from '../../../common/learning/regressionTerms';
 import { factorise, solveLower } from '../../numeric/linear';
 import { Refusal } from '../../work/refusal';
 import { caseGroup, noteGone, UNKNOWN } from '../caseGroup';
@@ -151,6 +152,14 @@ export const glm: KindRules<GlmSpec> = {
 
   classical: (spec, stop) => classicalRegression(spec, designOf(spec), stop),
   alternatives: (spec) => regressionAlternatives(spec),
+
+  priorEffects(spec) {
+    // The rows, which may be many, are only read for the labels in them.
+    const hasLabels = !!spec.factors?.length || spec.family === 'categorical';
+    const { terms, equations } = regressionTerms(hasLabels ? spec : { ...spec, rows: [] });
+    const effects = terms.filter(({ kind, spread }) => kind !== 'intercept' && !spread);
+    return { count: effects.length * equations.length, name: 'effects' };
+  },
 };
 
 function unplacedNote(levels: string[]): string {

@@ -83,15 +83,6 @@ export function predictedParameter(
   );
 }
 
-/** Whether a parameter is wanted of a group that is no longer in the data; `fresh`: as for `predictedParameter`. */
-export function isGroupGone(
-  predict: CasePrediction,
-  groups: readonly { name: string }[],
-  fresh: string | undefined,
-): boolean {
-  return !!fresh && groups.some(({ name }) => name) && groupOfCase(predict, groups).gone.length > 0;
-}
-
 function groupOfCase(predict: CasePrediction, groups: readonly { name: string }[]): CaseGroup {
   const names = groups.map(({ name }) => name || 'all');
   return caseGroup(names, NEW_GROUP, {

@@ -49,13 +49,25 @@ export interface KindRules<Spec extends LearningSpec = LearningSpec> {
   hasPosterior?(spec: Spec): boolean;
   takesFindings?(node: string, spec: Spec): boolean;
   takesRanges?: true;
+  /**
+   * What the evidence pays for by the width of its prior, whatever the data say: how many effects, and what a reader calls
+   * them. Networks that differ in their number are favoured by that width too.
+   */
+  priorEffects?(spec: Spec): { count: number; name: string };
   /** `posterior` knows the evidence without any draws. */
   hasClosedEvidence?(spec: Spec): boolean;
   /** Maximum likelihood, for readers who want the textbook's answer beside. */
   classical?(spec: Spec, stop?: Stop): ClassicalFitRecord;
   alternatives?(spec: Spec): Alternative[];
-  /** Writes the fitted model as ordinary nodes, for kinds whose laws read one another. */
-  writeFitted?(spec: Spec, network: NetworkWriter): FittedForm['fit'];
+  /**
+   * Writes the fitted model as ordinary nodes, for kinds whose laws read one another. Nothing where maximum likelihood
+   * would make something impossible: then it is asked again with the averages of what was `learned`, by node id.
+   */
+  writeFitted?(
+    spec: Spec,
+    network: NetworkWriter,
+    learned?: ReadonlyMap<string, { mean: number }>,
+  ): FittedForm['fit'] | undefined;
   /** The fitted model as laws with numbers; `estimate` and `error` give those of the parameters. */
   fittedLaws?(spec: Spec, estimate: (id: string) => number, error: (id: string) => number): FittedLaw[];
 }

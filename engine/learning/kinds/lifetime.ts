@@ -15,7 +15,6 @@ import {
   fittedIds,
   groupLabel,
   groupsOf,
-  isGroupGone,
   isLearned,
   isShared,
   poolingAlternatives,
@@ -91,22 +90,13 @@ export const lifetime: KindRules<LifetimeSpec> = {
       `${law(parameter, form ?? '')}, ${reached}, 1e30)`,
       { role: 'prediction' },
     );
-    if (age > 0 || inputs?.age_pred) {
-      // That it still works says something of the others too: each life counts in units of the age.
-      const text = { id: network.id('worked_pred'), name: 'Still works (new case)' };
-      const isKnown = !isGroupGone(spec.predict, groups, fresh);
-      if (isKnown && family === 'exponential')
-        network.data(text, `Poisson(${parameter} * ${reached})`, 0, 'IntegerInterval');
-      else if (isKnown) {
-        const relative = shape?.lives ? `${parameter} / ${reached}` : `(${parameter} * ${reached})`;
-        network.data(text, `${law(relative, form!)})`, { min: 1 });
-      }
+    // That the unit has come so far changes nothing of what was learned: it may be one of the data.
+    if (age > 0 || inputs?.age_pred)
       network.numeric(
         { id: network.id('remaining_pred'), name: 'Remaining life (new case)' },
         `Arithmetic(${life} - ${reached})`,
         { role: 'prediction' },
       );
-    }
   },
 
   priors(spec) {
@@ -147,9 +137,8 @@ export const lifetime: KindRules<LifetimeSpec> = {
 
   closedLaws(spec, seenAt, leastOf) {
     // Together with units that still work, single lives are sampled; a rate's law is known all the same.
-    const { predict, mean, strength } = spec;
-    const isFree = !predict || !(predict.age || predict.inputs?.age_pred);
-    if (familyOf(spec) !== 'exponential' || isSummed(spec) || isLearned(spec) || spec.ratePrior || !isFree)
+    const { mean, strength } = spec;
+    if (familyOf(spec) !== 'exponential' || isSummed(spec) || isLearned(spec) || spec.ratePrior)
       return new Map();
     const groups = groupsOf(spec).map(({ id, rows }) => {
       const nodes = rows.map((_, row) => `t_${id}_${row + 1}`);

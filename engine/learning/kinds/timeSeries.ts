@@ -1,6 +1,6 @@
 import { isReservedName, safeIdentifiers } from '../../../common/document/identifiers';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
-import { isChangeKind, isMultiSeriesKind } from '../../../common/learning/seriesKinds';
+import { isChangeKind, isMultiSeriesKind, wavesOfSeason } from '../../../common/learning/seriesKinds';
 import { seriesKindEntry, type TimeSeriesKind } from '../../../common/learning/timeSeriesCatalogue';
 import type { Alternative, PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
@@ -145,6 +145,11 @@ export const timeSeries: KindRules<SeriesSpec> = {
 
   data: ({ series, log }) => [series?.map(({ y, n }) => [y, n]), !!log],
 
+  priorEffects: ({ model, period = 12, harmonics }) => ({
+    count: model === 'seasonal' ? Math.min(period - 1, 2 * (harmonics || period)) : 0,
+    name: 'seasonal effects',
+  }),
+
   hasClosedEvidence: ({ model, covariates = [] }) =>
     model === 'var' || (isChangeKind(model) && !covariates.length),
 
@@ -230,14 +235,24 @@ export const timeSeries: KindRules<SeriesSpec> = {
     };
   },
 
-  writeFitted(spec, network) {
+  writeFitted(spec, network, learned) {
     const { data, model } = modelOf(spec);
     const steps = forecastSteps(spec, data);
     if (!steps.length)
       throw new Refusal(
         'A fitted series is written as its forecasts, and nothing is forecast: choose forecast steps in Settings.',
       );
-    const found = seriesEstimate(spec, data, model, neverStop);
+    const estimate = seriesEstimate(spec, data, model, neverStop);
+    if (!learned && estimate.parameters.some(isNever)) return undefined;
+    const found = learned
+      ? {
+          ...estimate,
+          parameters: estimate.parameters.map((each) => ({
+            ...each,
+            estimate: learned.get(freeId(each.id))?.mean ?? each.estimate,
+          })),
+        }
+      : estimate;
     writeForecasts({ spec, data, model, found, steps, network });
     const path = found.own && model.regimePath?.(found.own);
     return {
@@ -304,6 +319,11 @@ interface SoughtParameter extends SeriesParameter {
   /** The member of the spec that overrides its law. */
   key: string;
   standard: string;
+}
+
+/** A rate at which nothing ever happens, or a regime that never ends: a quiet stretch does not show that. */
+function isNever({ id, estimate }: { id: string; estimate: number }): boolean {
+  return (id.startsWith('rate_') && estimate < 1e-9) || (id.startsWith('stay_') && estimate > 1 - 1e-6);
 }
 
 /** Formulas know some of these names already. */
@@ -450,68 +470,112 @@ function dataOf({ series, covariates = [] }: SeriesSpec, { names, trials, times 
   ]);
 }
 
+/** What the series could be instead. What cannot be learned from it, as a season longer than the series, is none. */
 function seriesAlternatives(spec: SeriesSpec): Alternative[] {
-  const { model } = spec;
-  const seasonalSpec = model === 'seasonal' ? { period: spec.period } : undefined;
-  const forms: { id: string; label: string; members: Partial<SeriesSpec> }[] =
-    model === 'var'
-      ? [1, 2, 3].map((order) => ({ id: `var${order}`, label: `VAR(${order})`, members: { order } }))
-      : ['counts', 'changeRate'].includes(model)
-        ? [
-            { id: 'counts', label: 'Wandering rate', members: { model: 'counts' } },
-            ...[0, 1, 2, 3].map((changes) => ({
-              id: `changeRate${changes}`,
-              label: `${changes || 'No'} ${changes === 1 ? 'change' : 'changes'} in rate`,
-              members: { model: 'changeRate' as const, changes },
-            })),
-          ]
-        : model === 'changePoint'
-          ? [0, 1, 2, 3].map((changes) => ({
-              id: `changes${changes}`,
-              label: `${changes || 'No'} ${changes === 1 ? 'change' : 'changes'}`,
-              members: { changes },
-            }))
-          : ['garch', 'stochasticVolatility'].includes(model)
-            ? [
-                { id: 'garch', label: 'GARCH(1,1)', members: { model: 'garch' } },
-                {
-                  id: 'stochasticVolatility',
-                  label: 'Stochastic volatility',
-                  members: { model: 'stochasticVolatility' },
-                },
-              ]
-            : [
-                { id: 'ar1', label: 'AR(1)', members: { model: 'ar', order: 1 } },
-                { id: 'ar2', label: 'AR(2)', members: { model: 'ar', order: 2 } },
-                { id: 'arma', label: 'ARMA(1, 1)', members: { model: 'arma', p: 1, q: 1 } },
-                { id: 'localLevel', label: 'Local level', members: { model: 'localLevel' } },
-                { id: 'localTrend', label: 'Local trend', members: { model: 'localTrend' } },
-                { id: 'dampedTrend', label: 'Damped trend', members: { model: 'dampedTrend' } },
-                ...(seasonalSpec
-                  ? [
-                      {
-                        id: 'seasonal',
-                        label: 'Seasonal',
-                        members: { model: 'seasonal' as const, ...seasonalSpec },
-                      },
-                    ]
-                  : []),
-              ];
-  const keys = ['model', 'order', 'p', 'd', 'q', 'changes'] as const;
-  return forms.map(({ id, label, members }) => {
-    const current =
-      keys.every((key) => (members[key] ?? spec[key]) === spec[key]) && (members.model ?? model) === model;
-    // Priors belong to the parameters of their own model.
-    const plain = Object.fromEntries(
-      Object.entries(spec).filter(([key]) => !key.endsWith('Prior')),
-    ) as SeriesSpec;
-    return {
-      id,
-      type: 'model',
-      label,
-      description: seriesKindEntry(members.model ?? model)?.assumption ?? '',
-      spec: current ? spec : { ...plain, ...members },
-      ...(current && { current: true as const }),
-    };
+  const { model, period } = spec;
+  const season = spec.season ?? (model === 'seasonal' ? period : undefined);
+  // Priors belong to the parameters of their own model, and settings to the model itself.
+  const without = (isLeft: (key: string) => boolean) =>
+    Object.fromEntries(Object.entries(spec).filter(([key]) => !isLeft(key))) as SeriesSpec;
+  const plain = without((key) => key.endsWith('Prior'));
+  const bare = without((key) => key.endsWith('Prior') || OWN_SETTINGS.includes(key));
+  return rivalsOf(spec).flatMap(({ id, label, members }): Alternative[] => {
+    const current = Object.entries({ model, ...members }).every(
+      ([key, value]) => value === spec[key as keyof SeriesSpec],
+    );
+    const isOther = members.model !== undefined && members.model !== model;
+    const known = season && members.model !== 'seasonal' ? { season } : {};
+    const own = current ? spec : { ...(isOther ? { ...bare, ...known } : plain), ...members };
+    if (!current && !canBeLearned(own)) return [];
+    const description = seriesKindEntry(own.model)?.assumption ?? '';
+    return [{ id, type: 'model', label, description, spec: own, ...(current && { current: true }) }];
   });
+}
+
+const OWN_SETTINGS: readonly string[] = [
+  ...SETTINGS.filter((key) => key !== 'log'),
+  ...['season', 'matrices', 'inputs', 'test'],
+];
+
+function canBeLearned(spec: SeriesSpec): boolean {
+  try {
+    modelOf(spec);
+    return true;
+  } catch (error) {
+    if (error instanceof Refusal) return false;
+    throw error;
+  }
+}
+
+interface Rival {
+  id: string;
+  label: string;
+  members: Partial<SeriesSpec>;
+}
+
+const vectorForms = (...orders: number[]) =>
+  orders.map(
+    (order): Rival => ({ id: `var${order}`, label: `VAR(${order})`, members: { model: 'var', order } }),
+  );
+
+const CHANGES = [0, 1, 2, 3];
+
+function rivalsOf({ model, variables = [], period, season, harmonics }: SeriesSpec): Rival[] {
+  if (model === 'var') return vectorForms(1, 2, 3);
+  if (isMultiSeriesKind(model) || variables.length > 1)
+    return [
+      ...[1, 2, 3]
+        .filter((trends) => trends < variables.length)
+        .map((trends) => ({
+          id: `trends${trends}`,
+          label: `${trends} common ${trends === 1 ? 'trend' : 'trends'}`,
+          members: { model: 'commonTrend' as const, trends },
+        })),
+      ...vectorForms(1, 2),
+    ];
+  if (model === 'counts' || model === 'changeRate')
+    return [
+      { id: 'counts', label: 'Wandering rate', members: { model: 'counts' } },
+      ...CHANGES.map((changes) => ({
+        id: `changeRate${changes}`,
+        label: `${changes || 'No'} ${changes === 1 ? 'change' : 'changes'} in rate`,
+        members: { model: 'changeRate' as const, changes },
+      })),
+    ];
+  if (model === 'changePoint')
+    return CHANGES.map((changes) => ({
+      id: `changes${changes}`,
+      label: `${changes || 'No'} ${changes === 1 ? 'change' : 'changes'}`,
+      members: { changes },
+    }));
+  if (model === 'garch' || model === 'stochasticVolatility')
+    return [
+      { id: 'garch', label: 'GARCH(1,1)', members: { model: 'garch' } },
+      {
+        id: 'stochasticVolatility',
+        label: 'Stochastic volatility',
+        members: { model: 'stochasticVolatility' },
+      },
+    ];
+  const isSeasonal = model === 'seasonal';
+  const length = isSeasonal ? (period ?? 12) : season;
+  const waves = isSeasonal ? harmonics : wavesOfSeason(length ?? 0);
+  const seasons = (trend: boolean): Partial<SeriesSpec> => ({
+    ...{ model: 'seasonal', period: length, trend, damped: false },
+    ...(waves && { harmonics: waves }),
+  });
+  return [
+    { id: 'ar1', label: 'AR(1)', members: { model: 'ar', order: 1 } },
+    { id: 'ar2', label: 'AR(2)', members: { model: 'ar', order: 2 } },
+    { id: 'arma', label: 'ARMA(1, 1)', members: { model: 'arma', p: 1, q: 1, mean: true } },
+    { id: 'localLevel', label: 'Local level', members: { model: 'localLevel' } },
+    { id: 'localTrend', label: 'Local trend', members: { model: 'localTrend' } },
+    { id: 'dampedTrend', label: 'Damped trend', members: { model: 'dampedTrend' } },
+    ...(length
+      ? [
+          { id: 'seasonalLevel', label: 'Seasonal level', members: seasons(false) },
+          { id: 'seasonal', label: 'Holt-Winters', members: seasons(true) },
+        ]
+      : []),
+  ];
 }

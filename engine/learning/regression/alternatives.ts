@@ -7,6 +7,7 @@ import {
   regressionRows,
 } from '../../../common/learning/regressionRows';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
+import { DEFAULT_SCALE } from './priors';
 
 /** What a regression could be instead: other regressors, factors or links on the same outcome, all from the same rows. */
 export function regressionAlternatives(given: GlmSpec): Alternative[] {
@@ -18,39 +19,45 @@ export function regressionAlternatives(given: GlmSpec): Alternative[] {
     levels.every((level) => String(level ?? '').trim()),
   );
   const main = mainFactors(spec);
-  const regressor = (id: string, label: string, description: string, own: GlmSpec): Alternative => ({
-    id,
-    type: 'regressor',
-    label,
-    description,
-    spec: own,
-  });
-  const factor = (id: string, label: string, description: string, own: GlmSpec): Alternative => ({
-    id,
-    type: 'factor',
-    label,
-    description,
-    spec: own,
-  });
+  /** The rows are written out only for those that are asked for: there may be hundreds. */
+  const version =
+    (type: Alternative['type']) =>
+    (id: string, label: string, description: string, own: () => GlmSpec): Alternative => ({
+      ...{ id, type, label, description },
+      get spec() {
+        return own();
+      },
+    });
+  const [regressor, factor, asked] = (['regressor', 'factor', 'asked'] as const).map(version);
   // Fixed levels are regressors as well; what is drawn from a population tells how the rows hang together, and stays.
   const fixed = main.filter(({ effect }) => effect === 'fixed').map(({ name }) => name);
-  const intercept = fixed.reduce(withoutFactor, covariates.reduce(withoutCovariate, spec));
+  const intercept = () => ({
+    ...fixed.reduce(withoutFactor, covariates.reduce(withoutCovariate, spec)),
+    intercept: family !== 'ordinal',
+  });
+  const isLast =
+    covariates.length === 1 && !fixed.length && (spec.intercept !== false || family === 'ordinal');
   const link = (spec.link ?? DEFAULT_LINKS[family]) === 'probit' ? 'logit' : 'probit';
   return [
-    { ...regressor('current', 'This regression', 'The regressors as they are.', given), current: true },
-    ...(covariates.length
+    { ...regressor('current', 'This regression', 'The regressors as they are.', () => given), current: true },
+    // Without its last regressor only the intercept is left, and no network stands there twice.
+    ...(covariates.length + fixed.length
       ? [
-          regressor('interceptOnly', 'Intercept only', 'No regressor has an effect.', {
-            ...intercept,
-            intercept: family !== 'ordinal',
-          }),
+          (isLast ? asked : regressor)(
+            'interceptOnly',
+            'Intercept only',
+            'No regressor has an effect.',
+            intercept,
+          ),
         ]
       : []),
     ...covariates.map((name) =>
-      regressor(`without:${name}`, `Without ${name}`, `${name} has no effect.`, withoutCovariate(spec, name)),
+      regressor(`without:${name}`, `Without ${name}`, `${name} has no effect.`, () =>
+        withoutCovariate(spec, name),
+      ),
     ),
     ...leftOut.map(({ name }) =>
-      regressor(`with:${name}`, `With ${name}`, `${name} has an effect too.`, withCovariate(spec, name)),
+      asked(`with:${name}`, `With ${name}`, `${name} has an effect too.`, () => withCovariate(spec, name)),
     ),
     ...main.flatMap(({ name, effect }) => [
       effect === 'fixed'
@@ -58,23 +65,19 @@ export function regressionAlternatives(given: GlmSpec): Alternative[] {
             `random:${name}`,
             `${name} random`,
             `The levels of ${name} are drawn from one population.`,
-            withEffect(spec, name, 'random'),
+            () => withEffect(spec, name, 'random'),
           )
-        : factor(
-            `fixed:${name}`,
-            `${name} fixed`,
-            `Each level of ${name} has an effect of its own.`,
+        : factor(`fixed:${name}`, `${name} fixed`, `Each level of ${name} has an effect of its own.`, () =>
             withEffect(spec, name, 'fixed'),
           ),
-      factor(
-        `withoutFactor:${name}`,
-        `Without ${name}`,
-        `The levels of ${name} don't differ.`,
+      factor(`withoutFactor:${name}`, `Without ${name}`, `The levels of ${name} don't differ.`, () =>
         withoutFactor(spec, name),
       ),
     ]),
     ...leftOutFactors.map(({ factor: { name } }) =>
-      factor(`withFactor:${name}`, `With ${name}`, `The levels of ${name} differ.`, withFactor(spec, name)),
+      asked(`withFactor:${name}`, `With ${name}`, `The levels of ${name} differ.`, () =>
+        withFactor(spec, name),
+      ),
     ),
     ...(family === 'bernoulli' || family === 'binomial'
       ? [
@@ -83,11 +86,40 @@ export function regressionAlternatives(given: GlmSpec): Alternative[] {
             type: 'link' as const,
             label: link === 'logit' ? 'Logit link' : 'Probit link',
             description: link === 'logit' ? 'Effects are odds ratios.' : 'Effects move a normal score.',
-            spec: { ...spec, link: link as GlmSpec['link'] },
+            spec: withLink(spec, link),
           },
         ]
       : []),
   ];
+}
+
+/** So many times larger are the effects on a logit than on a probit that say the same. */
+const LOGITS_PER_PROBIT = 1.7;
+
+/** The regression with the other link, whose coefficients have another scale: priors that say the same weigh neither. */
+function withLink({ coefPriors: _, elicitedFrom: __, ...spec }: GlmSpec, link: 'logit' | 'probit'): GlmSpec {
+  const ratio = link === 'logit' ? LOGITS_PER_PROBIT : 1 / LOGITS_PER_PROBIT;
+  const scaled = (size: number) => Number((size * ratio).toPrecision(3));
+  const { coefPrior, factors, standardise } = spec;
+  const typed = coefPrior?.treatment === 'fixed' ? coefPrior.scale : undefined;
+  return {
+    ...spec,
+    link,
+    ...(coefPrior?.treatment === 'learned'
+      ? { coefPrior: { ...coefPrior, scalePrior: coefPrior.scalePrior || `Uniform(0.0, ${scaled(10)})` } }
+      : {
+          coefPrior: { treatment: 'fixed', scale: scaled(typed ?? DEFAULT_SCALE) },
+          // A scale that nobody typed is one of standardised covariates.
+          standardise: standardise !== false || typed === undefined,
+        }),
+    ...(factors && {
+      factors: factors.map((factor) =>
+        factor.effect === 'fixed' || factor.spreadPrior || factor.slopes?.length
+          ? factor
+          : { ...factor, spreadPrior: `Uniform(0.0, ${scaled(5)})` },
+      ),
+    }),
+  };
 }
 
 /** Only the rows that the network learns from, in its own columns and in those that travel along. */
@@ -133,7 +165,9 @@ function withCovariate(spec: GlmSpec, name: string): GlmSpec {
     covariates: [...spec.covariates, name],
     rows: spec.rows.map((row, i) => ({ ...row, x: [...row.x, column.values[i] as number] })),
     leftOut: spec.leftOut!.filter((each) => each !== column),
-    ...(spec.predict && { predict: { ...spec.predict, x: [...spec.predict.x, average] } }),
+    ...(spec.predict && {
+      predict: { ...spec.predict, x: [...spec.predict.x, Number(average.toPrecision(4))] },
+    }),
   };
 }
 

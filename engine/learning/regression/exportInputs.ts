@@ -1,8 +1,9 @@
 import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmSpec } from '../../../common/document/learningTypes';
+import { roundedMiddle } from '../../../common/learning/dataFigures';
 import { mainFactors, parentFactor, regressionRows } from '../../../common/learning/regressionRows';
 import type { ExportOptions } from '../../../common/routes/learningRouteTypes';
-import { meanOf } from '../../numeric/moments';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import type { FittedNetwork } from '../exportFitted';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import type { NetworkWriter } from '../networkWriter';
@@ -42,7 +43,7 @@ export function writeInputs(
   names.forEach((name, k) => {
     const text = { id: network.id(safeIdentifier(name)), name };
     covariates.push(text.id);
-    if (isSet) network.numeric(text, `Arithmetic(${short(meanOf(columns[k]))})`, ROLE);
+    if (isSet) network.numeric(text, `Arithmetic(${middleOf(columns[k])})`, ROLE);
     else if (isCategorical(name)) {
       const values = [...new Set(columns[k])].sort((a, b) => a - b).map(String);
       const column = columnOf(text, columns[k].map(String), values, 'DiscreteReal');
@@ -144,8 +145,8 @@ function fittedFamilies(values: number[], weights: Float64Array) {
   const spread = spreadAround(values, mean);
   const [low, high] = [values.reduce((a, b) => Math.min(a, b)), values.reduce((a, b) => Math.max(a, b))];
   const data = { values, weights };
-  const found = (family: string, parameters: number[]) => {
-    const expression = `${family}(${parameters.map(short).join(', ')})`;
+  const found = (family: string, parameters: number[], written = parameters.map(short)) => {
+    const expression = `${family}(${written.join(', ')})`;
     return { family, aic: 2 * parameters.length - 2 * lawLikelihood(expression, {}, data), expression };
   };
   const searched = (family: 'Gamma' | 'Weibull') => {
@@ -161,7 +162,7 @@ function fittedFamilies(values: number[], weights: Float64Array) {
   const logs = low > 0 ? values.map(Math.log) : [];
   const counts = values.every((value) => Number.isInteger(value) && value >= 0) && high > 1;
   return [
-    found('Normal', [mean, spread ** 2]),
+    found('Normal', [mean, spread ** 2], [middleOf(values, mean), short(spread ** 2)]),
     ...(low > 0
       ? [
           found('LogNormal', [average(logs), spreadAround(logs, average(logs))]),
@@ -174,6 +175,11 @@ function fittedFamilies(values: number[], weights: Float64Array) {
   ]
     .filter(({ aic }) => Number.isFinite(aic))
     .sort((a, b) => a.aic - b.aic);
+}
+
+/** The average, as exact as matters beside how far the values lie apart. */
+function middleOf(values: number[], middle = meanOf(values)): number {
+  return roundedMiddle({ middle, deviation: deviationOf(values) || Math.abs(middle) || 1 });
 }
 
 function short(value: number): number {

@@ -200,7 +200,10 @@ function bestEnds(rows: number, changes: number, cost: (from: number, to: number
     least.push(own);
     starts.push(start);
   }
-  if (least[changes][rows] === Infinity) throw new Refusal('The series is too short for so many changes.');
+  if (least[changes][rows] === Infinity)
+    throw new Refusal(
+      'Some stretch has too few values, or only equal ones, to tell a spread of its own. Look for fewer changes, or for changes in level alone.',
+    );
   const ends = [rows];
   for (let k = changes; k > 0; k--) ends.unshift(starts[k - 1][ends[0]]);
   return ends;

@@ -1,11 +1,13 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { stateSpaceMatricesText } from '../../../common/learning/matricesText';
+import { deviationOf, meanOf } from '../../numeric/moments';
 import { movingAverages } from './autoregression';
 import { commonTrend, timeVaryingRegression, tracking } from './linearModels';
-import { matricesStep } from './matricesStep';
+import { drivers, factorNodes, matricesStep } from './matricesStep';
 import { seriesData } from './seriesData';
 import { placed, short } from './seriesModel';
 import { aroundAverage, learnedParts, measured, type StepPart } from './trendStep';
+import { vectorAutoregressive } from './vectorSeries';
 
 /** Something that moves, its noise growing with the time between the rows. */
 export function trackingStep(spec: SeriesSpec): StepPart[] {
@@ -77,9 +79,9 @@ export function driftingStep(spec: SeriesSpec): StepPart[] {
   ];
 }
 
-/** Surprises of which a part stays, around a mean. */
+/** Surprises of which a part stays, around a mean; the series itself or its differences. */
 export function averagingStep(spec: SeriesSpec): StepPart[] {
-  const { data, learned, effects, idOf } = learnedParts(spec, movingAverages);
+  const { data, learned, inputs, idOf } = learnedParts(spec, movingAverages);
   const of = (word: string) => learned.filter(({ id }) => new RegExp(`^${word}\\d$`).test(id));
   // What is learned are partial shares, which any series can have; the shares of each step follow from them.
   const shares = (word: string, sign: string) =>
@@ -95,6 +97,16 @@ export function averagingStep(spec: SeriesSpec): StepPart[] {
   const past = (parts: StepPart[], id: string) =>
     parts.map((part, k) => ` + ${part.id} * Previous(${id}${k ? `, ${k + 1}` : ''})`).join('');
   const mean = learned.some(({ id }) => id === 'mu') ? 'mu' : '0';
+  const times = spec.model === 'arima' ? Math.max(1, Math.min(2, Math.round(spec.d ?? 0))) : 0;
+  // What was there before the differences were taken, and what regressors add to these.
+  const before = ['', 'Previous(y) + ', '2 * Previous(y) - Previous(y, 2) + '][times];
+  const differenced = (id: string) =>
+    [id, `(${id} - Previous(${id}))`, `(${id} - 2 * Previous(${id}) + Previous(${id}, 2))`][times];
+  const effects = inputs.map(({ id }, k) => {
+    const change = times ? differenced(id) : aroundAverage(id, data, k);
+    return ` + ${idOf(`b_${data.covariateIds[k]}`)} * ${change}`;
+  });
+  const usual = `Normal(${placed(data.mean, data.deviation)}, ${short(data.deviation ** 2)})`;
   return [
     ...learned,
     ...phi,
@@ -105,9 +117,12 @@ export function averagingStep(spec: SeriesSpec): StepPart[] {
       name: 'Distance from the mean',
       role: 'dynamic',
       expression: `Arithmetic(surprise${past(phi, 'distance')}${past(theta, 'surprise')})`,
-      first: `Normal(0, ${short(data.deviation ** 2)})`,
+      first: `Normal(0, ${short((times ? data.unevenness : data.deviation) ** 2)})`,
     },
-    measured(spec, `Arithmetic(${mean} + distance${effects})`),
+    {
+      ...measured(spec, `Arithmetic(${before}${mean} + distance${effects.join('')})`),
+      ...(times && { first: usual }),
+    },
   ];
 }
 
@@ -148,4 +163,38 @@ export function sharedTrendStep(spec: SeriesSpec): StepPart[] {
     };
   });
   return [...learned, ...wandering, ...series];
+}
+
+/** Several series, each following from the last values of all, with surprises that go together. */
+export function vectorStep(spec: SeriesSpec): StepPart[] {
+  const { data, learned, idOf } = learnedParts(spec, vectorAutoregressive);
+  const { ids, names, values } = data;
+  const order = Math.max(1, Math.min(3, Math.round(spec.order ?? 1)));
+  const covariance = ids.map((a, i) =>
+    ids.map((b, j) => {
+      const [first, second] = i < j ? [a, b] : [b, a];
+      const [own, other] = [idOf(`sd_${a}`), idOf(`sd_${b}`)];
+      return i === j ? `${own}^2` : `${idOf(`cor_${first}_${second}`)} * ${own} * ${other}`;
+    }),
+  );
+  const noise = factorNodes(covariance, 'noise', 'Noise factor');
+  const series = ids.map((id, i): StepPart => {
+    const known = values[i].filter((value) => !Number.isNaN(value));
+    const [mean, deviation] = [meanOf(known), deviationOf(known) || 1];
+    const past = Array.from({ length: order }, (_, lag) =>
+      ids.map((other, j) => {
+        const value = `Previous(y${j + 1}${lag ? `, ${lag + 1}` : ''})`;
+        return `${idOf(`a_${id}_${other}_${lag + 1}`)} * ${value}`;
+      }),
+    ).flat();
+    return {
+      id: `y${i + 1}`,
+      name: names[i],
+      role: 'dynamic',
+      expression: `Arithmetic(${[idOf(`c_${id}`), ...past, ...noise.row(i, 'w').filter(Boolean)].join(' + ')})`,
+      first: `Normal(${placed(mean, deviation)}, ${short(deviation ** 2)})`,
+      column: ({ y }) => (y as (number | null)[] | undefined)?.[i],
+    };
+  });
+  return [...learned, ...noise.nodes, ...drivers('w', 'Driver', [noise]), ...series];
 }

@@ -138,9 +138,17 @@ function firstValue({ values }: SeriesData): number {
   return values[0].find((value) => !Number.isNaN(value))!;
 }
 
-/** How far from 0 a series may begin to rise or fall. */
+/**
+ * How far from 0 a series may begin to rise or fall: as much as its own steps. A prior far beyond what the data can hold
+ * would speak against every trend.
+ */
 export function firstSlopeSpread({ roughness }: SeriesData): number {
-  return 10 * roughness;
+  return roughness;
+}
+
+/** How far an effect of the season may lie from 0, for the same reason. */
+export function seasonSpread({ deviation }: SeriesData): number {
+  return deviation;
 }
 
 /** A level that wanders, with a slope that wanders too where there is one. */
@@ -237,7 +245,7 @@ export const seasonal: SeriesMaker = (spec, data) => {
     window.push(1, ...new Array<number>(period - 1).fill(0));
   }
   const { parameters } = base;
-  const wide = (3 * data.deviation) ** 2;
+  const wide = seasonSpread(data) ** 2;
   const variance = [...base.start.variance, ...new Array<number>(effects).fill(wide)];
   const last = size + effects - 1;
   const seasonNoise = (shaken: number): Rows =>

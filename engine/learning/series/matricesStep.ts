@@ -113,7 +113,12 @@ function readMatrices(text: string): WrittenMatrices {
 type Factor = ReturnType<typeof factorNodes>;
 
 /** The Cholesky factor of a covariance, one node for each entry that is not always 0. */
-function factorNodes(matrix: string[][], word: string, name: string, changes: (text: string) => boolean) {
+export function factorNodes(
+  matrix: string[][],
+  word: string,
+  name: string,
+  changes: (text: string) => boolean = () => false,
+) {
   const entries = new Map<string, StepPart>();
   const idOf = (i: number, j: number) => `${word}${i + 1}${j + 1}`;
   const entry = (i: number, j: number) => entries.get(idOf(i, j));
@@ -153,7 +158,7 @@ function factorNodes(matrix: string[][], word: string, name: string, changes: (t
   };
 }
 
-function drivers(id: string, name: string, factors: (Factor | undefined)[]): StepPart[] {
+export function drivers(id: string, name: string, factors: (Factor | undefined)[]): StepPart[] {
   const size = Math.max(0, ...factors.map((factor) => factor?.size ?? 0));
   return Array.from({ length: size }, (_, j) => j)
     .filter((j) => factors.some((factor) => factor?.isDriven(j)))

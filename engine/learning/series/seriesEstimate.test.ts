@@ -127,7 +127,7 @@ test('a few equal values are no stretch without any spread', () => {
   const found = estimated('changePoint', series, { changes: 1, changeIn: 'both' });
   expect(found).toMatchObject({ change_1: 20, mu_1: expect.closeTo(3, 0), mu_2: expect.closeTo(10, 5) });
   expect(() => estimated('changePoint', [1, 4, 2, 5, 3], { changes: 1, changeIn: 'both' })).toThrow(
-    'too short',
+    'too few values',
   );
 });
 

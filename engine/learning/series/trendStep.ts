@@ -3,7 +3,14 @@ import type { SeriesRow, SeriesSpec } from '../../../common/document/learningTyp
 import { deviationOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 import { autoregressive } from './autoregression';
-import { dampedTrend, firstSlopeSpread, localLevel, localTrend, seasonal } from './linearModels';
+import {
+  dampedTrend,
+  firstSlopeSpread,
+  localLevel,
+  localTrend,
+  seasonal,
+  seasonSpread,
+} from './linearModels';
 import { type SeriesData, seriesData } from './seriesData';
 import { placed, type SeriesMaker, short } from './seriesModel';
 
@@ -15,11 +22,16 @@ export interface StepPart {
   expression: string;
   /** The expression at the first step, where it is another. */
   first?: string;
+  /** It takes only whole numbers. */
+  whole?: true;
   /** What the time table holds of the node in a row of the series. */
   column?(row: SeriesRow): number | null | undefined;
 }
 
-const OWN_IDS = ['level', 'slope', 'season', 'surprise', 'distance', 'trend', 'y'];
+const OWN_IDS = [
+  ...['level', 'slope', 'season', 'surprise', 'distance', 'trend', 'y', 'variance', 'log_variance'],
+  ...['share', 'exposure', 'row', 'chance', 'stay', 'regime'],
+];
 /** Each step reads the effects of a whole period. */
 const LONGEST_PERIOD = 60;
 
@@ -99,7 +111,7 @@ export function aroundAverage(input: string, { regressors, averages }: SeriesDat
 }
 
 /** The effects of one period sum to about 0. */
-function season({ period = 12, harmonics }: SeriesSpec, { deviation }: SeriesData): StepPart {
+function season({ period = 12, harmonics }: SeriesSpec, data: SeriesData): StepPart {
   if (harmonics)
     throw new Refusal('A season of waves cannot be shown as a dynamic network: set its harmonics to 0.');
   if (period > LONGEST_PERIOD)
@@ -110,7 +122,7 @@ function season({ period = 12, harmonics }: SeriesSpec, { deviation }: SeriesDat
     name: 'Season',
     role: 'dynamic',
     expression: `Normal(-(${before.join(' + ')}), sk^2)`,
-    first: `Normal(0, ${short((3 * deviation) ** 2)})`,
+    first: `Normal(0, ${short(seasonSpread(data) ** 2)})`,
   };
 }
 
@@ -136,7 +148,7 @@ export function learnedParts(spec: SeriesSpec, make: SeriesMaker, steady = true)
       column: ({ x }) => x?.[k],
     }),
   );
-  const coefficients = steady ? closed.slice(closed.length - inputs.length) : [];
+  const coefficients = steady ? data.covariateIds.map((id) => idOf(`b_${id}`)) : [];
   return {
     data,
     idOf,
@@ -147,8 +159,6 @@ export function learnedParts(spec: SeriesSpec, make: SeriesMaker, steady = true)
       ),
       ...inputs,
     ],
-    effects: coefficients
-      .map(({ id }, k) => ` + ${idOf(id)} * ${aroundAverage(inputs[k].id, data, k)}`)
-      .join(''),
+    effects: coefficients.map((id, k) => ` + ${id} * ${aroundAverage(inputs[k].id, data, k)}`).join(''),
   };
 }

@@ -24,11 +24,19 @@ export const vectorAutoregressive: SeriesMaker = (spec, data) => {
   const size = 1 + count * order;
   const total = values[0].length;
   const rows: { x: number[]; y: number[] }[] = [];
+  // What nothing is left to follow from counts as values around the mean: models that need more of them compare.
+  let beginning = 0;
+  const begin = (row: number) => {
+    for (const column of scaled)
+      if (!Number.isNaN(column[row])) beginning -= 0.5 * (Math.log(2 * Math.PI) + column[row] ** 2);
+  };
+  for (let row = 0; row < order; row++) begin(row);
   for (let row = order; row < total; row++) {
     const x = [1];
     for (let lag = 1; lag <= order; lag++) for (let k = 0; k < count; k++) x.push(scaled[k][row - lag]);
     const y = scaled.map((column) => column[row]);
-    if (![...x, ...y].some(Number.isNaN)) rows.push({ x, y });
+    if ([...x, ...y].some(Number.isNaN)) begin(row);
+    else rows.push({ x, y });
   }
   if (rows.length < size + count)
     throw new Refusal('There are too few complete rows for so many series and lags.');
@@ -64,12 +72,13 @@ export const vectorAutoregressive: SeriesMaker = (spec, data) => {
   const lower = lowerOf(scale, count);
   const lowerCovariance = lowerOf(covariance, size);
   const logEvidence =
+    beginning +
     (-rows.length * count * Math.log(Math.PI)) / 2 +
     (count / 2) * (priorDeterminant + logDeterminantOf(lowerCovariance, size)) +
     logGammaOf(count, after / 2) -
     logGammaOf(count, before / 2) -
     (after / 2) * logDeterminantOf(lower, count) -
-    rows.length * deviations.reduce((sum, each) => sum + Math.log(each), 0);
+    deviations.reduce((sum, each, i) => sum + known[i].length * Math.log(each), 0);
 
   const parameter = (
     id: string,

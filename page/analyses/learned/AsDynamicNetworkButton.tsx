@@ -1,7 +1,5 @@
 import { Button } from '@fluentui/react-components';
 import { BranchForkRegular } from '@fluentui/react-icons';
-import type { SeriesSpec } from '../../../common/document/learningTypes';
-import { hasSeriesStep } from '../../../common/learning/seriesKinds';
 import { showSeriesAsDynamicNetwork } from '../../dynamic/series/showSeriesAsDynamicNetwork';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { seriesViewNetworkOf } from '../../model/dynamic/derivedViews';
@@ -14,12 +12,12 @@ import { useModelLocked } from '../../widgets/useModelLocked';
 const SERIES =
   'The series as its dynamic network, in Build: one time step - its nodes and how each step follows the one before - run over the series’ values.';
 
-/** Of a learned series that can be written as one step; nothing for any other network. */
+/** Of a learned series; nothing for any other network. */
 export function AsDynamicNetworkButton({ networkId }: { networkId: string }) {
   const calculating = useModelLocked();
   const isOwned = useModelStore(({ model }) => isLearningOwned(networkById(model, networkId)));
-  const construct = useModelStore(({ model }) => constructOfNetwork(model, networkId));
-  if (construct?.kind !== 'timeSeries' || !hasSeriesStep((construct.spec as SeriesSpec).model)) return null;
+  const kind = useModelStore(({ model }) => constructOfNetwork(model, networkId)?.kind);
+  if (kind !== 'timeSeries') return null;
   const more = isOwned
     ? 'It belongs to this analysis and is read-only; Add to my model (its Generated group) gives you an editable dynamic network.'
     : 'Edit it like any dynamic network.';

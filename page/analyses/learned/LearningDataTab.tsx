@@ -16,6 +16,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import type { DataSetChoice } from '../../learning/data/ColumnRolesTable';
 import { DataSetChooser } from '../../learning/data/DataSetChooser';
 import { mapColumnsToRoles } from '../../learning/data/mapColumnsToRoles';
+import { openColumnsProblems } from '../../learning/data/tickedRoles';
 import { useTypedData } from '../../learning/data/useTypedData';
 import { keptCodes } from '../../model/dataTables/columnCodes';
 import { constructsReadingTable, dataTableOfConstruct } from '../../model/dataTables/constructTables';
@@ -167,7 +168,10 @@ function readingProblems(construct: LearningConstruct, choice: DataSetChoice): s
   const reading = { ...construct, dataTable: bindingTo(choice, construct.dataTable) };
   // Settings ask about new labels, and there the data must be stored already.
   const asked = table.id === construct.dataTable?.id ? outcomeProblem(reading, table, map) : undefined;
-  const problems = listMappingProblems(reading, table, map).filter((problem) => problem !== asked);
+  const problems = [
+    ...listMappingProblems(reading, table, map).filter((problem) => problem !== asked),
+    ...openColumnsProblems(choice),
+  ];
   if (!problems.length && rows && !filterRows(table, rows).rows.length)
     return ['Its filter leaves no row: choose the values that it reads.'];
   return problems;

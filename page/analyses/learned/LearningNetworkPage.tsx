@@ -13,6 +13,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { hasLearningForm } from '../../learning/dialog/learningForms';
 import { dataTableOfConstruct } from '../../model/dataTables/constructTables';
+import { columnsRead } from '../../model/dataTables/dataRoles';
 import { isSpecFromTable } from '../../model/document/constructSpecs';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isLearningOwned, ownCases } from '../../model/networks/ownedNetworks';
@@ -172,9 +173,10 @@ function AboutLine({ model, construct, networkId }: Pick<HeaderProps, 'model' | 
   const table = dataTableOfConstruct(model, construct);
   const particles = particleCountOf(model.settings?.particle);
   const { counts, header } = networkExactnessTexts(model, networkId, particles);
+  const read = columnsRead(construct, construct.dataTable?.map).join(', ');
   const parts = [
     learningKindTitle(construct.kind, learningPreset(construct)),
-    table ? `data set “${table.name}”` : describeConstructData(construct) || 'no data',
+    table ? `data set “${table.name}”${read && `: ${read}`}` : describeConstructData(construct) || 'no data',
     ownCases(model).length > 1 && `case ${firstCase(model)?.id}`,
     header,
   ];

@@ -13,6 +13,7 @@ import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber } from '../../kit/text/typedNumber';
+import { caseSizeProblem } from '../../learning/dialog/dialogChecks';
 import { constructInputNodes } from '../../learning/results/parameterRows';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
@@ -73,7 +74,10 @@ function PredictForField({ construct, member, label, current }: PredictForFieldP
   const [text, setText] = useState(current);
   const [busy, setBusy] = useState(false);
   const value = typedNumber(text);
-  const isValid = value !== undefined && value >= 0;
+  const isNumber = value !== undefined && value >= 0;
+  // As in its settings.
+  const problem = isNumber ? caseSizeProblem(construct.kind, value) : 'A number of 0 or more.';
+  const isValid = isNumber && !problem;
   const isChanged = text.trim() !== current;
   const canApply = isChanged && isValid && !busy && !calculating;
   const apply = async () => {
@@ -111,7 +115,7 @@ function PredictForField({ construct, member, label, current }: PredictForFieldP
           Apply
         </Button>
       )}
-      {text.trim() && !isValid && <span className={styles.error}>A number of 0 or more.</span>}
+      {text.trim() && problem && <span className={styles.error}>{problem}</span>}
     </div>
   );
 }

@@ -30,6 +30,7 @@ const table: DataTable = {
 test.each([
   ['numbers', '1,5\r\n2\r\n', ['column 1', '1.5', '2']],
   ['numbers below a heading with a comma', 'Mean of 5, mm\n12.5\n\n13', ['Mean of 5, mm', '12.5', '', '13']],
+  ['the same with decimal commas', 'Price, EUR\n12,5\n13', ['Price, EUR', '12.5', '13']],
   ['no copied cells, but a text', 'a,b\n1,5\n2,7', ['a b', '1 5', '2 7']],
 ])('a copied column has no separator: %s', (_, text, lines) => {
   const { columns, rows } = withText(table, copiedText(text))!;

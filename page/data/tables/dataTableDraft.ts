@@ -151,10 +151,13 @@ export function copiedText(text: string): string {
   const [heading, ...cells] = text.trim().split('\n');
   const hasComma = (line: string) => /[,;]/.test(line);
   const isOneCell = (line: string) => !/[,;"]/.test(line) || isWrittenNumber(line);
+  // "Price, EUR" above 12,5: a comma between columns would be followed by the same in all lines.
+  const isPhrase = !/[,;]\S/.test(heading) && !cells.some((line) => /[,;]\s/.test(line));
   const isOneColumn =
     !text.includes('\t') &&
     cells.every(isOneCell) &&
-    (isWrittenNumber(heading) || (cells.length > 0 && !(hasComma(heading) && cells.some(hasComma))));
+    (isWrittenNumber(heading) ||
+      (cells.length > 0 && (isPhrase || !(hasComma(heading) && cells.some(hasComma)))));
   return isOneColumn ? `sep=\t\n${text}` : text;
 }
 

@@ -3,7 +3,6 @@ import { BranchRegular, DataLineRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct, SeriesSpec } from '../../../common/document/learningTypes';
-import { hasSeriesStep } from '../../../common/learning/seriesKinds';
 import { counted } from '../../../common/text/countTexts';
 import { MissingStepsButton } from '../../data/timeTable/MissingStepsButton';
 import { StepsAheadInput } from '../../data/timeTable/StepsAheadInput';
@@ -92,26 +91,24 @@ function Panel({ model, construct, networkId }: PanelProps) {
             </Button>
           </AppTooltip>
         )}
-        {hasSeriesStep(spec.model) && (
-          <AppTooltip
-            content={
-              view
-                ? `Open ${view.name}: this series as its dynamic network.`
-                : 'The series as its dynamic network: one time step - its nodes and how each step follows the one before - run over the series’ values. While its nodes and links are the series’ own it calculates as the series; edit it like any dynamic network.'
-            }
-            relationship="description"
+        <AppTooltip
+          content={
+            view
+              ? `Open ${view.name}: this series as its dynamic network.`
+              : 'The series as its dynamic network: one time step - its nodes and how each step follows the one before - run over the series’ values. While its nodes and links are the series’ own it calculates as the series; edit it like any dynamic network.'
+          }
+          relationship="description"
+        >
+          <Button
+            size="small"
+            appearance="subtle"
+            icon={<BranchRegular />}
+            disabledFocusable={busy}
+            onClick={() => void during(showSeriesAsDynamicNetwork(networkId))}
           >
-            <Button
-              size="small"
-              appearance="subtle"
-              icon={<BranchRegular />}
-              disabledFocusable={busy}
-              onClick={() => void during(showSeriesAsDynamicNetwork(networkId))}
-            >
-              {view ? 'Show the dynamic network' : 'Show as a dynamic network'}
-            </Button>
-          </AppTooltip>
-        )}
+            {view ? 'Show the dynamic network' : 'Show as a dynamic network'}
+          </Button>
+        </AppTooltip>
       </div>
     </PanelBox>
   );

@@ -33,8 +33,9 @@ export async function showSeriesAsDynamicNetwork(networkId: string): Promise<voi
     const { model: now, addSeriesView } = store();
     if (constructOfNetwork(now, networkId)?.spec !== spec)
       throw new Error('The series was changed meanwhile. Try again.');
-    const covariates = spec.covariates?.length ?? 0;
-    const binding = seriesDataBinding(now, construct.dataTable, built.network.nodes, covariates);
+    const { nodes } = built.network;
+    const inputs = nodes.filter(({ timeRole }) => timeRole === 'input').length;
+    const binding = seriesDataBinding(now, construct.dataTable, nodes, inputs);
     if (!addSeriesView(networkId, built, binding))
       throw new Error('The model could not be changed. Try again.');
     const shares = binding

@@ -43,6 +43,7 @@ const SERIES_SETS: Record<string, string> = {
   var: 'VAR(1), VAR(2) and VAR(3) networks',
   counts: RATE_CHANGES,
   changeRate: RATE_CHANGES,
+  commonTrend: 'one and more common trends, VAR(1) and VAR(2) networks',
   changePoint: 'no change and one, two and three changes',
   garch: VOLATILITIES,
   stochasticVolatility: VOLATILITIES,
@@ -64,11 +65,14 @@ export function compareChoices(
 ): { vary: Variation; label: string }[] | Variation {
   const { kind, spec } = construct;
   const isAlone = hasOneGroup(construct);
-  const { family, factors } = spec ?? {};
+  const { family, covariates } = spec ?? {};
+  const factors = Array.isArray(spec?.factors) ? spec.factors : [];
   if (kind === 'glm')
     return [
-      { vary: 'regressor', label: 'Without each regressor — and the intercept alone' },
-      ...(Array.isArray(factors) && factors.length
+      ...(covariates?.length || factors.some(({ effect }) => effect === 'fixed')
+        ? [{ vary: 'regressor' as const, label: 'Without each regressor — and the intercept alone' }]
+        : []),
+      ...(factors.length
         ? [{ vary: 'factor' as const, label: 'Grouping factors — fixed, random, left out' }]
         : []),
       ...(family === 'bernoulli' || family === 'binomial'

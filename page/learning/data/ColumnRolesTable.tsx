@@ -1,10 +1,11 @@
+import { useState } from 'react';
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import type { DataRole } from '../../model/dataTables/dataRoleTable';
-import { columnOutline } from './columnProfile';
 import { DataInputTable } from './DataInputTable';
 import { mapColumnsToRoles, type RoleMap } from './mapColumnsToRoles';
+import { rolesForTick } from './tickedRoles';
 import { useColumnFacts } from './useColumnFacts';
 
 /** What a learning network reads, or is about to. */
@@ -15,6 +16,8 @@ export interface DataSetChoice {
   rows?: RowsFilter;
   /** Columns of roles that the network had before, which may have to do with its new ones. */
   before?: RoleMap;
+  /** Ticked columns of which the user still has to say what they are. */
+  open?: readonly string[];
 }
 
 interface ColumnRolesTableProps {
@@ -25,7 +28,8 @@ interface ColumnRolesTableProps {
 
 /** Which column of the data table is what to the network. */
 export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTableProps) {
-  const { table, map } = value;
+  const { table, map, open = [] } = value;
+  const [isUnfound, setUnfound] = useState(false);
   const { facts } = useColumnFacts(table);
   const roles = dataRolesOf(construct);
   if (!roles.length) return null;
@@ -33,8 +37,13 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
   const labels = (is: (role: DataRole) => unknown) => roles.filter(is).map(({ label }) => label);
   const optional = labels((role) => role.optional && !role.leftOut);
   const leftOut = labels((role) => role.leftOut);
-  const setMap = (next: RoleMap) => onChange({ ...value, map: next });
-  const setRole = (column: string, role: string) => setMap(withRole(map, column, role));
+  const setRole = (column: string, role: string) =>
+    onChange({
+      ...value,
+      map: withRole(map, column, role),
+      open: [...open.filter((name) => name !== column), ...(role === OPEN ? [column] : [])],
+    });
+  const setAll = (next: RoleMap) => onChange({ ...value, map: next, open: [] });
   return (
     <>
       <div>
@@ -44,35 +53,56 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
       </div>
       <DataInputTable
         rows={table.columns.map((name, column) => {
-          const role = Object.keys(map).findLast((key) => map[key] === name) ?? 'unused';
+          const role = Object.keys(map).findLast((key) => map[key] === name);
+          const isOpen = !role && open.includes(name);
           return {
             name,
-            role,
+            role: role ?? (isOpen ? OPEN : 'unused'),
             roles: [...keys, 'unused'],
             fixed: false,
             facts: facts[column],
             declared: table.types?.[name],
+            ...(isOpen && {
+              warning: 'What is it?',
+              warningActions: rolesForTick(construct, table, map, name)
+                .slice(0, MOST_OFFERED)
+                .map(({ key, label }) => ({ label, onClick: () => setRole(name, key) })),
+            }),
           };
         })}
-        roleWords={Object.fromEntries(roles.map(({ key, label, ...role }) => [key, label + noteOf(role)]))}
+        roleWords={{
+          [OPEN]: 'choose…',
+          ...Object.fromEntries(roles.map(({ key, label, ...role }) => [key, label + noteOf(role)])),
+        }}
+        limitNote={
+          isUnfound && !Object.keys(map).length
+            ? 'No column is called like what this network reads: tick those that hold it.'
+            : undefined
+        }
         onRole={setRole}
         onTick={(column, checked) => {
-          const free = roles.filter(({ key }) => !map[key]);
-          // Labels are no figures, though the figures' roles come first.
-          const ofLabels = columnOutline(table, column).label ? free.filter(takesLabels) : [];
-          const fitting = ofLabels.length ? ofLabels : free;
-          const role = fitting.find(({ optional }) => !optional) ?? fitting[0];
+          const [role, ...others] = checked ? rolesForTick(construct, table, map, column) : [];
           if (!checked) setRole(column, 'unused');
-          else if (role) setRole(column, role.key);
+          else if (role) setRole(column, others.length ? OPEN : role.key);
         }}
-        onSelectAll={() => setMap(mapColumnsToRoles(construct, table, {}))}
-        onClearAll={() => setMap({})}
+        onSelectAll={() => {
+          setAll(mapColumnsToRoles(construct, table, {}));
+          setUnfound(true);
+        }}
+        onClearAll={() => {
+          setAll({});
+          setUnfound(false);
+        }}
       />
     </>
   );
 }
 
-const takesLabels = ({ type }: DataRole) => type !== 'number' && type !== 'count';
+/** In place of a role that the user has to choose. */
+const OPEN = 'open';
+
+/** Of more possible roles the list alone tells. */
+const MOST_OFFERED = 4;
 
 function noteOf({ optional, leftOut }: Pick<DataRole, 'optional' | 'leftOut'>) {
   return leftOut ? ' (left out)' : optional ? ' (optional)' : '';
@@ -81,5 +111,5 @@ function noteOf({ optional, leftOut }: Pick<DataRole, 'optional' | 'leftOut'>) {
 /** The column has just this role, and the role just this column. */
 function withRole(map: RoleMap, column: string, role: string): RoleMap {
   const kept = Object.entries(map).filter(([key, name]) => key !== role && name !== column);
-  return Object.fromEntries(role === 'unused' ? kept : [...kept, [role, column]]);
+  return Object.fromEntries(role === 'unused' || role === OPEN ? kept : [...kept, [role, column]]);
 }

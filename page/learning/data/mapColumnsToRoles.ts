@@ -26,6 +26,10 @@ function namesOf({ key, label }: DataRole) {
   return [label, key, label.replace(/\s*\(.*\)$/, '')];
 }
 
+export function isCalled(role: DataRole, column: string): boolean {
+  return namesOf(role).some((name) => name.toLowerCase() === column.toLowerCase());
+}
+
 function columnNamed(names: (string | undefined)[], { columns }: DataTable) {
   for (const name of names) {
     const column = name && columns.find((each) => each.toLowerCase() === name.toLowerCase());

@@ -198,7 +198,7 @@ export function DialogRolesStep({ state }: { state: DialogState }) {
       <ColumnRolesTable
         construct={construct}
         value={{ ...data, table }}
-        onChange={({ map }) => chooseData({ ...data, map })}
+        onChange={({ map, open }) => chooseData({ ...data, map, open })}
       />
       {!data.map.status && NO_STATUS[state.form.kind] && <MutedText>{NO_STATUS[state.form.kind]}</MutedText>}
       {isCodedFromOne && (

@@ -52,6 +52,11 @@ export function DialogPredictionStep({ form }: { form: DialogForm }) {
         )}
       </div>
       {problem && <div className={styles.error}>{problem}</div>}
+      {predict.on && !!form.splitBy?.length && (
+        <MutedText>
+          Several populations are learned side by side, so there will be no prediction for a new case.
+        </MutedText>
+      )}
     </div>
   );
 }

@@ -7,7 +7,7 @@ import {
   ungroupedProblem,
   unreadableCellProblem,
 } from '../../model/dataTables/dataChecks';
-import { dataRolesOf } from '../../model/dataTables/dataRoles';
+import { columnsRead } from '../../model/dataTables/dataRoles';
 import { filterRows, rowsFilterProblem } from '../../model/dataTables/dataTables';
 import {
   isFailureWord,
@@ -15,6 +15,7 @@ import {
   parseTrialBound,
   trialBoundText,
 } from '../../model/dataTables/roleCells';
+import { openColumnsProblems } from '../data/tickedRoles';
 import { type DialogState, dialogConstruct, dialogName } from './dialogData';
 import { type DialogForm, type DialogKind, groupNames, hasRawValues } from './dialogForm';
 import { canChooseGroup, caseSizeOf, dialogSpec, textInEffect } from './dialogSpec';
@@ -50,8 +51,7 @@ export function dialogDataProblem(state: DialogState, model: Model): string | un
 /** " The columns read from “Pumps”: …", where the user chose them. */
 function readColumnsText(state: DialogState, model: Model) {
   const { data, userData } = state;
-  const roles = data && userData ? dataRolesOf(dialogConstruct(state, model)) : [];
-  const read = roles.flatMap(({ key, label }) => (data!.map[key] ? [`${label} ← “${data!.map[key]}”`] : []));
+  const read = data && userData ? columnsRead(dialogConstruct(state, model), data.map, true) : [];
   if (!read.length) return '';
   return ` The columns read from “${data!.table.name}”: ${read.join(', ')}; choose another column for a role in step 2 if one is wrong.`;
 }
@@ -92,10 +92,14 @@ const SIZE_RULES: Partial<Record<DialogKind, [fits: (size: number) => boolean, p
 
 export function predictionSizeProblem(form: DialogForm): string | undefined {
   const { kind, predict } = form;
-  const [fits, problem] = SIZE_RULES[kind] ?? [];
-  if (!fits || !predict.on || predict.input || !caseSizeOf(form) || !predict.size.trim()) return undefined;
-  const size = Number(predict.size);
-  return Number.isFinite(size) && fits(size) ? undefined : problem;
+  const isAsked = predict.on && !predict.input && caseSizeOf(form) && predict.size.trim();
+  return isAsked ? caseSizeProblem(kind, Number(predict.size)) : undefined;
+}
+
+/** Why no new case of the kind can be so large. */
+export function caseSizeProblem(kind: string, size: number): string | undefined {
+  const [fits, problem] = SIZE_RULES[kind as DialogKind] ?? [];
+  return !fits || (Number.isFinite(size) && fits(size)) ? undefined : problem;
 }
 
 /** No other group takes the place of one that has gone. */
@@ -117,6 +121,7 @@ function rolesProblem(state: DialogState, model: Model): string | undefined {
   const problems = new Set([
     ...listMappingProblems(construct, table, data.map),
     ...(ungrouped ? [ungrouped] : []),
+    ...openColumnsProblems({ ...data, table }),
   ]);
   return problems.size
     ? `Choose the data set's column for each role (step 2): ${[...problems].join(' ')}`

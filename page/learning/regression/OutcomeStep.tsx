@@ -15,8 +15,9 @@ import { unusableRowsText } from '../data/unusableRows';
 import { levelsOf } from './groupingFactors';
 import { COUNTS_HINT, outcomeKindHint, yesChoice } from './outcomeChoice';
 import { regressionTitle } from './regressionNotes';
-import { leftOutRows, outcomeName } from './regressionSpec';
+import { outcomeName } from './regressionSpec';
 import type { RegressionStepProps } from './regressionStep';
+import { leftOutRows } from './rowsLearned';
 
 const useStyles = makeStyles({
   step: { display: 'flex', flexDirection: 'column', gap: '8px' },
@@ -168,7 +169,15 @@ export function OutcomeStep({ onPoisson, numberOf, ...step }: OutcomeStepProps) 
 const FEW_OUTCOMES = 6;
 
 /** What is left to learn from. A column that is filled after a failure alone leaves no other outcome. */
-function KeptRows({ outcome, rows, outcomes }: { outcome?: string; rows: number; outcomes: string[] }) {
+function KeptRows({
+  outcome,
+  rows,
+  outcomes,
+}: {
+  outcome?: string;
+  rows: number;
+  outcomes: readonly string[];
+}) {
   const left = `${countOf(rows, 'row')} ${rows === 1 ? 'is' : 'are'} left`;
   if (rows > 0 && outcomes.length === 1)
     return (

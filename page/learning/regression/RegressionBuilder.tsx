@@ -38,7 +38,7 @@ import {
   withRenamedInputs,
 } from './regressionForm';
 import { regressionDescription, regressionTitle } from './regressionNotes';
-import { NO_YES, outcomeName, regressionSpec } from './regressionSpec';
+import { hasTerms, NO_YES, outcomeName, regressionSpec } from './regressionSpec';
 import type { RegressionStepProps } from './regressionStep';
 import { useRegressionChecks } from './useRegressionChecks';
 
@@ -72,7 +72,10 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
   const table = useMemo(() => withKnownNumbers(data.table, form.numbers), [data.table, form.numbers]);
   const change: RegressionStepProps['change'] = (next) =>
     setForm((now) => {
-      const changed = withElicitedInForce(now, typeof next === 'function' ? next(now) : { ...now, ...next });
+      const changed = withElicitedInForce(
+        { ...now, factors: columns.allFactors },
+        typeof next === 'function' ? next(now) : { ...now, ...next },
+      );
       // Another kind shows another example.
       return isExample && changed.kind !== now.kind ? withoutColumns(changed) : changed;
     });
@@ -250,8 +253,7 @@ function blanked(column: number, value: string) {
 function missingPart(form: RegressionForm, columns: RegressionColumns, table: DataTable) {
   if (!table.rows.length) return 'Choose or paste the data first.';
   if (columns.outcome === undefined) return 'Choose the outcome.';
-  const hasInputs = columns.covariates.length > 0 || columns.factors.length > 0;
   const answers = yesChoice(form, columns, table);
   if (answers && answers.yes === undefined) return NO_YES;
-  return hasInputs || form.intercept ? undefined : 'Tick an input, or keep the intercept.';
+  return hasTerms(form, columns) ? undefined : 'Tick an input, or keep the intercept.';
 }

@@ -14,8 +14,9 @@ import { columnOutline, looksLikeRowId } from '../data/columnProfile';
 import { PairwiseDataView } from '../pairwise/PairwiseDataView';
 import { reportAtPlaces } from '../pairwise/rowPlaces';
 import type { RegressionColumns } from './regressionColumns';
-import { completeRows, outcomeName } from './regressionSpec';
+import { outcomeName } from './regressionSpec';
 import type { RegressionStepProps } from './regressionStep';
+import { learnedTable } from './rowsLearned';
 import { SuggestRegressorsDialog } from './SuggestRegressorsDialog';
 import { LARGE_DATA_ROWS } from './useRegressionChecks';
 
@@ -141,10 +142,10 @@ function usePairwiseReport({ form, columns, table, allRows, makeSpec }: Regressi
     setError('');
     try {
       const spec = makeSpec();
-      const { sources } = completeRows(form, columns, table);
+      const { rows } = learnedTable(columns, table);
       const placeOf = new Map(allRows.map((row, i) => [row, i]));
       const report = await fetchPairwise('glm', spec);
-      const places = sources.map((row) => placeOf.get(row)!);
+      const places = rows.map((row) => placeOf.get(row)!);
       setMade({ report: reportAtPlaces(report, places), key, rows: table.rows });
     } catch (problem) {
       setError((problem as Error).message);
@@ -169,16 +170,16 @@ function numericColumns(
 }
 
 /** The regression with all these columns as regressors, to see how each goes with the outcome. */
-function specOfAll(spec: GlmSpec, names: string[], { form, columns, table }: RegressionStepProps): GlmSpec {
+function specOfAll(spec: GlmSpec, names: string[], { columns, table }: RegressionStepProps): GlmSpec {
   const places = names.map((name) => table.columns.indexOf(name));
-  const { sources } = completeRows(form, columns, table);
+  const { rows } = learnedTable(columns, table);
   const { leftOut: _left, selection: _selection, ...rest } = spec;
   return {
     ...rest,
     covariates: names,
     rows: spec.rows.map((row, i) => ({
       ...row,
-      x: places.map((column) => numberOrNull(sources[i][column]) ?? 0),
+      x: places.map((column) => numberOrNull(rows[i][column]) ?? 0),
     })),
   };
 }

@@ -24,6 +24,7 @@ import {
   usualScaleText,
 } from './regressionNotes';
 import type { RegressionStepProps } from './regressionStep';
+import { learnedTable } from './rowsLearned';
 
 /** With more regressors not every combination can be weighed. */
 const MOST_WEIGHED = 12;
@@ -269,7 +270,7 @@ function Priors({ form, columns, table, change }: RegressionStepProps) {
       {isLinear && form.spreadForm === 'sd' && (
         <LawEditor
           label="Residual SD σ prior"
-          value={form.sigmaPrior ?? defaultResidualPrior(columns, table)}
+          value={form.sigmaPrior ?? defaultResidualPrior(columns, learnedTable(columns, table))}
           onChange={(sigmaPrior) => change({ sigmaPrior })}
           positive
           meta={meta}

@@ -6,6 +6,7 @@ import { levelsOf, referenceOf } from './groupingFactors';
 import type { RegressionPredictionForm } from './regressionForm';
 import { dataAverages } from './regressionPrediction';
 import type { RegressionStepProps } from './regressionStep';
+import { learnedTable } from './rowsLearned';
 
 const useStyles = makeStyles({
   step: { display: 'flex', flexDirection: 'column', gap: '8px' },
@@ -22,10 +23,11 @@ export function RegressionPredictionStep({ form, columns, table, change }: Regre
   const styles = useStyles();
   const { predict } = form;
   const { covariates, family, exposure } = columns;
+  const learned = learnedTable(columns, table);
   const factors = columns.factors.filter(({ interaction }) => !interaction);
   const set = (part: Partial<RegressionPredictionForm>) => change({ predict: { ...predict, ...part } });
   const fill = () => {
-    const averages = dataAverages(covariates, table);
+    const averages = dataAverages(covariates, learned);
     const typed = Object.entries(predict.values).filter(([, text]) => text.trim());
     set({ values: { ...averages, ...Object.fromEntries(typed) } });
   };
@@ -53,9 +55,9 @@ export function RegressionPredictionStep({ form, columns, table, change }: Regre
             <LevelChoice
               key={factor.name}
               factor={factor.name}
-              levels={levelsOf(table, factor.name)}
+              levels={levelsOf(learned, factor.name)}
               isRandom={factor.effect === 'random'}
-              reference={referenceOf(factor, table)}
+              reference={referenceOf(factor, learned)}
               value={predict.levels[factor.name] ?? ''}
               onChange={(level) => set({ levels: { ...predict.levels, [factor.name]: level } })}
             />

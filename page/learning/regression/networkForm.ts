@@ -13,6 +13,7 @@ import { columnFacts, numberOrZero } from '../../model/dataTables/columnTypes';
 import { designNote, factorForSpec, levelsOf } from './groupingFactors';
 import type { RegressionColumns } from './regressionColumns';
 import type { RegressionForm } from './regressionForm';
+import { learnedTable } from './rowsLearned';
 
 /** What the network will hold in place of the rows. */
 interface NetworkForm {
@@ -41,7 +42,8 @@ function outlineOf(form: RegressionForm, columns: RegressionColumns): Partial<Gl
   };
 }
 
-export function networkForm(form: RegressionForm, columns: RegressionColumns, table: DataTable): NetworkForm {
+export function networkForm(form: RegressionForm, columns: RegressionColumns, all: DataTable): NetworkForm {
+  const table = learnedTable(columns, all);
   const outline = outlineOf(form, columns);
   const isLinear = columns.family === 'gaussian';
   const { length: rows } = table.rows;

@@ -6,6 +6,7 @@ import { columnOutline, isNumericColumn } from '../data/columnProfile';
 import { levelsOf } from './groupingFactors';
 import type { RegressionColumns } from './regressionColumns';
 import { type RegressionForm, regressionKindEntry } from './regressionForm';
+import { learnedTable } from './rowsLearned';
 
 type OutcomePart = Pick<RegressionColumns, 'family' | 'outcome' | 'trials' | 'trialsEach' | 'exposure'>;
 
@@ -100,14 +101,16 @@ function firstOutcome(family: RegressionFamily, table: DataTable): string | unde
   return columns.find((name) => OUTCOME_NAMES.test(name)) ?? columns.findLast(mayHoldIt) ?? columns.at(-1);
 }
 
-/** The two labels of a yes/no outcome, and the one that counts as yes; none while new labels wait for a choice. */
+/** The two labels of a yes/no outcome in the rows that are learned from, and the one that counts as yes; none while new labels wait for a choice. */
 export function yesChoice(
   { outcomeStates }: Pick<RegressionForm, 'outcomeStates'>,
-  { family, outcome }: Pick<RegressionColumns, 'family' | 'outcome'>,
+  columns: RegressionColumns,
   table: DataTable,
 ): { labels: string[]; yes?: string } | undefined {
+  const { family, outcome } = columns;
   if (family !== 'bernoulli' || outcome === undefined) return undefined;
-  const labels = levelsOf(table, outcome).map((text) => String(numberOrNull(text) ?? text));
+  const texts = levelsOf(learnedTable(columns, table), outcome);
+  const labels = [...new Set(texts.map((text) => String(numberOrNull(text) ?? text)))];
   if (labels.length !== 2 || labels.every((text) => text === '0' || text === '1')) return undefined;
   const isOpen = outcomeStates && !isYesKnown(labels, outcomeStates);
   return { labels, ...(!isOpen && { yes: yesOf(labels, outcomeStates) }) };

@@ -122,7 +122,7 @@ function budgetUnits(role: ColumnRole, table: DataTable, name: string): number {
 }
 
 /** What a table of counts calls the column that says how often each row occurred. */
-const FREQUENCY_NAMES = /^(?:freq|frequency|counts?|häufigkeit|anzahl)$/i;
+const FREQUENCY_NAMES = /^(?:freq|frequency|counts?)$/i;
 
 /** Whether each row stands for as many as the column says. */
 export function countsRows(table: DataTable, name: string): boolean {

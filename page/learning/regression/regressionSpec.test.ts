@@ -17,7 +17,8 @@ import {
   withKind,
   withRenamedInputs,
 } from './regressionForm';
-import { leftOutRows, regressionSpec } from './regressionSpec';
+import { regressionSpec } from './regressionSpec';
+import { leftOutRows } from './rowsLearned';
 
 const tableOf = (text: string, more: Partial<DataTable> = {}): DataTable => ({
   ...{ id: 't', name: 'Data' },
@@ -120,6 +121,26 @@ test('what effects are told against stays when other rows come first', () => {
     categories: ['south', 'north', 'west'],
   };
   expect(again(places, 'site').categories).toEqual(places.categories);
+});
+
+test('labels are those of the rows that are learned from, in the form as in the network', () => {
+  const table = tableOf('dose,site,result\n1,n,well\n2,s,ill\n3,n,well\n,w,withdrawn\n4,s,ill');
+  const form = formOf('logistic', { outcome: 'result' });
+  const spec = specOf(form, table);
+  expect(spec.outcomeStates).toEqual({ well: 'False', ill: 'True' });
+  expect(spec.factors).toEqual([{ name: 'site', effect: 'fixed', reference: 'n' }]);
+  const map = { y: 'result', 'x:dose': 'dose', 'f:site': 'site' };
+  const turned = { ...table, rows: table.rows.toReversed() };
+  expect(specOf(storedRegressionForm(spec, { table: turned, map }), turned).outcomeStates).toEqual(
+    spec.outcomeStates,
+  );
+});
+
+test('grades learned from categories alone can be learned again', () => {
+  const table = tableOf('treatment,grade\na,low\nb,high\na,high\nb,low\na,low');
+  const spec = specOf(formOf('ordinal', { levels: ['low', 'high'] }), table);
+  const map = { y: 'grade', 'f:treatment': 'treatment' };
+  expect(specOf(storedRegressionForm(spec, { table, map }), table)).toEqual(spec);
 });
 
 test('a nested level of the new row comes back without the level above it', () => {
@@ -383,11 +404,13 @@ test('yes stands against no, whichever comes first', () => {
 
 test('an expert’s coefficients go once they would mean something else', () => {
   const elicited = { from: { network: 'net', node: 'pump' }, coefPriors: { b_x: 'Normal(1, 1)' } };
-  const form = { ...REGRESSION_START, elicited };
+  const factors = [{ name: 'Site', effect: 'fixed' as const }];
+  const form = { ...REGRESSION_START, elicited, factors };
   const after = (changes: object) => withElicitedInForce(form, { ...form, ...changes }).elicited;
   expect(after({ name: 'Pumps' })).toBe(elicited);
   expect(after({ outcomeStates: { Works: 'True', Fails: 'False' } })).toBeUndefined();
-  expect(after({ factors: [] })).toBeUndefined();
+  expect(after({ factors: [{ name: 'Site', effect: 'random' }] })).toBeUndefined();
+  expect(after({ unused: ['Age'], factors: [...factors, { name: 'Kind', effect: 'fixed' }] })).toBe(elicited);
   const chosen = { ...elicited };
   expect(after({ standardise: false, elicited: chosen })).toBe(chosen);
 });

@@ -59,9 +59,7 @@ export function FittedModelSection({ construct }: { construct: LearningConstruct
     const isBlank = !chosen && first.summary?.calculated && first.summary.scaleUnavailable;
     return isBlank ? summaryOn('standardised') : first;
   }, [model, construct, chosen, description, classical]);
-  // The parameters below say the same of what is no regression.
-  const beginsOpen = !summary?.lines || !!construct.spec?.covariates?.length;
-  const [open, toggle] = useOpenSection(`${model.id ?? ''}:${construct.network ?? construct.id}`, beginsOpen);
+  const [open, toggle] = useOpenSection(`${model.id ?? ''}:${construct.network ?? construct.id}`);
   if (!summary) return null;
   const columns = {
     // On the original scale each coefficient has a unit of its own.
@@ -138,11 +136,11 @@ export function FittedModelSection({ construct }: { construct: LearningConstruct
 }
 
 /** Whether the tables are shown, which is kept for each network. */
-function useOpenSection(key: string, beginsOpen: boolean): [open: boolean, toggle: () => void] {
+function useOpenSection(key: string): [open: boolean, toggle: () => void] {
   const [held, setHeld] = useState<{ key: string; open: boolean }>();
-  const open = held?.key === key ? held.open : isFitSectionOpen(key, beginsOpen);
+  const open = held?.key === key ? held.open : isFitSectionOpen(key);
   const toggle = () => {
-    rememberFitSection(key, !open, beginsOpen);
+    rememberFitSection(key, !open);
     setHeld({ key, open: !open });
   };
   return [open, toggle];

@@ -1,8 +1,8 @@
 const STORAGE_KEY = 'zorvik.fittedModelClosed';
 const MOST_KEPT = 500;
 
-/** The sections that do not stand as they begin, the latest last: the key of a closed one, with a mark that of an opened one. */
-function readToggledSections(): string[] {
+/** The keys of the closed sections, the latest last. */
+function readClosedSections(): string[] {
   try {
     const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]');
     return Array.isArray(stored) ? stored.filter((key) => typeof key === 'string') : [];
@@ -11,18 +11,15 @@ function readToggledSections(): string[] {
   }
 }
 
-const entryOf = (key: string, beginsOpen: boolean) => (beginsOpen ? key : `${key} open`);
-
-export function isFitSectionOpen(key: string, beginsOpen: boolean): boolean {
-  return readToggledSections().includes(entryOf(key, beginsOpen)) !== beginsOpen;
+export function isFitSectionOpen(key: string): boolean {
+  return !readClosedSections().includes(key);
 }
 
-export function rememberFitSection(key: string, open: boolean, beginsOpen: boolean): void {
-  const entry = entryOf(key, beginsOpen);
-  const others = readToggledSections().filter((each) => each !== entry);
-  const toggled = open === beginsOpen ? others : [...others, entry].slice(-MOST_KEPT);
+export function rememberFitSection(key: string, open: boolean): void {
+  const others = readClosedSections().filter((each) => each !== key);
+  const closed = open ? others : [...others, key].slice(-MOST_KEPT);
   try {
-    localStorage.setItem(STORAGE_KEY, JSON.stringify(toggled));
+    localStorage.setItem(STORAGE_KEY, JSON.stringify(closed));
   } catch {
     // The choice then lasts as long as the page.
   }

@@ -97,7 +97,7 @@ function describeFittedRegression(
     calculated,
     ...(standardisation && { standardisation }),
     ...(isOtherScale && !learned?.coefficients?.length && { scaleUnavailable: true }),
-    ...(!native && { scaleUnstated: true }),
+    ...(!native && regression.terms.length > 0 && { scaleUnstated: true }),
     ...(classical && { classical, ...ciMethods(classical) }),
     disagreements:
       classical && calculated ? findFitDisagreements(equations, classical, spec.rows?.length ?? 0) : [],

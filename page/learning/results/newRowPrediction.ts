@@ -4,6 +4,7 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { mainFactors, regressionRows } from '../../../common/learning/regressionRows';
 import { regressionTerms } from '../../../common/learning/regressionTerms';
+import { countOf } from '../../../common/text/countTexts';
 import { firstCase, nodeResult } from '../../engine/constructs/learningNetworks';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -40,7 +41,7 @@ function goneLevels(model: Model, { network, spec }: LearningConstruct): string 
 }
 
 function rowText(spec: Partial<GlmSpec>) {
-  const { x = [], levels = [], exposure = 1 } = spec.predict ?? {};
+  const { x = [], levels = [], exposure = 1, trials = spec.trialsEach ?? 1 } = spec.predict ?? {};
   const hasExposure = spec.rows?.some((row) => row.exposure !== undefined);
   const rows = regressionRows(spec);
   const parts = [
@@ -50,6 +51,7 @@ function rowText(spec: Partial<GlmSpec>) {
       return effect === 'fixed' ? `${name} ${rows.levels.get(name)?.[0] ?? ''}`.trimEnd() : `a new ${name}`;
     }),
     ...(hasExposure ? [`an exposure of ${exposure}`] : []),
+    ...(spec.family === 'binomial' ? [countOf(trials, 'trial')] : []),
   ];
   return parts.join(', ') || 'the intercept only';
 }

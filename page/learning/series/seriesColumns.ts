@@ -1,7 +1,7 @@
 import type { DataTable, StatedDataRoles } from '../../../common/document/documentTypes';
 import { isMultiSeriesKind, takesRegressors, takesTrialsColumn } from '../../../common/learning/seriesKinds';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
-import { columnTimes, TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
+import { TIME_COLUMN_NAMES } from '../../model/dataTables/timeAxis';
 import { type TimeOrder, timeOrder } from '../../model/dataTables/timeOrder';
 import { isNumericColumn } from '../data/columnProfile';
 import type { SeriesForm } from './seriesForm';
@@ -38,9 +38,7 @@ export function seriesColumns(form: SeriesForm, table: DataTable): SeriesColumns
   const named = (pattern: RegExp, among = columns) => among.find((name) => pattern.test(name.trim()));
 
   const time = chosen(form.time, () =>
-    isColumn(stated.timeColumn)
-      ? stated.timeColumn
-      : (named(TIME_COLUMN_NAMES) ?? columns.find((name) => holdsDates(table, name))),
+    isColumn(stated.timeColumn) ? stated.timeColumn : named(TIME_COLUMN_NAMES),
   );
   const others = columns.filter((name) => name !== time);
   if (isMultiSeriesKind(kind)) {
@@ -90,15 +88,6 @@ export function seriesRoles(columns: SeriesColumns): Record<string, string | und
 /** What the chosen times say of the rows. */
 export function timesOfRows({ time }: SeriesColumns, table: DataTable): TimeOrder {
   return time === undefined ? { repeated: [], missing: [] } : timeOrder(table, time);
-}
-
-const ROWS_THAT_TELL = 20;
-
-function holdsDates({ columns, rows }: DataTable, name: string): boolean {
-  const column = columns.indexOf(name);
-  const cells = rows.slice(0, ROWS_THAT_TELL).map((row) => row[column]);
-  const { times, areDates } = columnTimes(cells);
-  return areDates && times.every(Number.isFinite);
 }
 
 function hasNumber({ columns, rows }: DataTable, name: string): boolean {

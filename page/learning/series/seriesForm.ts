@@ -1,5 +1,6 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { inputsOfMatrices } from '../../../common/learning/matricesText';
+import { wavesOfSeason } from '../../../common/learning/seriesKinds';
 import {
   seriesKindEntry,
   type TestValidation,
@@ -92,14 +93,10 @@ export function withRenamedSeries(form: SeriesForm, nameNow: NameNow): SeriesFor
   };
 }
 
-/** In a longer season an effect for each step of it could not be learned. */
-const LONG_SEASON = 24;
-const FEW_WAVES = 2;
-
 /** The form with a season of so many steps, as the dates have it. */
 export function withSeason(form: SeriesForm, length: number | undefined): SeriesForm {
   if (form.isSeasonSet || !length) return form;
-  return { ...form, period: length, harmonics: length > LONG_SEASON ? FEW_WAVES : 0 };
+  return { ...form, period: length, harmonics: wavesOfSeason(length) };
 }
 
 /** The form as it made a stored series from the data that it reads now. */

@@ -49,7 +49,8 @@ export function seriesSpec(
   if (horizon > MOST_FORECAST_STEPS)
     throw new Error(`At most ${MOST_FORECAST_STEPS.toLocaleString('en-GB')} steps can be forecast.`);
   const forecastNodes = stepsWithNodes(form);
-  const orderProblem = ROW_ORDER_PROBLEMS[timesOfRows(columns, table).order ?? 'rising'];
+  const { order = 'rising', season } = timesOfRows(columns, table);
+  const orderProblem = ROW_ORDER_PROBLEMS[order];
   if (orderProblem) throw new Error(orderProblem);
   const isMulti = isMultiSeriesKind(kind);
   if (isMulti) checkSeveral(form, columns, table, context);
@@ -62,6 +63,7 @@ export function seriesSpec(
     ...(isMulti ? { variables: series } : { valueName: value }),
     ...(trials !== undefined && { trialsName: trials }),
     ...settingsOf(form, context.test),
+    ...(season && kind !== 'seasonal' && !isMulti && { season }),
     ...(kind === 'stateSpace' ? matricesOf(form, covariates) : covariates.length && { covariates }),
     ...priors,
     ...(context.source && { dataSource: context.source }),

@@ -223,7 +223,7 @@ export function guessRoleColumn(role: string, { stated, columns, types }: DataTa
     case 'successes':
       return candidates.find((name) => typeOf(name) === 'integer');
     case 'category':
-      return inTable(stated.outcomes).find((name) => typeOf(name) === 'labelled');
+      return inTable(stated.outcomes).find((name) => ['labelled', 'ranked'].includes(typeOf(name) ?? ''));
     case 'estimate':
       return hasErrors ? values[0] : undefined;
     case 'se':

@@ -62,3 +62,16 @@ export function columnTypesFromRoles(
   );
   return Object.fromEntries(typed);
 }
+
+/** What each role's column is called: "time ← “hours”". Those that bear the name of their role are only told on request. */
+export function columnsRead(
+  construct: WithSpec,
+  map: Record<string, string> = {},
+  withNamed = false,
+): string[] {
+  return dataRolesOf(construct).flatMap(({ key, label, leftOut }) =>
+    map[key] === undefined || leftOut || (map[key] === label && !withNamed)
+      ? []
+      : [`${label} ← “${map[key]}”`],
+  );
+}

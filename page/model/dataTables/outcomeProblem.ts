@@ -1,10 +1,9 @@
 import type { DataTable } from '../../../common/document/documentTypes';
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
 import { correctedTexts } from '../../../common/learning/correctedTexts';
-import { isYesKnown } from '../../../common/learning/outcomeLabels';
-import { columnFacts, columnTypeOf, numberOrNull } from './columnTypes';
+import { CODED_OUTCOME, isYesKnown } from '../../../common/learning/outcomeLabels';
+import { columnFacts, columnTypeOf } from './columnTypes';
 import { injectDataTable } from './constructTables';
-import { filterRows } from './dataTables';
 
 /**
  * Why a regression's outcome has to be explained again: its labels are new, and taken in any order they could turn all
@@ -15,13 +14,20 @@ export function outcomeProblem(
   table: DataTable,
   map: Record<string, string>,
 ): string | undefined {
-  const { kind, spec, dataTable } = construct;
+  const { kind } = construct;
+  const spec = construct.spec as GlmSpec;
   const column = table.columns.indexOf(map.y);
   if (kind !== 'glm' || !spec.rows?.length || column < 0) return undefined;
-  const { present } = columnFacts(filterRows(table, dataTable?.rows).rows, column);
-  const wanted = wantedOf(spec as GlmSpec, present, table, map.y);
+  const { family, outcomeStates = CODED_OUTCOME, categories = [] } = spec;
+  if (!['bernoulli', 'categorical', 'ordinal'].includes(family)) return undefined;
+  const known = family === 'bernoulli' ? Object.keys(outcomeStates) : categories;
+  // Most tables are told by their labels alone.
+  if (columnFacts(table.rows, column).present.every((label) => known.includes(label))) return undefined;
+  const now = injectDataTable(construct, spec, table, map) as GlmSpec;
+  const present = [...new Set(now.rows.map(({ y }) => String(y)))];
+  const wanted = wantedOf(spec, present, table, map.y);
   // The same data with other words say it themselves.
-  if (!wanted || correctedTexts(spec, injectDataTable(construct, spec, table, map))) return undefined;
+  if (!wanted || correctedTexts(spec, now)) return undefined;
   return `Its outcome says ${present.map((label) => `“${label}”`).join(', ')} now: ${wanted} in Settings.`;
 }
 
@@ -31,10 +37,8 @@ function wantedOf(
   table: DataTable,
   outcome: string,
 ): string | undefined {
-  if (family === 'bernoulli') {
-    const labels = new Set(present.map((cell) => String(numberOrNull(cell) ?? cell)));
-    return isYesKnown([...labels], outcomeStates) ? undefined : 'choose which counts as yes';
-  }
+  if (family === 'bernoulli')
+    return isYesKnown(present, outcomeStates) ? undefined : 'choose which counts as yes';
   const known = present.filter((level) => categories.includes(level));
   const isRanked = !orderChosen && columnTypeOf(table, outcome) === 'ranked';
   const isClear = family !== 'ordinal' || isRanked || known.length === present.length || known.length > 1;

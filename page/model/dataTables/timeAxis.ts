@@ -5,8 +5,7 @@ import { type DateOrder, dateReader } from './writtenDates';
 const HOUR = 3_600_000;
 
 /** What people call the column that tells each row's time. */
-export const TIME_COLUMN_NAMES =
-  /^(?:t|time|date|year|yr|quarter|month|week|week_ending|day|period|step|zeit|datum|jahr|quartal|monat|woche)$/i;
+export const TIME_COLUMN_NAMES = /^(?:t|time|date|year|quarter|month|week|week_ending|day|period)$/i;
 
 type Cells = readonly (string | null | undefined)[];
 
