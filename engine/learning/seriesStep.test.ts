@@ -138,6 +138,18 @@ test.each<[string, Partial<SeriesSpec>, string]>([
   expect(Math.abs(mean[8] - 17)).toBeLessThan(4);
 });
 
+test('series far from 0 keep around their means, and still follow from each other', async () => {
+  const series = Array.from({ length: 40 }, (_, i) => {
+    const turn = i % 2 ? -5 : 5;
+    return { y: [1000 + turn + Math.sin(i), 500 - turn + Math.cos(2 * i)] };
+  });
+  const spec = { model: 'var', order: 1, variables: ['North', 'East'], series, horizon: 1 };
+  const { results: step } = await engine.ask('constructs/seriesstep', { spec });
+  const { results } = await engine.ask('dbn/calculate', { step: planOf(step) });
+  expect(Math.abs(results.nodes.y1.mean[40] - 1005)).toBeLessThan(1.5);
+  expect(results.nodes.y1.sd[40]).toBeLessThan(1.5);
+});
+
 const jump = Array.from({ length: 24 }, (_, i) => (i < 12 ? 2 : 12) + (i % 3));
 const regimes = { mu_1: 3, step_mu_2: 10, sigma_1: 1, sigma_2: 1, stay_1: 0.9, stay_2: 0.9 };
 

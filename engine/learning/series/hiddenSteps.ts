@@ -178,23 +178,36 @@ export function vectorStep(spec: SeriesSpec): StepPart[] {
     }),
   );
   const noise = factorNodes(covariance, 'noise', 'Noise factor');
+  const usual = values.map((column) => {
+    const known = column.filter((value) => !Number.isNaN(value));
+    const deviation = deviationOf(known) || 1;
+    return { mean: placed(meanOf(known), deviation), deviation };
+  });
+  const shares = ids.map((id) =>
+    Array.from({ length: order }, (_, lag) =>
+      ids.map((other, j) => ({ id: idOf(`a_${id}_${other}_${lag + 1}`), lag, j })),
+    ).flat(),
+  );
+  // Whatever the shares are, the series keep around their means.
+  const constants = new Map(
+    ids.map((id, i) => {
+      const rest = shares[i].map((share) => ` - ${share.id} * (${usual[share.j].mean})`).join('');
+      return [idOf(`c_${id}`), `Normal(${usual[i].mean}${rest}, ${short(25 * usual[i].deviation ** 2)})`];
+    }),
+  );
   const series = ids.map((id, i): StepPart => {
-    const known = values[i].filter((value) => !Number.isNaN(value));
-    const [mean, deviation] = [meanOf(known), deviationOf(known) || 1];
-    const past = Array.from({ length: order }, (_, lag) =>
-      ids.map((other, j) => {
-        const value = `Previous(y${j + 1}${lag ? `, ${lag + 1}` : ''})`;
-        return `${idOf(`a_${id}_${other}_${lag + 1}`)} * ${value}`;
-      }),
-    ).flat();
+    const past = shares[i].map(
+      (share) => `${share.id} * Previous(y${share.j + 1}${share.lag ? `, ${share.lag + 1}` : ''})`,
+    );
     return {
       id: `y${i + 1}`,
       name: names[i],
       role: 'dynamic',
       expression: `Arithmetic(${[idOf(`c_${id}`), ...past, ...noise.row(i, 'w').filter(Boolean)].join(' + ')})`,
-      first: `Normal(${placed(mean, deviation)}, ${short(deviation ** 2)})`,
+      first: `Normal(${usual[i].mean}, ${short(usual[i].deviation ** 2)})`,
       column: ({ y }) => (y as (number | null)[] | undefined)?.[i],
     };
   });
-  return [...learned, ...noise.nodes, ...drivers('w', 'Driver', [noise]), ...series];
+  const known = learned.map((part) => ({ ...part, expression: constants.get(part.id) ?? part.expression }));
+  return [...known, ...noise.nodes, ...drivers('w', 'Driver', [noise]), ...series];
 }
