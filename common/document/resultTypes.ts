@@ -36,6 +36,19 @@ export interface NodeResult {
 
 export type CurvePoint = [x: number, density: number];
 
+/** What a law looks like. The points' probabilities and the area under the curve are 1 together. */
+export interface LawPicture {
+  /** Single values with their probabilities, ascending. */
+  points: [value: number, probability: number][];
+  /** The density of all else, joined by straight lines; a jump is two places close together. */
+  curve: CurvePoint[];
+  /**
+   * Only numbers this far apart are possible, from the first place on. The curve's height is then the probability of each:
+   * these make up 1 in place of the area.
+   */
+  step?: number;
+}
+
 export type CurveShape =
   | { kind: 'triangle'; a: number; m: number; b: number }
   | { kind: 'uniform'; lo: number; hi: number }
@@ -67,6 +80,8 @@ export interface SummaryStatistics {
   exact?: boolean;
   exactForm?: ExactForm;
   densityCurve?: { x: number[]; f: number[] };
+  /** Of every number that this engine calculates; charts draw it as it is. */
+  picture?: LawPicture;
   /** How many different draws of a dynamic network the result rests on. */
   distinctDraws?: number;
   distinctFraction?: number;

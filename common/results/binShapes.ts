@@ -10,34 +10,6 @@ export function massOf(bins: readonly MarginalBin[]): number {
   return bins.reduce((sum, { mass }) => sum + mass, 0);
 }
 
-/** The window to which a chart zooms when nearly all mass lies in a small part of its range. */
-export function focusRange(bins: MarginalBins): [number, number] | null {
-  const spread = continuousBins(bins);
-  const points = bins.bins.filter(({ point, mass }) => point && mass > 0).map(({ x }) => x);
-  // A rare catastrophe may be all that a chart is looked at for.
-  const leftOut = Math.min(0.02 * massOf(bins.bins), 0.05 * massOf(spread));
-  const stretch = narrowestStretch(spread, massOf(spread) - leftOut);
-  if (!stretch) return null;
-  const [from, to] = [Math.min(stretch[0], ...points), Math.max(stretch[1], ...points)];
-  if (!(to - from < (bins.vmax - bins.vmin) / 4)) return null;
-  const room = (to - from) / 10;
-  return [Math.max(bins.vmin, from - room), Math.min(bins.vmax, to + room)];
-}
-
-/** The shortest run of bins that holds so much of the mass. */
-function narrowestStretch(list: readonly MarginalBin[], needed: number): [number, number] | undefined {
-  // Single values may be all there is.
-  if (!(needed > 0)) return undefined;
-  let best: [number, number] | undefined;
-  let [first, held] = [0, 0];
-  for (const { mass, hi } of list) {
-    held += mass;
-    while (held - list[first].mass >= needed) held -= list[first++].mass;
-    if (held >= needed && (!best || hi - list[first].lo < best[1] - best[0])) best = [list[first].lo, hi];
-  }
-  return best;
-}
-
 /** Half of the mass or more lies in one hump that takes less than a quarter of the range. */
 export function isNarrowMass(bins: MarginalBins): boolean {
   const list = continuousBins(bins);
@@ -154,16 +126,6 @@ function groupedDraws(draws: readonly DrawCount[], factor: number): number[] {
     groups[place] += factor * count;
   }
   return groups;
-}
-
-/** One whole number was drawn far more often than those beside it, as 0 where many have none. A smooth curve would hide it. */
-export function hasPile({ bins }: MarginalBins): boolean {
-  const draws = bins.some(({ whole }) => whole) && countedDraws(bins);
-  if (!draws) return false;
-  return draws.some(({ count }, i) => {
-    const beside = Math.max(draws[i - 1]?.count ?? 0, draws[i + 1]?.count ?? 0);
-    return isBeyondChance(count, 3 * beside);
-  });
 }
 
 /** Two counts differ by more than three standard errors. */

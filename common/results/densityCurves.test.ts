@@ -1,11 +1,10 @@
 import { expect, it } from 'vitest';
 import type { CurvePoint } from '../document/resultTypes';
 import { seededRandom } from '../learning/seededRandom';
-import { binsPeakCount, focusRange } from './binShapes';
+import { binsPeakCount } from './binShapes';
 import {
   integerSmoothCurve,
   monotoneDensityCurve,
-  sampleDensityCurve,
   smoothStepCurve,
   validatedDensityCurve,
 } from './densityCurves';
@@ -58,65 +57,6 @@ it('counts humps, not the noise of a sample', () => {
   expect(binsPeakCount(buildMarginalBins(two, true)!)).toBe(2);
   expect(area(integerSmoothCurve(one, 1)!)).toBeCloseTo(1, 1);
   expect(integerSmoothCurve(two, 1)).toBeUndefined();
-});
-
-it('does not smooth away a whole number that many draws have', () => {
-  const count = () => Math.round(60 + 8 * normal());
-  const curveOf = (values: number[]) => {
-    const resultValues = histogram(values);
-    const stored = kernelDensity(values);
-    return validatedDensityCurve(stored, resultValues, true) ?? integerSmoothCurve(resultValues, 1);
-  };
-  expect(curveOf(draws(1000, count))).toBeDefined();
-  expect(curveOf(draws(1000, () => (random() < 0.3 ? 0 : count())))).toBeUndefined();
-  expect(curveOf(draws(1000, () => Math.min(count(), 66)))).toBeUndefined();
-});
-
-it('takes few whole numbers as they are, where a density would have a hump at each', () => {
-  const count = () => {
-    let events = 0;
-    for (let product = random(); product > Math.exp(-1.5); product *= random()) events++;
-    return events;
-  };
-  const sample = draws(4000, count);
-  const result = { node: 'n', resultValues: histogram(sample) };
-  const node = { id: 'n', name: 'n', configuration: { type: 'IntegerInterval' as const } };
-  expect(sampleDensityCurve(node, result, sample)).toBeNull();
-});
-
-it('draws few draws beside a point mass as one slope, not as the noise of their bins', () => {
-  const spread = draws(300, () => 12 - 3 * Math.log(1 - random())).filter((x) => x < 24);
-  const bins = Array.from({ length: 30 }, (_, i) => {
-    const [lo, hi] = [12 + 0.4 * i, 12.4 + 0.4 * i];
-    return { label: `${lo} - ${hi}`, value: spread.filter((x) => x >= lo && x < hi).length / 1000 };
-  });
-  const resultValues = [{ label: '12', value: 1 - spread.length / 1000 }, ...bins];
-  const node = { id: 'n', name: 'n', configuration: { type: 'ContinuousInterval' as const } };
-  const samples = [...Array<number>(1000 - spread.length).fill(12), ...spread];
-  const { smoothCurve } = sampleDensityCurve(node, { node: 'n', resultValues }, samples) ?? {};
-  expect(countPeaks(smoothCurve!.map(([, y]) => y))).toBe(1);
-  expect(area(smoothCurve!)).toBeCloseTo(0.3, 1);
-});
-
-it('zooms to a narrow column of mass, but not past a rare catastrophe', () => {
-  const heights = [0.01, 0.2, 0.55, 0.2, 0.02];
-  const zoomed = (beyond: number) => {
-    const bins = heights.map((value, i) => ({ label: `${i} - ${i + 1}`, value: value * (1 - beyond) }));
-    return focusRange(buildMarginalBins([...bins, { label: '5 - 1000', value: beyond }], false)!);
-  };
-  const [from, to] = zoomed(0.01)!;
-  expect(from).toBe(0);
-  expect(to).toBeLessThan(20);
-  expect(zoomed(0.04)).toBeNull();
-});
-
-it('does not zoom where nothing lies between single values', () => {
-  const bins = [
-    { label: '0', value: 0.9 },
-    { label: '0 - 100', value: 0 },
-    { label: '100', value: 0.1 },
-  ];
-  expect(focusRange(buildMarginalBins(bins, false)!)).toBeNull();
 });
 
 it('draws no curve that contradicts the bins', () => {

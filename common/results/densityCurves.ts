@@ -2,15 +2,7 @@ import type { Node } from '../document/documentTypes';
 import type { CurvePoint, CurveShape, NodeResult, ResultValue } from '../document/resultTypes';
 import { formatSignificant } from '../document/stateIntervals';
 import { parseExpressionCall } from '../expressions/expressionCall';
-import {
-  binsPeakCount,
-  continuousBins,
-  countedDraws,
-  hasPile,
-  hasSpike,
-  isNarrowMass,
-  massOf,
-} from './binShapes';
+import { binsPeakCount, continuousBins, countedDraws, hasSpike, isNarrowMass, massOf } from './binShapes';
 import { kernelDensity } from './kernelDensity';
 import { type MarginalBins, marginalBins } from './marginalBins';
 import { recogniseSampleShape } from './sampleShape';
@@ -23,7 +15,7 @@ interface ValueRange {
   max: number | null;
 }
 
-export function curveOrUndefined(curve: Curve | null | undefined): Curve | undefined {
+function curveOrUndefined(curve: Curve | null | undefined): Curve | undefined {
   return curve && curve.length >= 3 ? curve : undefined;
 }
 
@@ -41,20 +33,13 @@ export function roundCurve(curve: Curve): Curve {
 function canSmoothBins(bins: MarginalBins, factor = 1): boolean {
   if (!continuousBins(bins).some(({ mass }) => mass > 0) || isFlatPlateau(bins) || isNarrowMass(bins))
     return false;
-  return binsPeakCount(bins, factor) < 2 && !hasPile(bins);
+  return binsPeakCount(bins, factor) < 2;
 }
-
-const DRAWS_IN_BIN = 25;
 
 /** Whether it is worth asking for the samples behind a result. */
 export function canSmoothResult(result: NodeResult, integer: boolean): boolean {
   const bins = marginalBins(result.resultValues, integer);
-  return !!bins && (!integer || isSmoothable(bins, integer));
-}
-
-/** Few whole numbers, or exact shares of them, are drawn as they are: a density would have a hump at each. */
-function isSmoothable(bins: MarginalBins, integer: boolean) {
-  return canSmoothBins(bins) && (!integer || !!countedDraws(bins.bins));
+  return !!bins && (canSmoothBins(bins) || (!integer && hasMoments(result)));
 }
 
 function hasMoments({ summaryStatistics }: NodeResult) {
@@ -166,8 +151,6 @@ export function validatedDensityCurve(
   const trimmed = curveOrUndefined(trimmedCurve(given, range));
   const bins = marginalBins(resultValues, integer);
   if (!trimmed || !bins) return trimmed;
-  if (hasPile(bins)) return undefined;
-
   const total = massOf(bins.bins);
   const pointShare = total > 0 ? massOf(bins.bins.filter(({ point }) => point)) / total : 0;
   // A curve may not claim the mass that sits in point masses.
@@ -178,7 +161,7 @@ export function validatedDensityCurve(
 }
 
 /** The part of a curve that lies in the range. */
-export function trimmedCurve(curve: Curve, { min, max }: ValueRange): Curve {
+function trimmedCurve(curve: Curve, { min, max }: ValueRange): Curve {
   let trimmed = curve;
   if (min !== null && trimmed[0][0] < min) {
     const at = trimmed.findIndex(([x]) => x >= min);
@@ -279,10 +262,9 @@ export function sampleDensityCurve(
   const spread = points.length ? samples.filter((value) => !isAtPoint(value)) : samples;
   const effectiveN = Math.min(ess ?? spread.length, new Set(spread).size || spread.length);
 
-  // Bins of a few draws each have humps by chance.
-  const isRough = !integer && effectiveN < DRAWS_IN_BIN * continuousBins(bins).length;
-  const smooth = isSmoothable(bins, integer) || (isRough && !isFlatPlateau(bins));
-  const curve = smooth ? continuousCurve(bins, spread, effectiveN, resultValues, integer) : undefined;
+  const curve = canSmoothBins(bins)
+    ? continuousCurve(bins, spread, effectiveN, resultValues, integer)
+    : undefined;
   if (!curve && !shaped) return null;
   const error = summaryStatistics?.particleSamplingError ?? 0;
   const draws =

@@ -190,14 +190,16 @@ function meanPart(from: number, fall: number) {
   return from + length * (Math.abs(steep) < 1e-3 ? 0.5 - steep / 12 : 1 / steep - 1 / Math.expm1(steep));
 }
 
-export type StoredResult = Partial<Pick<NodeResult, 'resultValues' | 'summaryStatistics'>>;
+export type StoredResult = Partial<Pick<NodeResult, 'resultValues' | 'numbers' | 'summaryStatistics'>>;
 export type NodeKind = Partial<Pick<NodeConfiguration, 'type' | 'states'>>;
 
 /** What a stored result tells of a node on the number line; nothing for states that are names. */
 export function storedDistribution(
-  { resultValues, summaryStatistics }: StoredResult,
+  { resultValues, numbers, summaryStatistics }: StoredResult,
   { type, states }: NodeKind,
 ): Distribution | undefined {
+  // States that are ranges tell less than the number that lies in them.
+  if (numbers) return storedDistribution({ resultValues: numbers, summaryStatistics }, { type });
   const whole = type === 'IntegerInterval';
   const ranges = toldRanges({ resultValues }, whole);
   const grid = percentileGrid(summaryStatistics);

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest';
 import { binsSummary } from './binsSummary';
-import { binsInRange, binsPercentile, binsQuantile, buildMarginalBins, marginalBins } from './marginalBins';
+import { binsPercentile, binsQuantile, buildMarginalBins, marginalBins } from './marginalBins';
 
 const values = (...entries: [label: string, value: number][]) =>
   entries.map(([label, value]) => ({ label, value }));
@@ -58,12 +58,6 @@ it('reads a whole number where only whole numbers are possible', () => {
 it('has no bins for labels that are words', () => {
   expect(marginalBins(values(['low', 1]))).toBeNull();
   expect(marginalBins(values(['low - 5', 1]))?.vmax).toBe(5);
-});
-
-it('takes its heights from what lies inside a window', () => {
-  const bins = buildMarginalBins(values(['0 - 1', 0.8], ['1 - 2', 0.15], ['2 - 3', 0.05]), false)!;
-  expect(binsInRange(bins, [0, 3])).toBe(bins);
-  expect(binsInRange(bins, [3, 1])).toMatchObject({ vmin: 1, vmax: 3, maxDensity: 0.15 });
 });
 
 it('does not make up a mean that the law does not have', () => {

@@ -218,27 +218,6 @@ export function binsPercentile({ bins }: Pick<MarginalBins, 'bins'>, value: numb
   return Math.min(100, Math.max(0, 100 * below));
 }
 
-/** The bins seen through a window of values: its range, and the heights that count inside it. */
-export function binsInRange(bins: MarginalBins, range?: readonly [number, number] | null): MarginalBins {
-  if (!range) return bins;
-  const [from, to] = range[0] <= range[1] ? range : [range[1], range[0]];
-  const { vmin, vmax } = bins;
-  const slack = 1e-9 * (vmax - vmin);
-  const coversAll = from <= vmin + slack && to >= vmax - slack;
-  if (coversAll || to <= vmin + slack || from >= vmax - slack) return bins;
-  const inside = bins.bins.filter(({ point, x, lo, hi }) =>
-    point ? from <= x && x <= to : hi > from && lo < to,
-  );
-  const points = inside.filter(({ point }) => point);
-  return {
-    ...bins,
-    vmin: from,
-    vmax: to,
-    maxDensity: inside.length ? largest(inside.map(({ density }) => density)) : bins.maxDensity,
-    maxMass: points.length ? largest(points.map(({ mass }) => mass)) : bins.maxMass,
-  };
-}
-
 /** An observed number as a result, so that it can be drawn as a point mass. */
 export function pointResultValues(node: Node, value: unknown): ResultValue[] | null {
   const number = typeof value === 'string' && value.trim() ? Number(value) : value;

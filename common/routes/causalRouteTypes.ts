@@ -1,5 +1,5 @@
 import type { GeneratedNodes, Network, NetworkLink } from '../document/documentTypes';
-import type { Contrast, ResultValue, SummaryStatistics } from '../document/resultTypes';
+import type { Contrast, NodeResult, SummaryStatistics } from '../document/resultTypes';
 import type { CaseConfig, CausalReference } from './analysisRouteTypes';
 
 // What is asked of the engine about causes, and what it answers.
@@ -68,8 +68,7 @@ export interface EffectsReport {
 }
 
 /** What becomes of a node in one world. */
-export interface LawRecord {
-  resultValues: ResultValue[];
+export interface LawRecord extends Pick<NodeResult, 'resultValues' | 'numbers'> {
   summaryStatistics?: SummaryStatistics;
   samples?: { samples: number[] };
 }
@@ -208,4 +207,19 @@ export interface GeneratedNetwork {
   fixedInputLinks: NetworkLink[];
   read: GeneratedNodes;
   overridden?: CausalReference[];
+  /** The question spans several networks. `network` tells what is forced in all of them. */
+  split?: SplitNetworks;
+}
+
+/** One generated network for each network that a question spans. What is forced has an id that no other of them has. */
+export interface SplitNetworks {
+  /** Each with the id of the one that it comes from. */
+  networks: Network[];
+  /** Between them. */
+  links: NetworkLink[];
+  /** The id of the one that holds the outcome. */
+  outcomeNetwork: string;
+  observations: NodeSetting[];
+  /** From the model's networks. */
+  fixedInputLinks: NetworkLink[];
 }

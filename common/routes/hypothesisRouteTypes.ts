@@ -13,6 +13,7 @@ export interface CredibleInterval {
 export interface QuotientFigures extends CredibleInterval {
   mean?: number | 'infinite' | 'unresolved' | null;
   meanWhy?: string;
+  exact?: boolean;
 }
 
 export interface DensityCurve {
@@ -98,10 +99,12 @@ export interface PairwiseComparison
   exact?: boolean;
   /** No draw lies on one side: how the difference goes on there. */
   pGreaterTail?: number;
-  difference: { mean: number; lo: number; hi: number; density?: DensityCurve };
+  difference: { mean: number; lo: number; hi: number; density?: DensityCurve; exact?: boolean };
   /** Differences below it count as none. */
   delta?: number;
   pEquivalent?: number;
+  /** The draws are all on one side of the margin: how likely it is as the difference goes on there. */
+  pEquivalentTail?: number;
   ratio?: QuotientFigures;
   /** Of chances. */
   oddsRatio?: QuotientFigures;
@@ -122,6 +125,8 @@ export interface ThresholdAnswer extends BayesFactorMembers<'bf'> {
   op: '>' | '<';
   value: number;
   p: number;
+  /** No draw lies on one side: how likely that is all the same. */
+  pTail?: number;
   exact?: boolean;
   /** The draws only tell on which side of a bound `p` lies, and why. */
   pBeyond?: boolean;

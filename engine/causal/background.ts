@@ -1,11 +1,11 @@
-import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { Solved } from '../calculation/solveInStages';
 import type { JointDraws } from '../document/groupAnswer';
 import type { CaseSetting, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import { rangeSet, settingOfNumbers } from '../document/numberSetting';
+import { numberTold, settingOfNumbers, withRangesSet } from '../document/numberSetting';
+import { isNumber } from '../document/states';
 import type { ParentColumns } from '../expressions/variableColumns';
-import { randomStream } from '../numeric/random';
+import { type RandomStream, randomStream } from '../numeric/random';
 import { columnsFor, isFound, readsPlace, type Sampling, samplingOf, valuesOf } from '../particles/sampling';
 import { ancestorsOf } from '../particles/solving';
 import { Refusal } from '../work/refusal';
@@ -18,6 +18,7 @@ import { fitPlace, fixingReader, hasOwnLaw, numbersAt } from './places';
 /** `purpose` of the random numbers that are spent here. */
 const NOISE = 301;
 const PLACE = 302;
+const RANGE = 303;
 /** Draws of an exact solution are independent, so any parts of them tell the error. */
 const PARTS = 4;
 /** What finding a variable's noise counts in the run's progress. */
@@ -46,9 +47,13 @@ export function backgroundOf(
   const asked = wanted.flatMap((node) => positions.get(nodeKey(node)) ?? []);
   const above = ancestorsOf(variables, asked);
   const needed = variables.filter(({ index }) => above.has(index));
+  const streamOf = ({ index }: Variable, purpose: number) =>
+    randomStream({ seed: group.model.settings.particle.seed, group: address.place, node: index, purpose });
   const all = everyDraw(sampling, asked);
-  if (all)
-    return { ...all, exact: true, world: worldsFrom({ sampling, needed, places: new Map(), stop, ...all }) };
+  if (all) {
+    const world = worldsFrom({ sampling, needed, places: new Map(), stop, streamOf, ...all });
+    return { ...all, exact: true, world };
+  }
 
   const made = answer.draws ? undefined : answer.drawJointly?.(task.count);
   const draws = answer.draws ?? (made && { ...made, replicates: PARTS });
@@ -58,8 +63,6 @@ export function backgroundOf(
       `${names} is calculated by dynamic discretisation, which has no joint draws to follow into another world. Choose the particle engine for it.`,
     );
   }
-  const streamOf = ({ index }: Variable, purpose: number) =>
-    randomStream({ seed: group.model.settings.particle.seed, group: address.place, node: index, purpose });
   const real = variables.map(({ node, index }): ParentColumns => {
     const values = draws.columns[index];
     return node.states ? { states: values, numbers: values } : { numbers: values };
@@ -83,7 +86,11 @@ export function backgroundOf(
     }
     return noise;
   };
-  return { draws, exact: false, world: worldsFrom({ sampling, needed, places, stop, real, noiseOf }) };
+  return {
+    draws,
+    exact: false,
+    world: worldsFrom({ sampling, needed, places, stop, streamOf, real, noiseOf }),
+  };
 }
 
 /** Every combination of noise that makes a difference, weighed by what is known. */
@@ -122,29 +129,38 @@ interface Known {
   /** How far up their states variables lie whose numbers others read. */
   places: ReadonlyMap<number, Float64Array>;
   noiseOf(variable: Variable): Float64Array;
+  streamOf(variable: Variable, purpose: number): RandomStream;
   stop: Stop;
 }
 
-function worldsFrom({ sampling, needed, real, places, noiseOf, stop }: Known): Background['world'] {
+function worldsFrom({ sampling, needed, real, places, noiseOf, streamOf, stop }: Known): Background['world'] {
   const { group } = sampling;
   return (forced) => {
     const columns = real.slice();
     const changed = new Set<number>();
     const setting = { ...sampling.setting, findings: new Map(), interventions: forced };
     const told = settingOfNumbers(group, setting).interventions;
+    const ranged = withRangesSet(group, setting, sampling.feeds);
+    const there = ranged === group ? sampling : samplingOf({ ...sampling, group: ranged });
     for (const variable of needed) {
       const { index, as, parents } = variable;
       const set = as.map((node) => told.get(nodeKey(node))).find((each) => each !== undefined);
-      const range = set ? undefined : rangeSet(variable, forced);
-      if (!set && !range && !parents.some((parent) => changed.has(parent))) continue;
+      const isInRange = !set && isSetToRange(variable, forced);
+      if (!set && !isInRange && !parents.some((parent) => changed.has(parent))) continue;
       stop.check();
       changed.add(index);
       const { length } = real[index].numbers;
       const own = columnsFor(group, variable, new Float64Array(length));
       const values = valuesOf(own);
       if (set) values.fill(set.kind === 'state' ? set.state : set.value);
-      else if (range) fillWithin(values, range, noiseOf(variable), variable);
-      else {
+      else if (isInRange) {
+        // Where it lay before says nothing of where it is put.
+        const noise = new Float64Array(length);
+        streamOf(variable, RANGE).fillNormal(noise);
+        const changedLaw = ranged.variables[index];
+        const given = changedLaw.parents.map((parent) => columns[parent]);
+        there.law(changedLaw).draw(values, noise, given, length);
+      } else {
         requireKnownNoise(sampling, variable, places);
         const law = sampling.law(variable);
         const given = parents.map((parent) => columns[parent]);
@@ -160,18 +176,15 @@ function worldsFrom({ sampling, needed, real, places, noiseOf, stop }: Known): B
   };
 }
 
-/** A number that is only told to lie in a state lies evenly in it, as high up as it was by its own law. */
-function fillWithin(
-  values: Float64Array,
-  [from, to]: [number, number],
-  noise: Float64Array,
-  { node }: Variable,
-) {
-  const whole = node.type === 'IntegerInterval';
-  for (let i = 0; i < values.length; i++) {
-    const above = standardNormalCdf(noise[i]) * (to - from + Number(whole));
-    values[i] = from + (whole ? Math.floor(above) : above);
-  }
+/** do() tells the range in which the number lies, and no more. */
+function isSetToRange({ as, node }: Variable, forced: CaseSetting['interventions']): boolean {
+  return (
+    !node.states &&
+    as.some((each) => {
+      const known = forced.get(nodeKey(each));
+      return known?.kind === 'state' && isNumber(each) && numberTold(each.states!, known) === undefined;
+    })
+  );
 }
 
 /** Noise is known to a rounding error only, and where nothing is different there must be no effect. */

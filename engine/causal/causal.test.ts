@@ -428,4 +428,28 @@ describe('an outcome whose states tell little of its values', () => {
     expect(means).toEqual([expect.closeTo(high, 0), expect.closeTo(low, 0)]);
     expect(results.outcomeLaws[1].result.resultValues[2]).toMatchObject({ label: states[2] });
   });
+
+  test.each([
+    ['keeps its noise under another law', ['a', 'True'], 8, 0],
+    ['lies evenly in the range that it is set to', ['x', '-1 - 1'], 0, 1 / 3],
+    ['lies beyond an end as its own law has it there', ['x', '1 - Infinity'], 2.6, 1.45],
+  ])('a number above a typed table %s', async (_, [node, state], mean, variance) => {
+    const nodes = [truth('a', 0.5), ranged('x', ''), truth('b', 0.1, 0.5, 0.9), numeric('y', 'x')];
+    nodes[1].configuration.table = {
+      type: 'Partitioned',
+      partitions: ['a'],
+      expressions: ['Normal(1, 4)', 'Normal(6, 4)'],
+    };
+    const typed = { ...coarse, id: 'typed', networks: [network('coarse', nodes, 'ax xb xy')] };
+    const config = {
+      ...{ network: 'coarse', outcome: { node: 'y' }, interventions: [{ node, state }] },
+      ...given({ a: 'False', x: 3 }),
+    };
+    const { results } = await engine.ask('causal/counterfactual', { model: typed, config });
+    const { summaryStatistics } = results.counterfactualOutcome;
+    expect([summaryStatistics.mean, summaryStatistics.variance]).toEqual([
+      expect.closeTo(mean, 1),
+      expect.closeTo(variance, 1),
+    ]);
+  });
 });

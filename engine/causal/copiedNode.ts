@@ -2,9 +2,18 @@ import type { Node } from '../../common/document/documentTypes';
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import { parseExpressionCall } from '../../common/expressions/expressionCall';
 import { formulaNames, parseFormula } from '../../common/expressions/formula';
-import type { EngineModel, HardFinding, ModelNode } from '../document/networkModel';
+import type { NodeSetting } from '../../common/routes/causalRouteTypes';
+import type {
+  CalculationGroup,
+  EngineModel,
+  HardFinding,
+  ModelNode,
+  Variable,
+} from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { numberTold } from '../document/numberSetting';
 import { preparedGroup } from '../document/preparedGroup';
+import { isNumber } from '../document/states';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { variableTable } from '../expressions/variableTable';
 import { renamed, SAME_NOISE } from './renamed';
@@ -18,17 +27,44 @@ interface CopiedNode {
 /** How the nodes that differ in a world are called there. */
 type WorldNames = ReadonlyMap<string, string>;
 
-/** A node that is forced: it reads nothing. */
+/** A node that is forced, with what it is set to. */
 export function forcedNode(
+  model: EngineModel,
+  own: ModelNode,
   node: Node,
   text: Pick<Node, 'id' | 'name'>,
-  states: string[] | undefined,
+  names: WorldNames,
   set: HardFinding,
-) {
-  const table = states
-    ? { type: 'Manual' as const, probabilities: states.map(() => [1 / states.length]) }
-    : { type: 'Expression' as const, expressions: [`Arithmetic(${set.value ?? 0})`] };
-  return { node: copyOf(node, text, table), parents: [] };
+): CopiedNode & { set: Pick<NodeSetting, 'state' | 'value'> } {
+  const { states, fedBy } = own;
+  const value = set.kind === 'value' ? set.value : isNumber(own) ? numberTold(states!, set) : undefined;
+  if (value !== undefined || set.kind === 'value') {
+    const table = { type: 'Expression' as const, expressions: [`Arithmetic(${value})`] };
+    return { node: copyOf(node, text, table), parents: [], set: { value } };
+  }
+  const { labels } = states!;
+  const told = { state: labels[set.state] };
+  if (!isNumber(own) || fedBy !== undefined) {
+    const table = { type: 'Manual' as const, probabilities: labels.map(() => [1 / labels.length]) };
+    return { node: copyOf(node, text, table), parents: [], set: told };
+  }
+  // A number in a range without an end lies there as its own law has it.
+  const there = (id: string) => names.get(id) ?? id;
+  const { table } = node.configuration;
+  const { expressions, partitions } = table ?? {};
+  const ownLaw = table && {
+    ...table,
+    ...(expressions && { expressions: expressions.map((each) => renamed(each, names)) }),
+    ...(partitions && { partitions: partitions.map(there) }),
+  };
+  const parents = own.parents.map((parent) => there(model.networks[own.network].nodes[parent].id));
+  return { node: copyOf(node, text, ownLaw), parents, set: told };
+}
+
+/** An input that takes the value of a node which differs in its world. */
+export function joinedNode(node: Node, text: Pick<Node, 'id' | 'name'>): CopiedNode {
+  const { configuration, ...copy } = copyOf(node, text, node.configuration.table);
+  return { node: { ...copy, configuration: { ...configuration, input: true } }, parents: [] };
 }
 
 /**
@@ -44,26 +80,35 @@ export function copiedNode(
 ): CopiedNode | undefined {
   const { nodes } = model.networks[own.network];
   const parents = [...new Set(own.parents)].map((parent) => nodes[parent].id);
-  if (own.states) return copiedStates(model, own, node, text, names);
+  const { group } = preparedGroup(
+    model,
+    model.groups.findIndex(({ networks }) => networks.includes(own.network)),
+  );
+  const variable = group.variables[group.positions.get(nodeKey(own))!];
+  if (variable.node.states) return copiedStates(group, variable, own, node, text, names);
+  // Where its state is given, the number in it has a noise of its own.
+  if (own.table.kind !== 'expressions') return undefined;
   const { table } = node.configuration;
   const expressions = table?.expressions ?? [];
   const partitions = table?.type === 'Partitioned' ? (table.partitions ?? []) : [];
   const copies = expressions.map((expression) => copiedExpression(expression, node.id, names));
   if (!copies.length || copies.some((copy) => !copy)) return undefined;
   const reads = copies.some((copy) => copy!.readsOwn);
-  // Rounding has lost a part of the noise.
-  if (reads && own.type === 'IntegerInterval') return undefined;
+  // Rounding has lost a part of the noise, and what is cut to its states has another law.
+  if (reads && (own.type === 'IntegerInterval' || variable.node.uncut)) return undefined;
   // Which law is meant may itself differ: then the noise of one would have to go through another.
   if (reads && partitions.some((id) => names.has(id))) return undefined;
+  const inFormulas = copies.flatMap((copy) => formulaNames(parseFormula(copy!.text)));
+  // A rank that differs is read by a number somewhere inside it, which would be drawn anew.
+  const isRank = (parent: number) => nodes[parent].type === 'Ranked';
+  if (own.parents.some((parent) => isRank(parent) && inFormulas.includes(names.get(nodes[parent].id) ?? '')))
+    return undefined;
   const written = {
     ...table!,
     expressions: copies.map((copy) => copy!.text),
     ...(partitions.length && { partitions: partitions.map((id) => names.get(id) ?? id) }),
   };
-  const read = new Set([
-    ...(written.partitions ?? []),
-    ...written.expressions.flatMap((expression) => formulaNames(parseFormula(expression))),
-  ]);
+  const read = new Set([...(written.partitions ?? []), ...inFormulas]);
   const known = [node.id, ...parents, ...parents.flatMap((id) => names.get(id) ?? [])];
   return { node: copyOf(node, text, written), parents: known.filter((id) => read.has(id)) };
 }
@@ -83,20 +128,17 @@ function copiedExpression(expression: string, own: string, names: WorldNames) {
 
 /** Given the real state, each state of the copy has the part of its noise that both have in common. */
 function copiedStates(
-  model: EngineModel,
+  group: CalculationGroup,
+  variable: Variable,
   own: ModelNode,
   node: Node,
   text: Pick<Node, 'id' | 'name'>,
   names: WorldNames,
 ): CopiedNode | undefined {
-  const { nodes } = model.networks[own.network];
-  const { group } = preparedGroup(
-    model,
-    model.groups.findIndex(({ networks }) => networks.includes(own.network)),
-  );
-  const variable = group.variables[group.positions.get(nodeKey(own))!];
+  const { nodes } = group.model.networks[own.network];
   const parents = own.parents.map((parent) => nodes[parent]);
-  if (variable.parents.length !== parents.length || parents.some(({ states }) => !states)) return undefined;
+  const read = variable.parents.map((parent) => group.variables[parent].node);
+  if (read.length !== parents.length || read.some(({ states }) => !states)) return undefined;
   const changed = parents.flatMap(({ id }, i) => (names.has(id) ? [i] : []));
   const sizes = parents.map(({ states }) => states!.labels.length);
   const count = own.states!.labels.length;

@@ -63,7 +63,7 @@ const network = (id: string, nodes: Node[], links: string) => ({
   name: id,
   kind: 'causal' as const,
   nodes,
-  links: links.split(' ').map(([parent, child]) => ({ parent, child })),
+  links: links.split(' ').flatMap(([parent, child]) => (child ? [{ parent, child }] : [])),
 });
 const model: Model = {
   id: 'generate',
@@ -79,6 +79,13 @@ const model: Model = {
       [numeric('a', 'Normal(0, 1)'), numeric('g', 'Gamma(2, exp(a))'), numeric('h', 'Normal(a, 1)')],
       'ag ah',
     ),
+    network('upper', [numeric('a', 'Normal(0, 1)'), numeric('b', 'Normal(2 * a, 1)')], 'ab'),
+    network('lower', [numeric('a', 'Normal(0, 1)'), numeric('b', 'Normal(5 * a, 1)')], 'ab'),
+    network('beside', [numeric('a', 'Normal(0, 1)')], ''),
+  ],
+  links: [
+    { sourceNetwork: 'upper', sourceNode: 'b', targetNetwork: 'lower', targetNode: 'a' },
+    { sourceNetwork: 'upper', sourceNode: 'b', targetNetwork: 'beside', targetNode: 'a' },
   ],
   dataSets: [],
   settings: { particle: { count: 20_000 } },
@@ -86,6 +93,7 @@ const model: Model = {
 
 interface Setting {
   node: string;
+  network?: string;
   state?: string;
   value?: number;
 }
@@ -93,9 +101,9 @@ interface Setting {
 /** Generates a network and calculates it as its analysis would. */
 async function calculated(part: string, config: object) {
   const { generate } = await engine.ask('causal/generate', { model, config });
-  const { network: made, observations, interventions, read } = generate[part];
-  const given = observations.map(({ node, state, value }: Setting) => ({
-    node,
+  const { network: made, observations, interventions, read, split } = generate[part];
+  const given = observations.map(({ state, value, ...reference }: Setting) => ({
+    ...reference,
     entries: [{ value: state ?? value, weight: 1 }],
   }));
   const data = {
@@ -105,14 +113,15 @@ async function calculated(part: string, config: object) {
     results: [],
   };
   const { dataSets, message } = await engine.ask('calculate/stream', {
-    model: { ...model, networks: [made] },
+    model: { ...model, networks: split?.networks ?? [made], links: split?.links },
     dataSets: [data],
     particle: true,
   });
   if (message) throw new Error(message);
   const [{ results, diagnostics }] = dataSets;
-  const resultOf = (id: string) => results.find(({ node }: Setting) => node === id);
-  return { read, resultOf, contrasts: diagnostics[made.id].contrasts, made };
+  const resultOf = (id: string) =>
+    results.find(({ node, network }: Setting) => node === id && network === made.id);
+  return { read, resultOf, contrasts: diagnostics[made.id].contrasts, made, split };
 }
 
 test('a network of two worlds says what the question says', async () => {
@@ -164,6 +173,28 @@ test('a network of policies is calculated with their contrasts', async () => {
   });
   expect(contrasts.map(({ policyIndex }: { policyIndex: number }) => policyIndex)).toEqual([0, 2]);
   expect(contrasts[1].contrasts[0]).toMatchObject({ name: 'ace', value: expect.closeTo(9, 6) });
+});
+
+test('a question that spans networks becomes one for each, which share their noise', async () => {
+  const { read, resultOf, split, made } = await calculated('counterfactual', {
+    network: 'lower',
+    outcome: { node: 'b' },
+    interventions: [{ node: 'a', network: 'upper', value: 3 }],
+    factual: {
+      observations: [
+        { node: 'a', network: 'upper', value: 1 },
+        { node: 'b', network: 'lower', value: 11 },
+      ],
+    },
+  });
+  expect(split.networks.map(({ id }: { id: string }) => id)).toEqual(['lower', 'upper']);
+  expect(made.derivedFrom.homeOf.a).toEqual({ network: 'upper', node: 'b' });
+  // What was seen tells of the noise between; the effect is the same whatever it was.
+  expect(resultOf(read.effect).summaryStatistics).toMatchObject({
+    mean: expect.closeTo(20, 6),
+    variance: expect.closeTo(0, 6),
+  });
+  expect(resultOf(read.counterfactualOutcome).summaryStatistics.mean).toBeCloseTo(31, 6);
 });
 
 test('what has no closed form is left to the other routes', async () => {

@@ -48,10 +48,15 @@ export function drawnLaw(
 }
 
 export function lawRecord({ variable, answer }: OutcomeLaw): LawRecord {
-  const { resultValues, summaryStatistics } = variableResult(variable, answer);
-  const isPlain = variable.as.every(({ states }) => !states);
-  const samples = isDrawn({ variable, answer }) && isPlain && samplesOf(answer.draws!, variable);
-  return { resultValues, summaryStatistics, ...(samples && { samples: { samples } }) };
+  const { resultValues, numbers, summaryStatistics } = variableResult(variable, answer);
+  const samples =
+    isDrawn({ variable, answer }) && !variable.node.states && samplesOf(answer.draws!, variable);
+  return {
+    resultValues,
+    ...(numbers && { numbers }),
+    summaryStatistics,
+    ...(samples && { samples: { samples } }),
+  };
 }
 
 function samplesOf(draws: JointDraws, { index }: Variable): number[] {

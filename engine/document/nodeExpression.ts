@@ -4,7 +4,7 @@ import { type Formula, type FormulaCall, FormulaError, parseFormula } from '../.
 import { lawOf, parameterCounts } from '../../common/laws/lawTable';
 import type { Law } from '../../common/laws/lawTypes';
 import { LEARNING_FUNCTIONS_WITH_REGRESSION } from '../../common/learning/learningFunctionNames';
-import type { ModelTable } from './networkModel';
+import type { ModelTable, Variable } from './networkModel';
 
 /** The whole expression of a node, taken apart. */
 export type NodeExpression =
@@ -119,6 +119,11 @@ export function valueFormulasOf(expression: NodeExpression): Formula[] {
 /** The table belongs to a variable that reads other nodes as whole laws, which takes draws. */
 export function isBuilt(table: ModelTable): boolean {
   return table.kind === 'expressions' && table.expressions.some(({ kind }) => kind === 'builder');
+}
+
+/** A variable reads other nodes as whole laws. One that copies another has no table of its own. */
+export function readsLaws({ copies, node }: Pick<Variable, 'copies' | 'node'>): boolean {
+  return !copies && isBuilt(node.table);
 }
 
 /** The node that an argument names, in quotes or without. */

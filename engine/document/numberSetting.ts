@@ -60,7 +60,7 @@ function numberNode({ variables, positions }: CalculationGroup, key: string) {
 }
 
 /** The number that was told, or the only one of the state. */
-function numberTold({ lower, upper }: NodeStates, known: HardFinding): number | undefined {
+export function numberTold({ lower, upper }: NodeStates, known: HardFinding): number | undefined {
   if (known.kind === 'value') return known.value;
   const { state, value } = known;
   return value ?? (lower![state] === upper![state] ? lower![state] : undefined);
@@ -148,20 +148,6 @@ export function densityInStates({ variables }: CalculationGroup, { findings, int
     sum -= Math.log(upper - lower + Number(node.type === 'IntegerInterval') || 1);
   }
   return sum;
-}
-
-/** The ends of the state that do() sets a number to, where it says no more. */
-export function rangeSet(
-  { node, as, state, index }: Variable,
-  interventions: CaseSetting['interventions'],
-): [lower: number, upper: number] | undefined {
-  if (node.states || (state !== undefined && state < index)) return undefined;
-  for (const { states, ...each } of as) {
-    const known = interventions.get(nodeKey(each));
-    if (states && known?.kind === 'state' && numberTold(states, known) === undefined)
-      return closedRange(states, known.state);
-  }
-  return undefined;
 }
 
 const made = new WeakMap<CalculationGroup, Map<string, CalculationGroup>>();

@@ -1,6 +1,7 @@
 import type { ElicitationFitRequest, FitAnswer } from '../../common/routes/elicitationRouteTypes';
 import { expectedSigns } from './caseFit';
 import { type Column, type Parts, rowOf } from './design';
+import { saysNone } from './familyLaw';
 import { type ActingGroups, actingGroups, actingIn, type JointRule } from './jointRules';
 import { jointSquares } from './leastSquares';
 
@@ -51,10 +52,11 @@ export function fitEffects(
   const rows = request.answers.map(({ config }) => rowOf(columns, config));
   const said = quantities.map((quantity) => saidOf(request, columns, rows, groups, quantity, quantities));
   const fits = rules.map((rule) => fitByRule(request.answers, rows, said, groups, rule));
-  const usable = fits.filter(
-    ({ rule, effects, score }) =>
-      Number.isFinite(score) && effects.every((own) => rule.isPossible?.(rows, own) ?? true),
-  );
+  const usual = request.answers.find((_, r) => !actingIn(rows[r], groups).length);
+  // Nothing can be taken away from none.
+  const isPossible = ({ rule, effects }: EffectFit) =>
+    !rule.isPossible || (usual && saysNone(usual)) || effects.every((own) => rule.isPossible!(rows, own));
+  const usable = fits.filter((fit) => Number.isFinite(fit.score) && isPossible(fit));
   return usable.sort((a, b) => (Math.abs(a.score - b.score) <= ROUNDING ? 0 : a.score - b.score));
 }
 

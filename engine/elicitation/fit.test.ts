@@ -911,6 +911,23 @@ describe('factors that are numbers', () => {
     });
   });
 
+  it.each<[string, 'ContinuousInterval' | 'IntegerInterval', number[], number[]]>([
+    ['raise an amount that is usually none', 'ContinuousInterval', [0, 0, 10, 0, 20], [0, 30, 20]],
+    ['raise a count that is usually none', 'IntegerInterval', [0, 0, 10, 0, 20], [0, 30, 20]],
+    ['take away more than there is', 'ContinuousInterval', [100, 40, 300, 30, 400], [12, 600, 160]],
+  ])('%s: what raises it adds up, and what lowers it scales it', (_, type, typical, [low, high, between]) => {
+    const factors = [number('rain', 0, 100), number('wind', 0, 100)];
+    const cases = casesOf(factors);
+    const said = [...typical, low, high].map((value, i) => answered(cases[i], about(value), i));
+    // Also before he is asked about both together.
+    for (const answers of [said.slice(0, 5), said]) {
+      const predictAt = [...cases.slice(5), { rain: 0, wind: 100 }];
+      const { predictions } = fitAnswers(request({ id: 'y', type }, factors, answers, { predictAt }));
+      const fitted = predictions!.map((each) => each.fitted.typical);
+      expect(fitted).toEqual([low, high, between].map((value) => expect.closeTo(value, 1)));
+    }
+  });
+
   it('may make a fixed function of them a product', () => {
     const factors = [number('price', 10, 40), number('volume', 10, 40)];
     const answers = casesOf(factors).map((config, i) =>
@@ -1003,6 +1020,15 @@ describe('how sure an answer is', () => {
     expect([sure.outside, other.outside]).toEqual([false, false]);
     expect(sure.fitted.high10! - sure.fitted.low10!).toBeLessThan(11);
     expect(other.fitted.high10! - other.fitted.low10!).toBeGreaterThan(40);
+  });
+
+  it('is held by a curve that leans less far to one side, where no other leans further', () => {
+    const said = answered({}, { low10: 90, typical: 100, high10: 150 });
+    const [{ fitted, outside }] = fitAnswers(
+      request({ id: 'cost', type: 'ContinuousInterval' }, [], [said]),
+    ).answers;
+    expect(outside).toBe(false);
+    expect(fitted.high10! - fitted.low10!).toBeGreaterThan(45);
   });
 
   it('is lost where the range in the table is far wider or narrower, and that is told', () => {

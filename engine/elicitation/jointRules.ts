@@ -114,7 +114,8 @@ const onTheirOwn =
             areLines[g] ? lineIn(row, effects, g) : Math.expm1(effectsIn(row, effects, groups, columns)[g]);
           return isTaking ? Math.min(0, ...rows.map(added)) : 0;
         });
-        return left.reduce((a, b) => a + b, 1) > -OVERDRAWN;
+        const isAsked = rows.some((row) => actingIn(row, groups).length > 1);
+        return left.reduce((a, b) => a + b, 1) > (isAsked ? -OVERDRAWN : 0);
       },
       terms(fitted, part, digits) {
         const effects = withoutRounding(fitted);
@@ -157,8 +158,9 @@ const onTheirOwn =
   };
 
 /** Numbers add up, so that a cost may be a price and a fee; what else lowers an amount scales it. */
-export const amountsAdded = onTheirOwn(AMOUNTS, 'numbers');
-export const oddsAdded = onTheirOwn(AMOUNTS);
+export const numbersAdded = onTheirOwn(AMOUNTS, 'numbers');
+/** What raises adds up, and whatever lowers scales it: also numbers that together would take away more than there is. */
+export const raisesAdded = onTheirOwn(AMOUNTS);
 export const causesAdded = onTheirOwn(HAZARDS);
 /** What lowers takes away a cause that is usually there. */
 export const usualCauses = onTheirOwn(HAZARDS, 'all');

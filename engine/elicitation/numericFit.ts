@@ -9,14 +9,14 @@ import { contradictions, errorOf, HELD, nameOf } from './answers';
 import { type CaseFit, directionConflicts, isKnown, missingEffects, statusOf } from './caseFit';
 import { type ActedOn, type ChosenDesign, chooseDesign } from './chooseDesign';
 import { chooseFamily } from './chooseFamily';
-import { type Parts, referenceCase, rowOf } from './design';
+import { isDiscrete, type Parts, referenceCase, rowOf } from './design';
 import { AS_GOOD, type EffectFit, residualOf } from './effectFit';
 import { effectTerm } from './effectTerm';
 import type { FamilyRow } from './families';
 import { type FamilyFit, fitFamily, quantityOf } from './familyFit';
 import { DIGITS, type FamilyLaw, type StatedValue, saysNone } from './familyLaw';
 import { fitFunction } from './functionFit';
-import { amountsAdded, multiplied, oddsAdded } from './jointRules';
+import { multiplied, numbersAdded, raisesAdded } from './jointRules';
 import { isPinned } from './leastSquares';
 import { suggestionsFor } from './suggestions';
 
@@ -30,11 +30,16 @@ const AS_WIDE = 2;
 /** The odds of a case within a stated 1-in-10 value, in logarithms. */
 const ONE_IN_TEN = Math.log(9);
 
-/** Whether the table spreads about as far as the answer does, to both sides of the typical value. */
+/**
+ * Whether the table spreads about as far as the answer does. Few curves lean as far to one side as people do, so the range
+ * counts as a whole.
+ */
 function isAsWide({ low10, typical = 0, high10 }: Partial<Record<StatedValue, number>>) {
-  const halves = [low10 === undefined ? 0 : typical - low10, high10 === undefined ? 0 : high10 - typical];
-  return halves.every(
-    (more) => more >= ONE_IN_TEN / AS_WIDE - ONE_IN_TEN && more <= ONE_IN_TEN * AS_WIDE - ONE_IN_TEN,
+  const ends = [low10 ?? typical, high10 ?? typical];
+  const sides = Number(low10 !== undefined) + Number(high10 !== undefined);
+  const more = ends[1] - ends[0];
+  return (
+    more >= sides * (ONE_IN_TEN / AS_WIDE - ONE_IN_TEN) && more <= sides * (ONE_IN_TEN * AS_WIDE - ONE_IN_TEN)
   );
 }
 
@@ -52,7 +57,8 @@ export function fitNumeric(request: ElicitationFitRequest, parts?: Parts): CaseF
   const scales = link === 'logit' || (family !== 'auto' && child.type !== 'IntegerInterval');
   const designs = new Map<string, ChosenDesign>();
   const { row, fit, alternatives } = chooseFamily(asked, (row, law, facts) => {
-    const added = { identity: [], log: [amountsAdded], logit: [oddsAdded] }[row.link];
+    const amounts = parents.every(isDiscrete) ? [raisesAdded] : [numbersAdded, raisesAdded];
+    const added = { identity: [], log: amounts, logit: [raisesAdded] }[row.link];
     const rules = scales ? [multiplied] : [...added, multiplied];
     const actedOn = row.link !== 'log' ? 'value' : scales ? 'scale' : 'amount';
     const design = designFor(asked, row, law, designs, actedOn, parts);

@@ -186,7 +186,7 @@ function yesState(child: FitChild, { outcomeStates = CODED_OUTCOME }: GlmSpec): 
   const other = stateNamed(child, no);
   if (other >= 0) return 1 - other;
   const { id, states = [], type } = child;
-  if (!/^(1|yes|true)$/i.test(yes)) throw noSuchState(child, yes);
+  if (!/^(1|y|yes|t|true)$/i.test(yes)) throw noSuchState(child, yes);
   if (type === 'Boolean' || TRUE_STATE_NAMES.some((name) => states.includes(name)))
     return trueStateIndex(states);
   throw new Refusal(

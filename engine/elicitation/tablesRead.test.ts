@@ -130,6 +130,7 @@ test.each([
   [['Fails', 'Works'], { Works: 'False', Fails: 'True' }, 1],
   [['Fails', 'Works'], { Works: 'True', Fails: 'False' }, -1],
   [['No', 'Yes'], undefined, 1],
+  [['No', 'Yes'], { N: 'False', Y: 'True' }, 1],
   [['Fails', 'Works'], undefined, undefined],
 ] as const)('the yes of a regression is the state of that name: %s, %o', (states, outcomeStates, sign) => {
   const answers = [0.05, 0.6].map((fails, i) => ({

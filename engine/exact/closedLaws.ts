@@ -1,16 +1,15 @@
 import type { ExactForm, MixtureComponent } from '../../common/document/resultTypes';
 import { CDF_FAMILIES } from '../../common/laws/lawCdf';
 import type { Law } from '../../common/laws/lawTypes';
-import { massBetween, measureWindow, OPEN_BOUND, type Window } from '../../common/laws/truncation';
+import { massBetween, OPEN_BOUND, truncatedQuantile } from '../../common/laws/truncation';
+import { lawNumbers, lawWindow } from './lawWithin';
 
 /** A law with known numbers, and how much of a mixture it makes. */
-interface WeighedLaw {
-  /** Absent for single numbers. */
+export interface WeighedLaw {
+  /** Absent for a single number. */
   law?: Law;
-  /** Its four parameters, then the bounds of its window when it has one; else the numbers. */
+  /** Its four parameters, then the bounds of its window when it has one; else the number. */
   values: number[];
-  /** How likely each number is, where there are several. */
-  shares?: number[];
   weight: number;
 }
 
@@ -38,7 +37,7 @@ function component({ law, values, weight }: WeighedLaw): MixtureComponent | unde
   const open = (bound: number) => (Math.abs(bound) >= OPEN_BOUND ? null : bound);
   const truncation =
     lower === undefined ? undefined : ([open(lower), open(upper)] as [number | null, number | null]);
-  if (truncation && !(measureWindow(emptyWindow(), law, lower, upper, a, b, c, d).mass > 0)) return undefined;
+  if (truncation && !(lawWindow(law, values, false).mass > 0)) return undefined;
   const params = [a, b, c, d].slice(0, law.parameters.length);
   // A law that readers don't know may be a Beta law under another name.
   const known = CDF_FAMILIES.has(law.name) ? { family: law.name, params } : BETA_NAMES[law.name]?.(params);
@@ -66,10 +65,6 @@ function betaOfCounts([found, all, a, b]: number[]) {
   return { family: 'Beta', params: [found + a, all - found + b, 0, 1] };
 }
 
-function emptyWindow(): Window {
-  return { lower: 0, upper: 0, below: 0, above: 0, mass: 0 };
-}
-
 function merged(components: MixtureComponent[]): MixtureComponent[] {
   const byLaw = new Map<string, MixtureComponent>();
   for (const each of components) {
@@ -84,28 +79,16 @@ function merged(components: MixtureComponent[]): MixtureComponent[] {
 function wholeNumbers(laws: WeighedLaw[]): ExactForm | undefined {
   const shares = new Map<number, number>();
   const add = (value: number, share: number) => shares.set(value, (shares.get(value) ?? 0) + share);
-  for (const { law, values, shares: own = [1], weight } of laws) {
-    let [a, b] = values;
-    const [, , c, d, lower, upper] = values;
+  for (const { law, values, weight } of laws) {
     if (!law) {
-      for (const [i, share] of own.entries()) add(Math.round(values[i]), weight * share);
+      add(Math.round(values[0]), weight);
       continue;
     }
-    if (law.name === 'Uniform') {
-      // Both ends get a whole share.
-      a = Math.ceil(a) - 0.5;
-      b = Math.floor(b) + 0.5;
-    }
-    const window =
-      lower === undefined
-        ? undefined
-        : measureWindow(emptyWindow(), law, lower - 0.5, upper + 0.5, a, b, c, d);
-    if (window && !(window.mass > 0)) return undefined;
-    const least = Math.max(law.quantile(NEGLIGIBLE, a, b, c, d), window?.lower ?? -Infinity);
-    const greatest = Math.min(
-      law.quantile(1 - NEGLIGIBLE, a, b, c, d, NEGLIGIBLE),
-      window?.upper ?? Infinity,
-    );
+    const window = lawWindow(law, values, true);
+    const [a, b, c, d] = lawNumbers(law, values, true);
+    if (!(window.mass > 0)) return undefined;
+    const least = truncatedQuantile(law, window, NEGLIGIBLE, a, b, c, d);
+    const greatest = truncatedQuantile(law, window, 1 - NEGLIGIBLE, a, b, c, d, NEGLIGIBLE);
     const [from, to] = [Math.ceil(least - 0.5), Math.floor(greatest + 0.5)];
     // Beyond 2^53 there is not every whole number.
     if (!(to - from < MOST_VALUES && Math.max(-from, to) < Number.MAX_SAFE_INTEGER)) return undefined;

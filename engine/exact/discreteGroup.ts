@@ -2,7 +2,7 @@ import type { NetworkDiagnostics } from '../../common/document/resultTypes';
 import type { Feed, GroupAnswer, GroupTask, SolverContext, VariableAnswer } from '../document/groupAnswer';
 import type { CalculationGroup, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import { isBuilt } from '../document/nodeExpression';
+import { readsLaws } from '../document/nodeExpression';
 import { outsideByVariable } from '../expressions/outsideStates';
 import { randomStream } from '../numeric/random';
 import { Refusal } from '../work/refusal';
@@ -103,10 +103,11 @@ export function discreteSolver(task: GroupTask, context: SolverContext) {
   return { solver: solverOf(parts, context), findings: findingsOf(parts) };
 }
 
-function isDiscrete({ node: { states, table } }: Variable, feed?: Feed): boolean {
+function isDiscrete(variable: Variable, feed?: Feed): boolean {
+  const { states } = variable.node;
   // Only its draws tell how an input goes with others, unless its own group is solved along.
   if (feed) return states !== undefined && feed.marginal.kind === 'states' && (!feed.draws || !!feed.joint);
-  return states !== undefined && !isBuilt(table);
+  return states !== undefined && !readsLaws(variable);
 }
 
 /** Findings from which on their order is not worth so many calculations. */

@@ -4,6 +4,7 @@ import { type Formula, type FormulaCall, formulaNames, partsOf } from '../../com
 import type { CalculationGroup, CaseSetting, ModelTable, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { formulasOf } from '../document/nodeExpression';
+import { stateNamed } from '../document/states';
 import type { ReadNode } from '../expressions/compile';
 import { tableOf } from '../expressions/tableOf';
 import { NOTHING_OUTSIDE, readNode, variableScope } from '../expressions/variableScope';
@@ -32,27 +33,55 @@ export function expressionFactors(
   const table = node.table as Expressions;
   const scope = variableScope(group, variable, setting, NOTHING_OUTSIDE);
   const [expression] = table.expressions;
-  const truth = node.states!.trueState;
   return inWords(node, () => {
-    if (table.expressions.length === 1 && expression.kind === 'state' && truth !== undefined) {
+    const choice =
+      table.expressions.length === 1 && expression.kind === 'state' && choiceOf(expression.formula);
+    if (choice) {
       const factors: Factor[] = [];
-      const result = gateResult(expression.formula, factors);
-      if (result !== undefined) return [...factors, resultFactor(result, truth)];
+      const result = gateResult(choice.condition, factors);
+      if (result !== undefined) return [...factors, resultFactor(result, choice)];
     }
     return [tabled(table, { ...readNode(node), states: node.states! }, index)];
   });
 
+  /** The states of the node that a condition chooses between; nothing for a formula that does something else. */
+  function choiceOf(formula: Formula): Choice | undefined {
+    const { trueState, labels } = node.states!;
+    if (formula.kind === 'if') {
+      const [whenTrue, whenFalse] = [formula.whenTrue, formula.whenFalse].map((each) =>
+        each.kind === 'text' ? stateNamed(node, each.value) : -1,
+      );
+      return whenTrue < 0 || whenFalse < 0
+        ? undefined
+        : { condition: formula.condition, whenTrue, whenFalse };
+    }
+    if (trueState === undefined) return undefined;
+    const whenFalse = trueState === 0 ? Math.min(1, labels.length - 1) : 0;
+    return { condition: formula, whenTrue: trueState, whenFalse };
+  }
+
   /** A variable that is false or true as the gate is; nothing for a formula that is no gate of many inputs. */
   function gateResult(formula: Formula, factors: Factor[]): number | undefined {
-    if (formula.kind !== 'call' || !Object.hasOwn(GATES, formula.name)) return undefined;
-    const read = GATES[formula.name as GateKind](formula, constantOf);
-    if (!read || read.inputs.length < CHAINED_INPUTS) return undefined;
+    const call = gateCall(formula);
+    if (!call) return undefined;
+    const kind = call.name as GateKind;
+    const read = GATES[kind](call, constantOf);
+    if (!read || read.inputs.length < CHAINED_INPUTS || sharesRange(read.inputs)) return undefined;
     const child = addVariable(2);
     const parents = read.inputs.map((input) => truthVariable(input, factors));
-    factors.push(
-      ...gateFactors({ ...read.gate, kind: formula.name as GateKind, child, parents }, addVariable),
-    );
+    factors.push(...gateFactors({ ...read.gate, kind, child, parents }, addVariable));
     return child;
+  }
+
+  /** Several inputs compare the same number, of which a state tells only the range: apart they would forget that. */
+  function sharesRange(inputs: Formula[]): boolean {
+    const names = inputs.flatMap((input) => [...new Set(formulaNames(input))]);
+    const ranged = names.filter((name) => {
+      const { lower, upper } =
+        group.variables[variable.parents[variable.names.get(name) ?? -1]]?.node.states ?? {};
+      return lower?.some((from, state) => from < upper![state]);
+    });
+    return new Set(ranged).size < ranged.length;
   }
 
   /** A parent itself where its second state is the true one, else a variable that is true when the formula is. */
@@ -87,11 +116,11 @@ export function expressionFactors(
   }
 
   /** From false and true to the states of the node. */
-  function resultFactor(result: number, trueState: number): Factor {
+  function resultFactor(result: number, { whenTrue, whenFalse }: Choice): Factor {
     const count = node.states!.labels.length;
     const cells = new Float64Array(2 * count);
-    cells[trueState === 0 ? Math.min(1, count - 1) : 0] = 1;
-    cells[count + trueState] = 1;
+    cells[whenFalse] = 1;
+    cells[count + whenTrue] = 1;
     return { variables: [result, index], table: cells, child: index };
   }
 
@@ -132,6 +161,25 @@ export function parentsRead(
   };
   expressions.flatMap(formulasOf).forEach(visit);
   return read;
+}
+
+/** Positions of states. */
+interface Choice {
+  condition: Formula;
+  whenTrue: number;
+  whenFalse: number;
+}
+
+/** The gate that a formula is, also where it is written with operators. */
+function gateCall(formula: Formula): FormulaCall | undefined {
+  if (formula.kind === 'call') return Object.hasOwn(GATES, formula.name) ? formula : undefined;
+  if (formula.kind !== 'binary' || (formula.operator !== '||' && formula.operator !== '&&')) return undefined;
+  const { operator, at } = formula;
+  const inputs = (part: Formula): Formula[] =>
+    part.kind === 'binary' && part.operator === operator
+      ? [...inputs(part.left), ...inputs(part.right)]
+      : [part];
+  return { kind: 'call', name: operator === '||' ? 'or' : 'and', args: inputs(formula), at };
 }
 
 type Inputs = { inputs: Formula[]; gate: Pick<Gate, 'strengths' | 'leak' | 'least'> } | undefined;

@@ -171,9 +171,9 @@ function logitShares(builder: ProgramBuilder, predictors: number[], { states }: 
   );
   const all = [builder.constant(0), ...predictors];
   const highest = all.reduce((a, b) => builder.step('greatest', greatest, a, b));
-  const powers = all.map((each) =>
-    builder.step('exp', eachRow(Math.exp, 1), builder.step('-', OPERATOR_LOOPS['-'], each, highest)),
-  );
+  // An infinite predictor leaves nothing to the others.
+  const power = eachRow((each: number, most: number) => (each === most ? 1 : Math.exp(each - most)), 2);
+  const powers = all.map((each) => builder.step('power', power, each, highest));
   const sum = powers.reduce((a, b) => builder.step('+', OPERATOR_LOOPS['+'], a, b));
   return powers.map((power) => builder.step('/', OPERATOR_LOOPS['/'], power, sum));
 }

@@ -28,6 +28,8 @@ export interface LawColumnsOptions {
   window?: boolean;
   /** The node takes whole numbers: a continuous law gives each k the mass of k ± ½. */
   whole?: boolean;
+  /** Where nothing of the law lies in the window, the nearest end of it is the value; else there is none. */
+  nearest?: boolean;
 }
 
 /** Parameters that are the same for at least so many draws are worth a table of quantiles. */
@@ -40,9 +42,9 @@ const WORTH_A_TABLE = 1000;
 export function lawColumns(
   law: Law,
   parameters: readonly Float64Array[],
-  { window = false, whole = false }: LawColumnsOptions = {},
+  { window = false, whole = false, nearest = false }: LawColumnsOptions = {},
 ): LawColumns {
-  const row = lawRow(law, parameters, window, whole && law.kind === 'continuous');
+  const row = lawRow(law, parameters, window, whole && law.kind === 'continuous', nearest);
   const { values, cut } = row;
   const rounds = row.rounds;
   /** The normal number below which as much lies as below x, for the draw that is loaded. */
@@ -166,6 +168,7 @@ export function lawRow(
   parameters: readonly Float64Array[],
   window: boolean,
   rounds: boolean,
+  nearest = false,
 ): LawRow {
   const [first, second, third, fourth, lower, upper] = parameters;
   const given = new Float64Array(6).fill(Number.NaN);
@@ -203,7 +206,11 @@ export function lawRow(
         given[5] = upper[i];
         const half = rounds ? 0.5 : 0;
         const [a, b, c, d] = values;
-        usable &&= measureWindow(cut, law, lower[i] - half, upper[i] + half, a, b, c, d).mass > 0;
+        if (usable && !(measureWindow(cut, law, lower[i] - half, upper[i] + half, a, b, c, d).mass > 0)) {
+          usable = nearest;
+          const end = Math.min(upper[i], Math.max(lower[i], law.quantile(0.5, a, b, c, d)));
+          Object.assign(cut, { lower: end, upper: end, below: 0, above: 0, mass: 1 });
+        }
       }
       return usable;
     },

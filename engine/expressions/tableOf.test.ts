@@ -140,6 +140,7 @@ describe('the table that an expression means', () => {
         [0.25, 0.5, 0.25],
       ],
     ],
+    ['MultinomialLogit(logit(1))', flag, {}, [[0, 1]]],
     ['Probit(0, 2, 0)', flag, {}, [[0.5, 0.5]]],
     ['Uniform(0, 4)', count, {}, [[0.2, 0.2, 0.4, 0.2]]],
     ['Binomial(2, 0.5)', count, {}, [[0.25, 0.5, 0.25, 0]]],

@@ -384,12 +384,12 @@ function stateColumns(compiled: CompiledExpression, node: ModelNode, outs: Float
 /** A node on the number line. */
 function numberColumns(
   compiled: CompiledExpression,
-  { type, name }: ModelNode,
+  { type, name, edges }: ModelNode,
   outs: Float64Array[],
 ): Filled {
   const whole = type === 'IntegerInterval';
   if (compiled.kind === 'law') {
-    const law = lawColumns(compiled.law, outs, { window: compiled.window, whole });
+    const law = lawColumns(compiled.law, outs, { window: compiled.window, whole, nearest: !!edges });
     return {
       draw: (out, noise, _, rows) => law.fromNormal(out, noise, rows),
       noiseOf: (low, high, values, _, rows) => law.toNormal(low, high, values, rows),

@@ -46,7 +46,7 @@ export function answersOf(
     const outcome = isOpen && averagedStates(sampling, variable, draws);
     if (outcome) return outcome;
     const law = own.get(index);
-    const free = law && !law.upon.length && closedForm([{ ...law.laws[0], weight: 1 }], law.whole);
+    const free = law && !law.upon.length && closedForm(law.laws[0], law.whole);
     if (free) return { marginal: { kind: 'form', form: free }, routing: { kind: 'closed' } };
     const predicted = predictiveForm(sampling.group, variable, answers);
     if (predicted) return { marginal: { kind: 'form', form: predicted }, routing: { kind: 'closed' } };

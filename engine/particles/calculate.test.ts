@@ -717,3 +717,21 @@ test('draws of other networks stay paired, whatever findings do to them', async 
   const rest = results.find(({ node }) => node === 'rest')!.summaryStatistics!;
   expect(Math.abs(rest.mean!) + rest.standardDeviation!).toBeLessThan(1e-9);
 });
+
+const INPUTS = Array.from({ length: 25 }, (_, i) => `x${i}`);
+
+test.each([
+  ['or', INPUTS.join(' || ')],
+  ['or, as a choice of states', `if(${INPUTS.map((x) => `${x} == "Yes"`).join(' || ')}, "Yes", "No")`],
+  ['and, the other way round', `if(${INPUTS.map((x) => `!${x}`).join(' && ')}, "No", "Yes")`],
+])('a condition on many nodes is calculated, not drawn: %s', async (_, formula) => {
+  const rare = { ...yesNo, grid: [[0.999], [0.001]] };
+  const { results } = await solveSmall({
+    nodes: {
+      ...Object.fromEntries(INPUTS.map((x) => [x, rare])),
+      any: { ...yesNo, expression: `Comparative(${formula})` },
+    },
+    links: INPUTS.map((x) => `${x} any`).join(', '),
+  });
+  expect(results.get('any')!.resultValues[1].value).toBeCloseTo(1 - 0.999 ** 25, 10);
+});

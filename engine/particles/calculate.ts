@@ -63,7 +63,7 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
       drawJointly: (size) => drawInOneRun(task, size, islands.draw(size), { stop, even: true }),
       drawWeighed(wanted) {
         const { replicates, size } = sizesOf(wanted);
-        return drawInOneRun(task, replicates * size, islands.draw(size, replicates), { stop, even: true });
+        return drawInOneRun(task, replicates * size, islands.draw(size, replicates), { stop, even: false });
       },
       mode: 'whole',
       route,

@@ -1,9 +1,9 @@
 import type { GroupTask } from '../document/groupAnswer';
 import type { CalculationGroup, Variable } from '../document/networkModel';
-import { isBuilt } from '../document/nodeExpression';
+import { readsLaws } from '../document/nodeExpression';
 import type { ParentColumns } from '../expressions/variableColumns';
-import { combinationsOf } from './linearForms';
 import { constantValue, type Sampling, samplingOf } from './sampling';
+import { combinationsOf } from './stateLaws';
 
 /** A table over so many cells is made in no time, and is still small for a clique. */
 const MOST_CELLS = 50_000;
@@ -56,7 +56,7 @@ function withTables(sampling: Sampling, readers: readonly Variable[]): Calculati
 function tabledOutcome(sampling: Sampling, variable: Variable): Variable | undefined {
   const { variables } = sampling.group;
   const { node, parents, copies, index } = variable;
-  if (!node.states || copies || sampling.feeds.has(index) || isBuilt(node.table)) return undefined;
+  if (!node.states || copies || sampling.feeds.has(index) || readsLaws(variable)) return undefined;
   const origin = originOf(sampling, parents);
   if (!origin) return undefined;
   const { upon, between } = origin;
@@ -109,7 +109,7 @@ function originOf(sampling: Sampling, parents: readonly number[]) {
     }
     between.push(index);
     if (constantValue(sampling, variables[index]) !== undefined) continue;
-    if (sampling.feeds.has(index) || isBuilt(node.table)) return undefined;
+    if (sampling.feeds.has(index) || readsLaws(variables[index])) return undefined;
     if (!copies && !sampling.law(variables[index]).determined) return undefined;
     for (const parent of own) found.add(parent);
   }

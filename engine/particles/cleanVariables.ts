@@ -1,9 +1,10 @@
 import type { Variable } from '../document/networkModel';
-import { isBuilt } from '../document/nodeExpression';
+import { readsLaws } from '../document/nodeExpression';
 import { isLinear } from './linearForms';
 import { isFoundLaw } from './ownLaws';
 import { joinedParts } from './plan';
 import { aboveFindings, isConstant, type Sampling } from './sampling';
+import { isSummed, statesWithTables } from './statedNumbers';
 
 /**
  * It has a table of states, is linear, or is known and weighs no more than states; whether its parents are as good is
@@ -14,10 +15,12 @@ export function isAble(sampling: Sampling, variable: Variable): boolean {
   const { node, index, parents } = variable;
   const feed = feeds.get(index);
   if (!node.states) {
-    return known[index].set !== undefined || isLinear(sampling, variable) || isFoundLaw(sampling, variable);
+    if (known[index].set !== undefined || isSummed(sampling, index)) return true;
+    return isLinear(sampling, variable) || isFoundLaw(sampling, variable);
   }
+  if (statesWithTables(sampling).has(index)) return true;
   if (feed) return feed.marginal.kind === 'states' && !feed.draws && !feed.joint;
-  if (isBuilt(node.table)) return false;
+  if (readsLaws(variable)) return false;
   return known[index].set !== undefined || parents.every((parent) => group.variables[parent].node.states);
 }
 
@@ -25,7 +28,12 @@ export function isAble(sampling: Sampling, variable: Variable): boolean {
 export function cleanVariables(sampling: Sampling, able: boolean[]): boolean[] {
   const { group, known } = sampling;
   const { variables } = group;
-  const parentsOf = ({ index, parents }: Variable) => (known[index].set !== undefined ? [] : parents);
+  const tabled = statesWithTables(sampling);
+  const parentsOf = ({ index, parents }: Variable) => {
+    if (known[index].set !== undefined) return [];
+    // The state of a number that is drawn first hangs on what stands above that.
+    return isSummed(sampling, parents[0]) ? parents : (tabled.get(index)?.parents ?? parents);
+  };
   const above = aboveFindings(sampling);
   const free = (variable: Variable) =>
     [variable.index, ...parentsOf(variable)].filter((each) => !isConstant(sampling, variables[each]));

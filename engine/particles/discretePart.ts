@@ -2,22 +2,8 @@ import type { Feed, GroupTask } from '../document/groupAnswer';
 import type { CalculationGroup, ModelNode, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { constantValue, type Sampling } from './sampling';
-
-/** Something that depends on combinations of states of discrete variables. */
-export interface Dependent {
-  upon: number[];
-  /** Where there are several: the variable that stands for their combination, behind all others. */
-  choice?: number;
-  /** How likely each combination makes what is known, and what was taken out of it, as a logarithm. */
-  likelihood?: Float64Array;
-  offset?: number;
-}
-
-/** Likelihoods from their logarithms, the highest being 1. */
-export function likelihoodOf(logarithms: Float64Array): Required<Pick<Dependent, 'likelihood' | 'offset'>> {
-  const offset = logarithms.reduce((a, b) => Math.max(a, b), -Infinity);
-  return { offset, likelihood: logarithms.map((each) => Math.exp(each - offset) || 0) };
-}
+import { statedNumbers, statesWithTables } from './statedNumbers';
+import type { Dependent } from './stateLaws';
 
 export interface DiscretePart {
   task: GroupTask;
@@ -36,7 +22,8 @@ export function discretePart(
   dependents: Dependent[],
 ): DiscretePart | undefined {
   const { group, known } = sampling;
-  const { variables } = group;
+  const tabled = statesWithTables(sampling);
+  const variables = group.variables.map((variable) => tabled.get(variable.index) ?? variable);
   const members = new Set(
     variables.filter(({ index, node }) => node.states && clean[index]).map(({ index }) => index),
   );
@@ -47,15 +34,13 @@ export function discretePart(
   if (!members.size) return undefined;
 
   const several = dependents.filter(({ upon, likelihood }) => upon.length > 1 || (upon.length && likelihood));
-  several.forEach((each, i) => {
-    each.choice = variables.length + i;
-  });
-  const { part, places } = partOf(
-    group,
-    members,
-    cut,
-    several.map(({ upon }) => upon),
-  );
+  // Those that hang on the same states have one variable in common.
+  const choices = new Map(several.map(({ upon }) => [upon.join(), upon]));
+  const names = [...choices.keys()];
+  for (const each of several) each.choice = variables.length + names.indexOf(each.upon.join());
+  const tables = [...statedNumbers(sampling).values()].flatMap(({ state, name }) => (state ? name : []));
+  const content = { members, cut, choices: [...choices.values()], tables };
+  const { part, places } = partOf({ ...group, variables }, content, group);
   const feeds = new Map<number, Feed>();
   const findings = new Map(task.setting.findings);
   const interventions = new Map(task.setting.interventions);
@@ -73,8 +58,12 @@ export function discretePart(
     }
   }
   for (const { choice, likelihood } of several) {
-    const { node } = part.variables[places.get(choice!)!];
-    if (likelihood) findings.set(nodeKey(node), { kind: 'likelihood', weights: likelihood });
+    if (!likelihood) continue;
+    const key = nodeKey(part.variables[places.get(choice!)!].node);
+    const before = findings.get(key);
+    const weights =
+      before?.kind === 'likelihood' ? likelihood.map((each, i) => each * before.weights[i]) : likelihood;
+    findings.set(key, { kind: 'likelihood', weights });
   }
   return {
     places,
@@ -88,23 +77,27 @@ type Part = { part: CalculationGroup; places: Map<number, number> };
 const parts = new WeakMap<CalculationGroup, Map<string, Part>>();
 const KEPT_PARTS = 4;
 
-function partOf(group: CalculationGroup, members: Set<number>, cut: Set<number>, choices: number[][]): Part {
-  const kept = parts.get(group) ?? new Map<string, Part>();
-  parts.set(group, kept);
-  const key = JSON.stringify([[...members], [...cut], choices]);
-  const part = kept.get(key) ?? makePart(group, members, cut, choices);
+interface Content {
+  members: ReadonlySet<number>;
+  cut: ReadonlySet<number>;
+  choices: readonly (readonly number[])[];
+  /** Names of the tables that stand in place of what the group has. */
+  tables: readonly string[];
+}
+
+function partOf(group: CalculationGroup, content: Content, keeper: CalculationGroup): Part {
+  const kept = parts.get(keeper) ?? new Map<string, Part>();
+  parts.set(keeper, kept);
+  const { members, cut, choices, tables } = content;
+  const key = JSON.stringify([[...members], [...cut], choices, tables]);
+  const part = kept.get(key) ?? makePart(group, content);
   kept.delete(key);
   kept.set(key, part);
   if (kept.size > KEPT_PARTS) kept.delete(kept.keys().next().value!);
   return part;
 }
 
-function makePart(
-  group: CalculationGroup,
-  members: Set<number>,
-  cut: Set<number>,
-  choices: number[][],
-): Part {
+function makePart(group: CalculationGroup, { members, cut, choices }: Content): Part {
   const kept = group.variables.filter(({ index }) => members.has(index) || cut.has(index));
   const places = new Map(kept.map(({ index }, place) => [index, place]));
   const variables = kept.map((variable, index): Variable => {

@@ -11,13 +11,15 @@ import { solveDiscreteGroup } from '../exact/discreteGroup';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { cleanVariables, isAble } from './cleanVariables';
-import { type Dependent, type DiscretePart, discretePart } from './discretePart';
+import { type DiscretePart, discretePart } from './discretePart';
 import { normalMixture } from './linearForms';
 import { drawLinear, type LinearPart, linearParts } from './linearParts';
 import { type ClosedLaw, closedLaws, foundLaws } from './ownLaws';
 import { drawWithRareStates } from './rareStates';
 import type { GivenDraws } from './replicates';
 import { aboveFindings, isFound, type Sampling } from './sampling';
+import { combinationsIn, drawNumbers, followers, statedNumbers } from './statedNumbers';
+import type { Dependent } from './stateLaws';
 
 /*
  * The exact parts of a group that must be sampled otherwise: discrete variables, normal ones that are linear in each
@@ -53,6 +55,11 @@ export function exactIslands(
   if (discrete && !answer) return undefined;
 
   const logEvidence = dependents.reduce((sum, { offset = 0 }) => sum + offset, answer?.logEvidence ?? 0);
+  const summed = [...statedNumbers(sampling)].flatMap(([index, own]) =>
+    own.summed && own.index === index && clean[index] ? [own] : [],
+  );
+  // These follow from numbers that are drawn first.
+  const after = followers(sampling, clean);
   const complete = sampling.known.every((known, index) => clean[index] || !isFound(known));
   const members = [...(discrete?.places ?? [])].filter(([index]) => clean[index]);
   const sharesOf = ({ upon, choice }: Dependent): ArrayLike<number> => {
@@ -80,14 +87,23 @@ export function exactIslands(
       const count = size * (replicates ?? 1);
       const { columns: drawn, weights } = drawDiscrete(size, replicates);
       const columns: GivenDraws['columns'] = [];
-      for (const [index, place] of members) columns[index] = drawn[place];
+      for (const [index, place] of members) if (!after.has(index)) columns[index] = drawn[place];
       for (const part of linear) {
         // Without findings they are drawn from their own laws, as all that follows.
         if (!part.likelihood) continue;
         const choice = part.choice === undefined ? undefined : drawn[discrete!.places.get(part.choice)!];
         drawLinear(task, part, choice, count, columns);
+        for (const index of part.members) if (after.has(index)) delete columns[index];
       }
-      for (const { index } of found) columns[index] = sharedColumn(count).fill(sampling.known[index].value!);
+      for (const { index } of found) {
+        const { value } = sampling.known[index];
+        if (value !== undefined) columns[index] = sharedColumn(count).fill(value);
+      }
+      for (const own of summed) {
+        const states = new Map([...(discrete?.places ?? [])].map(([index, place]) => [index, drawn[place]]));
+        const column = drawNumbers(task, own, combinationsIn(sampling, own, states), size, count);
+        for (const index of own.members) columns[index] = column;
+      }
       const variables = new Set([...columns.keys()].filter((index) => columns[index]));
       return { variables, columns, weights };
     },
@@ -103,7 +119,7 @@ export function exactIslands(
     const read = passedJointly(sampling.group);
     for (const { index, parents, node } of [...variables].reverse())
       if (!clean[index] || (!node.states && read.has(index))) for (const parent of parents) read.add(parent);
-    const places = members.flatMap(([index, place]) => (read.has(index) ? place : []));
+    const places = members.flatMap(([index, place]) => (read.has(index) && !after.has(index) ? place : []));
     return drawWithRareStates(discrete!, answer, places, { replicates, size }, context);
   }
 }
@@ -148,10 +164,10 @@ function addClosed(
   { index, whole, laws, upon }: ClosedLaw,
   shares: ArrayLike<number>,
 ) {
-  const form = closedForm(
-    laws.map((law, i) => ({ ...law, weight: shares[i] })),
-    whole,
+  const weighed = laws.flatMap((parts, i) =>
+    parts.map((part) => ({ ...part, weight: shares[i] * part.weight })),
   );
+  const form = closedForm(weighed, whole);
   if (form)
     answers.set(index, {
       marginal: { kind: 'form', form },

@@ -1,13 +1,10 @@
 import type { MixtureComponent } from '../../common/document/resultTypes';
 import type { Variable } from '../document/networkModel';
-import { parentsRead } from '../exact/expressionFactors';
 import type { LinearNode } from '../exact/gaussian';
-import { columnRunner } from '../expressions/columns';
-import { stateNumbers } from '../expressions/stateNumbers';
-import { NOTHING_OUTSIDE } from '../expressions/variableScope';
-import { compileVariable } from '../expressions/variableTable';
 import { type Degree, formulaDegree, valueDegree } from './affine';
 import { constantValue, type Sampling } from './sampling';
+import { isSummed } from './statedNumbers';
+import { evaluated, readsRanges } from './stateLaws';
 
 /**
  * Whether a variable is a sum of multiples of its parents on the number line, with normal noise of a fixed size or none,
@@ -23,6 +20,8 @@ export function isLinear(sampling: Sampling, variable: Variable): boolean {
     group.variables[parent].node.states || constantValue(sampling, group.variables[parent]) !== undefined
       ? 0
       : 1;
+  // A number that is known by its states is no normal one any more.
+  if (isSummed(sampling, index) || parents.some((parent) => isSummed(sampling, parent))) return false;
   if (copies) return !group.variables[parents[0]].node.states;
   const { table } = node;
   if (table.kind !== 'expressions') return false;
@@ -40,69 +39,6 @@ export function isLinear(sampling: Sampling, variable: Variable): boolean {
   });
 }
 
-/** Formulas read a number inside a state that is a range: it is not the same in all draws. */
-export function readsRanges({ group }: Sampling, variable: Variable): boolean {
-  const { table } = variable.node;
-  if (table.kind !== 'expressions') return false;
-  return [...parentsRead({ ...table, partitions: [] }, variable)].some((position) => {
-    const { states } = group.variables[variable.parents[position]].node;
-    return states?.lower?.some((lower, i) => states.upper![i] > lower);
-  });
-}
-
-/** The states of some variables, for each of their combinations: the first changes slowest. */
-export function combinationsOf({ group }: Sampling, variables: readonly number[]): Map<number, Float64Array> {
-  const sizes = variables.map((index) => group.variables[index].node.states!.labels.length);
-  const count = sizes.reduce((product, size) => product * size, 1);
-  let inner = count;
-  return new Map(
-    variables.map((index, k) => {
-      inner /= sizes[k];
-      const step = inner;
-      return [index, Float64Array.from({ length: count }, (_, i) => Math.floor(i / step) % sizes[k])];
-    }),
-  );
-}
-
-/** The results of a variable's expressions, for each combination of states and the values given of other parents. */
-export function evaluated(
-  sampling: Sampling,
-  variable: Variable,
-  states: ReadonlyMap<number, Float64Array>,
-  rows: number,
-  otherwise: (parent: number) => number,
-): { expression: number; results: number[] }[] {
-  const { group, setting } = sampling;
-  const { node, parents } = variable;
-  const { table } = node;
-  if (table.kind !== 'expressions') throw new Error('Expressions were expected.');
-  const positions = parents.map((parent) => {
-    const source = group.variables[parent];
-    const known = constantValue(sampling, source);
-    return states.get(parent) ?? new Float64Array(rows).fill(known ?? otherwise(parent));
-  });
-  const inputs = parents.map((parent, k) => {
-    const numbers = stateNumbers(group.variables[parent].node);
-    return numbers ? positions[k].map((state) => numbers[state]) : positions[k];
-  });
-  const sizes = table.partitions.map(
-    (position) => group.variables[parents[position]].node.states?.labels.length ?? 1,
-  );
-  const outs = table.expressions.map((expression) => {
-    const { program } = compileVariable(group, variable, expression, setting, NOTHING_OUTSIDE);
-    const columns = program.results.map(() => new Float64Array(rows));
-    columnRunner(program)(inputs, columns, rows);
-    return columns;
-  });
-  return Array.from({ length: rows }, (_, row) => {
-    const expression = table.partitions.reduce(
-      (at, position, k) => at * sizes[k] + positions[position][row],
-      0,
-    );
-    return { expression, results: outs[expression].map((column) => column[row]) };
-  });
-}
-
 /** A linear variable in numbers; nothing when they make no law somewhere. `places`: positions of the part's nodes. */
 export function linearNode(
   sampling: Sampling,
@@ -115,13 +51,12 @@ export function linearNode(
   const parents = [...new Set(variable.parents)].filter((parent) => places.has(parent));
   const observed = sampling.known[index].value;
   if (copies) {
-    const ones = new Float64Array(configurations).fill(1);
-    const none = new Float64Array(configurations);
+    const known = constantValue(sampling, sampling.group.variables[variable.parents[0]]);
     return {
       parents: parents.map((parent) => places.get(parent)!),
-      constant: none,
-      factors: [ones],
-      variance: none,
+      constant: new Float64Array(configurations).fill(known ?? 0),
+      factors: parents.map(() => new Float64Array(configurations).fill(1)),
+      variance: new Float64Array(configurations),
       observed,
     };
   }

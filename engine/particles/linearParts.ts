@@ -2,14 +2,14 @@ import type { GroupTask } from '../document/groupAnswer';
 import { type LinearNode, type LinearSolution, solveLinear } from '../exact/gaussian';
 import { randomStream } from '../numeric/random';
 import { sharedColumn } from '../work/sharedColumns';
-import { type Dependent, likelihoodOf } from './discretePart';
-import { combinationsOf, isLinear, linearNode } from './linearForms';
+import { isLinear, linearNode } from './linearForms';
 import { joinedParts } from './plan';
 import type { GivenDraws } from './replicates';
 import { isConstant, type Sampling } from './sampling';
+import { toldNumbers } from './statedNumbers';
+import { combinationsOf, type Dependent, likelihoodOf, MOST_COMBINATIONS } from './stateLaws';
 
-/** Combinations of states that normal variables may depend on, and the cells of their covariances in all. */
-export const MOST_COMBINATIONS = 512;
+/** The cells of the covariances of normal variables, over all combinations of states that they depend on. */
 const MOST_CELLS = 2e7;
 const LINEAR_DRAWS = -3;
 
@@ -40,15 +40,18 @@ export function linearParts(sampling: Sampling, clean: boolean[], able: boolean[
     groups.set(part, [...(groups.get(part) ?? []), index]);
   }
   const found: LinearPart[] = [];
+  const told = toldNumbers(sampling);
   let failed = false;
   for (const indices of groups.values()) {
-    const part = linearPart(sampling, indices);
+    // What hangs on the state of another one is no multiple of it.
+    const apart = indices.filter((index) => indices.some((other) => told[index].has(other)));
+    const part = apart.length ? undefined : linearPart(sampling, indices);
     if (part) {
       found.push(part);
       continue;
     }
     failed = true;
-    for (const index of indices) able[index] = false;
+    for (const index of apart.length ? apart : indices) able[index] = false;
   }
   return failed ? undefined : found;
 }

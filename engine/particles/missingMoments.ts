@@ -3,7 +3,7 @@ import type { Distribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
 import type { JointDraws, VariableAnswer } from '../document/groupAnswer';
 import type { Variable } from '../document/networkModel';
-import { isBuilt, lawNodesOf } from '../document/nodeExpression';
+import { lawNodesOf, readsLaws } from '../document/nodeExpression';
 import { stateNumbers } from '../expressions/stateNumbers';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { valueDegree } from './affine';
@@ -127,10 +127,10 @@ function growthWith(
     const follows = parents.some((parent) => moved[parent]) && !sampling.feeds.has(index);
     const known = sampling.known[index];
     if (!follows || known.set !== undefined) continue;
-    const summed = isBuilt(node.table) ? severityOf(variable) : undefined;
+    const summed = readsLaws(variable) ? severityOf(variable) : undefined;
     const out = new Float64Array(size);
     if (summed !== undefined && moved[summed]) out.set(moved[summed].numbers);
-    else if (isBuilt(node.table)) continue;
+    else if (readsLaws(variable)) continue;
     else {
       const given = parents.map((parent) => columnsOf(variables[parent]));
       sampling.law(variable).draw(out, noise, given, size);
@@ -162,7 +162,7 @@ function columnsFrom(node: Variable['node'], values: Float64Array): ParentColumn
 
 /** The variable is a sum or a multiple of its parent. */
 function isPassedOn(variable: Variable, parent: number): boolean {
-  return !isBuilt(variable.node.table) && valueDegree(variable, (each) => (each === parent ? 1 : 0)) === 1;
+  return !readsLaws(variable) && valueDegree(variable, (each) => (each === parent ? 1 : 0)) === 1;
 }
 
 /** What each event brings of a sum over events. */

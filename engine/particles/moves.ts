@@ -8,8 +8,11 @@ import type { Step } from './steps';
 /** The log-likelihood that draws shall follow. */
 export type Target = (draws: Pick<Draws, 'weight' | 'outside'>) => Float64Array;
 
-/** Moves all draws about until they have forgotten where they were; gives the share that left its place. */
-type Mover = (target: Target, atEnd?: boolean) => number;
+/** Moves all draws about until they have forgotten where they were, or `most` sweeps are done; `moved`: the share that left its place. */
+type Mover = (
+  target: Target,
+  options?: { atEnd?: boolean; most?: number },
+) => { moved: number; sweeps: number };
 
 const MOST_SWEEPS = 40;
 /** How much of where they were draws may remember, as a correlation: on the way, and in the end. */
@@ -61,12 +64,14 @@ export function moverOf(
     return kept / count;
   };
 
-  return (target, atEnd = false) => {
+  return (target, { atEnd = false, most = MOST_SWEEPS } = {}) => {
     const moved = new Uint8Array(count);
     const start = coordinates.map((column) => column.slice());
     const firstSeeds = seeds.map((column) => column.slice());
     const shape = coordinates.length ? shapeOf(coordinates, draws.stop) : undefined;
-    for (let i = 0; i < MOST_SWEEPS; i++) {
+    let sweeps = 0;
+    while (sweeps < Math.min(most, MOST_SWEEPS)) {
+      sweeps++;
       draws.stop.check();
       if (shape) {
         const whitened = shape.whiten(coordinates);
@@ -112,7 +117,7 @@ export function moverOf(
       if (fed && shareOf(moved) <= MOVED) continue;
       if (remembered(start, coordinates) < enough && shareKept(firstSeeds, seeds) < enough) break;
     }
-    return shareOf(moved);
+    return { moved: shareOf(moved), sweeps };
   };
 }
 

@@ -1,5 +1,5 @@
 import type { Variable } from '../document/networkModel';
-import { normalQuantiles, type RandomKey, randomStream } from '../numeric/random';
+import { normalQuantiles, type RandomKey, type RandomStream, randomStream } from '../numeric/random';
 import type { Step } from './steps';
 
 /** The numbers that a step spends; `purpose` tells further ones of the same variable from the first. */
@@ -25,25 +25,29 @@ export function fillNoise(
 
 let order = new Int32Array(0);
 
-/**
- * Standard normal numbers of which each equal share of the law holds two, in random order: figures that depend on few
- * variables come out much closer than from independent numbers, and none comes out worse. (With one in each share the
- * errors would hang on the last few draws of a long tail, and be told too small.) In the books: Latin hypercube sampling.
- */
+/** Standard normal numbers of which each equal share of the law holds two, in random order. */
 function fillEvenly(out: Float64Array, key: RandomKey): void {
+  fillPlaces(out, randomStream(key));
+  normalQuantiles(out, out, out.length);
+}
+
+/**
+ * Numbers between 0 and 1 of which each equal share holds two, in random order: figures that depend on few variables come out
+ * much closer than from independent numbers, and none comes out worse. (With one in each share the errors would hang on the
+ * last few draws of a long tail, and be told too small.) In the books: Latin hypercube sampling.
+ */
+export function fillPlaces(out: Float64Array, { fillUniform }: RandomStream): void {
   const count = out.length;
-  const stream = randomStream(key);
   if (order.length < count) order = new Int32Array(count);
-  stream.fillUniform(out);
+  fillUniform(out);
   for (let i = 0; i < count; i++) {
     const j = Math.floor(out[i] * (i + 1));
     order[i] = order[j];
     order[j] = i;
   }
-  stream.fillUniform(out);
+  fillUniform(out);
   for (let i = 0; i < count; i++) {
     const first = order[i] & ~1;
     out[i] = (first + out[i] * (first + 1 < count ? 2 : 1)) / count;
   }
-  normalQuantiles(out, out, count);
 }

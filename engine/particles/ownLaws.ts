@@ -1,14 +1,21 @@
-import { type Formula, formulaNames } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
-import { formulasOf } from '../document/nodeExpression';
-import { closedForm } from '../exact/closedLaws';
+import { closedForm, type WeighedLaw } from '../exact/closedLaws';
+import { withWeightOne } from '../exact/lawWithin';
 import { movedLaw } from '../exact/movedLaws';
 import { stateNumbers } from '../expressions/stateNumbers';
-import { formulaDegree } from './affine';
-import { type Dependent, likelihoodOf } from './discretePart';
-import { combinationsOf, evaluated, isLinear, readsRanges } from './linearForms';
-import { MOST_COMBINATIONS } from './linearParts';
+import { isLinear } from './linearForms';
 import { aboveFindings, constantValue, type Sampling } from './sampling';
+import { combinationsIn, type StatedNumber, statedNumbers, toldNumbers, uncertainOf } from './statedNumbers';
+import {
+  combinationCount,
+  combinationsOf,
+  type Dependent,
+  evaluated,
+  isLawOfStates,
+  likelihoodOf,
+  MOST_COMBINATIONS,
+  uncertainParents,
+} from './stateLaws';
 
 /** Single laws make at most so many components. */
 const MOST_LAWS = 64;
@@ -17,24 +24,52 @@ const MOST_LAWS = 64;
 export interface ClosedLaw extends Dependent {
   index: number;
   whole: boolean;
-  laws: Omit<Parameters<typeof closedForm>[0][number], 'weight'>[];
+  /** By combination of these: parts whose weights sum to 1. */
+  laws: WeighedLaw[][];
+  /** The numbers whose chance it shares: what their states tell, it does not know. */
+  from: readonly number[];
 }
 
 /**
- * Variables that no finding says anything about beyond what their parents say. `mixtures`: also those that are a fixed
- * number in some states, or a multiple of another one: a loss that only comes with an event.
+ * Variables that no finding says anything about beyond what their parents say, and numbers that are known by their states.
+ * `mixtures`: also those that are a fixed number in some states, or a multiple of another one: a loss that only comes with an
+ * event.
  */
 export function closedLaws(sampling: Sampling, clean: boolean[], mixtures = false): ClosedLaw[] {
-  const { known } = sampling;
+  const { known, group } = sampling;
   const reached = aboveFindings(sampling);
+  const stated = statedNumbers(sampling);
   const found = new Map<number, ClosedLaw>();
-  for (const variable of sampling.group.variables) {
-    const { index } = variable;
+  // The same for readers that also know something of the states in which numbers lie.
+  const byStates = new Map<number, ClosedLaw>();
+  for (const variable of group.variables) {
+    const { index, parents, copies, node } = variable;
+    const own = stated.get(index);
+    const inStates =
+      own && (clean[own.state?.index ?? index] ? lawInStates(sampling, own, clean) : undefined);
+    if (inStates) byStates.set(index, { ...inStates, index });
+    if (inStates && own?.summed) found.set(index, { ...inStates, index });
     if (clean[index] || reached.has(index) || known[index].set !== undefined) continue;
-    const law = closedLaw(sampling, variable, clean, mixtures ? found : undefined);
-    if (law) found.set(index, law);
+    const same = mixtures && copies && !node.states ? found.get(parents[0]) : undefined;
+    const law = same
+      ? { ...same, index, from: [...same.from, index] }
+      : closedLaw(sampling, variable, clean, mixtures ? found : undefined);
+    const readsStated = mixtures && parents.some((parent) => byStates.has(parent));
+    const other = readsStated ? closedLaw(sampling, variable, clean, byStates) : undefined;
+    if (law ?? other) found.set(index, (law ?? other)!);
+    if ((other ?? law) && !inStates) byStates.set(index, (other ?? law)!);
   }
   return [...found.values()];
+}
+
+/** The law of a number as its state tells it. */
+function lawInStates(sampling: Sampling, own: StatedNumber, clean: boolean[]): ClosedLaw | undefined {
+  const upon = uncertainOf(sampling, own.upon);
+  const count = combinationCount(sampling, upon);
+  if (count > MOST_LAWS || !upon.every((each) => clean[each])) return undefined;
+  const combinationAt = combinationsIn(sampling, own, combinationsOf(sampling, upon));
+  const laws = Array.from({ length: count }, (_, row) => withWeightOne(own.lawsAt(combinationAt(row))));
+  return { index: own.index, whole: own.whole, upon, laws, from: [] };
 }
 
 function closedLaw(
@@ -54,6 +89,9 @@ function closedLaw(
       uncertain.flatMap((parent) => others?.get(parent)?.upon ?? (numbers.includes(parent) ? [] : parent)),
     ),
   ];
+  const from = numbers.flatMap((parent) => others!.get(parent)!.from);
+  const told = toldNumbers(sampling);
+  if (from.length && upon.some((state) => from.some((number) => told[state].has(number)))) return undefined;
   const count = combinationCount(sampling, upon);
   if (count > MOST_LAWS || !upon.every((parent) => clean[parent])) return undefined;
   const states = combinationsOf(sampling, upon);
@@ -64,7 +102,7 @@ function closedLaw(
   for (const [row, { expression, results }] of rowsAt().entries()) {
     const chosen = table.expressions[expression];
     if (chosen.kind === 'law') {
-      laws.push({ law: chosen.law, values: results });
+      laws.push([{ law: chosen.law, values: results, weight: 1 }]);
       continue;
     }
     const [shift] = results;
@@ -78,17 +116,17 @@ function closedLaw(
       ? whole
         ? numbersFrom(sampling, variable, read[0].from, states, row)
         : movedFrom(sampling, read[0].from, states, row, read[0].factor, shift)
-      : { values: [shift] };
+      : [{ values: [shift], weight: 1 }];
     if (!moved) return undefined;
     laws.push(moved);
   }
-  return { index, whole: node.type === 'IntegerInterval', upon, laws };
+  return { index, whole: node.type === 'IntegerInterval', upon, laws, from: [index, ...from] };
 }
 
 type States = ReadonlyMap<number, Float64Array>;
 
 /** The law of a variable in one combination of states. */
-function lawAt({ group }: Sampling, { upon, laws }: ClosedLaw, states: States, row: number) {
+function lawsAt({ group }: Sampling, { upon, laws }: ClosedLaw, states: States, row: number) {
   const sizeOf = (index: number) => group.variables[index].node.states!.labels.length;
   return laws[upon.reduce((at, each) => at * sizeOf(each) + states.get(each)![row], 0)];
 }
@@ -100,8 +138,8 @@ function numbersFrom(
   from: ClosedLaw,
   states: States,
   row: number,
-): ClosedLaw['laws'][number] | undefined {
-  const form = closedForm([{ ...lawAt(sampling, from, states, row), weight: 1 }], true);
+): WeighedLaw[] | undefined {
+  const form = closedForm(lawsAt(sampling, from, states, row), true);
   if (form?.kind !== 'pmf') return undefined;
   const numbers = Float64Array.from(form.values);
   const columns = variable.parents.map((parent) => {
@@ -113,7 +151,7 @@ function numbersFrom(
   });
   const values = new Float64Array(numbers.length);
   sampling.law(variable).draw(values, new Float64Array(numbers.length), columns, numbers.length);
-  return { values: [...values], shares: form.probs };
+  return Array.from(values, (value, i) => ({ values: [value], weight: form.probs[i] }));
 }
 
 /** The law of a multiple of another variable in one combination of states. */
@@ -124,11 +162,13 @@ function movedFrom(
   row: number,
   factor: number,
   shift: number,
-): ClosedLaw['laws'][number] | undefined {
-  const { law, values } = lawAt(sampling, from, states, row);
-  if (!law) return { values: [factor * values[0] + shift] };
-  const moved = movedLaw(law.name, values.slice(0, 4), values.slice(4), factor, shift);
-  return moved && { law, values: moved };
+): WeighedLaw[] | undefined {
+  const moved = lawsAt(sampling, from, states, row).map(({ law, values, weight }) => {
+    if (!law) return { values: [factor * values[0] + shift], weight };
+    const changed = movedLaw(law.name, values.slice(0, 4), values.slice(4), factor, shift);
+    return changed && { law, values: changed, weight };
+  });
+  return moved.every((each) => each !== undefined) ? moved : undefined;
 }
 
 /** A known variable that tells something about states alone. */
@@ -146,6 +186,8 @@ export function foundLaws(sampling: Sampling, clean: boolean[]): FoundLaw[] {
   const { variables } = sampling.group;
   return variables.flatMap((variable): FoundLaw[] => {
     const { index, parents } = variable;
+    const own = statedNumbers(sampling).get(index);
+    if (own?.found && clean[index]) return own.index === index ? [{ index, ...own.found }] : [];
     if (!clean[index] || !isFoundLaw(sampling, variable) || isLinear(sampling, variable)) return [];
     const upon = uncertainParents(sampling, variable);
     const count = combinationCount(sampling, upon);
@@ -165,42 +207,4 @@ export function foundLaws(sampling: Sampling, clean: boolean[]): FoundLaw[] {
       .addLogLikelihood(sum, new Float64Array(count).fill(sampling.known[index].value!), columns, count);
     return [{ index, upon, ...likelihoodOf(sum) }];
   });
-}
-
-/**
- * A law on the number line that is fixed by the states above it, and by constants; with `others` also a single number or
- * a sum of multiples of these.
- */
-function isLawOfStates(
-  sampling: Sampling,
-  variable: Variable,
-  others?: ReadonlyMap<number, ClosedLaw>,
-): boolean {
-  const { node, copies, index, names, parents } = variable;
-  const { table } = node;
-  if (node.states || copies || sampling.feeds.has(index) || table.kind !== 'expressions') return false;
-  if (readsRanges(sampling, variable)) return false;
-  const { variables } = sampling.group;
-  const numbers = new Set(
-    uncertainParents(sampling, variable).filter((parent) => !variables[parent].node.states),
-  );
-  const isClosed = (parent: number) => others?.has(parent) && variables[parent].node.type === node.type;
-  if (![...numbers].every(isClosed)) return false;
-  const readsNumber = (formula: Formula) =>
-    formulaNames(formula).some((name) => numbers.has(parents[names.get(name) ?? -1]));
-  return table.expressions.every((expression) => {
-    if (expression.kind === 'law') return !formulasOf(expression).some(readsNumber);
-    if (expression.kind !== 'value' || !others) return false;
-    const degreeOf = (name: string) => (numbers.has(parents[names.get(name) ?? -1]) ? 1 : 0);
-    return formulaDegree(expression.formula, degreeOf, numbers.size ? 1 : 0) < 2;
-  });
-}
-
-function uncertainParents(sampling: Sampling, { parents }: Variable): number[] {
-  const { variables } = sampling.group;
-  return [...new Set(parents)].filter((parent) => constantValue(sampling, variables[parent]) === undefined);
-}
-
-function combinationCount({ group }: Sampling, upon: number[]) {
-  return upon.reduce((product, parent) => product * group.variables[parent].node.states!.labels.length, 1);
 }

@@ -1,5 +1,5 @@
 import type { Variable } from '../document/networkModel';
-import { isBuilt } from '../document/nodeExpression';
+import { readsLaws } from '../document/nodeExpression';
 import { drawsAlike } from '../expressions/lawSource';
 import type { RandomKey } from '../numeric/random';
 import { neverStop } from '../work/stop';
@@ -64,7 +64,7 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
     );
     for (const each of members) parts.join(each, members[0]);
     if (sampling.feeds.get(index)?.draws) fed.push(index);
-    if (isBuilt(variables[index].node.table) && members.length) {
+    if (readsLaws(variables[index]) && members.length) {
       const alike = drawsAlike(group, variables[index]);
       sameEvents.set(alike, sameEvents.get(alike) ?? members[0]);
       parts.join(sameEvents.get(alike)!, members[0]);
@@ -128,7 +128,7 @@ function planFindings(sampling: Sampling, found: Variable[], key: RandomKey) {
     const { index, node } = variable;
     if (node.states || feeds.has(index)) return false;
     if (isHistogram(variable)) return known[index].ranges !== undefined;
-    if (isBuilt(node.table)) return true;
+    if (readsLaws(variable)) return true;
     const { determined, partlyDetermined } = sampling.law(variable);
     return determined || partlyDetermined;
   });

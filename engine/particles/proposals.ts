@@ -12,6 +12,11 @@ export interface Shape {
 /** Above so many coordinates their correlations are left out. */
 const MOST_CORRELATED = 200;
 
+/** About so many columns are gone through to measure so many coordinates, and to propose others once. */
+export function columnsInShape(size: number): number {
+  return size > MOST_CORRELATED ? 4 * size : 1.5 * size * size;
+}
+
 /** The normal law with the draws' mean and covariance, somewhat wider so that their tails are reached too. */
 export function shapeOf(coordinates: Float64Array[], stop: Stop): Shape {
   const size = coordinates.length;

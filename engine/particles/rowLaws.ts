@@ -54,7 +54,7 @@ export function rowLaws({ group, setting, feeds }: Sampling, variable: Variable)
         size = count;
         outs = pieces.map(({ program }) => program.results.map(() => new Float64Array(count)));
         rows = pieces.map(({ law, window }, k) =>
-          lawRow(law, outs[k], window, whole && law.kind === 'continuous'),
+          lawRow(law, outs[k], window, whole && law.kind === 'continuous', !!node.edges),
         );
       }
       const inputs = given.map((columns, k) => numbersRead(group.variables[parents[k]].node, columns));

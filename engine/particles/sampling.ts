@@ -2,7 +2,7 @@ import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import type { GroupTask } from '../document/groupAnswer';
 import type { CalculationGroup, CaseSetting, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
-import { isBuilt } from '../document/nodeExpression';
+import { readsLaws } from '../document/nodeExpression';
 import type { BuilderRouting } from '../exact/builderColumns';
 import { type ParentColumns, type VariableColumns, variableColumns } from '../expressions/variableColumns';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
@@ -96,9 +96,10 @@ export function readsPlace({ variables }: CalculationGroup, variable: Variable):
 }
 
 /** It calculates with its parents' numbers, in place of a table over their states. */
-function readsNumbers(variables: Variable[], { node, parents }: Variable) {
+function readsNumbers(variables: Variable[], variable: Variable) {
+  const { node, parents } = variable;
   if (node.table.kind === 'grid') return false;
-  if (isBuilt(node.table)) return true;
+  if (readsLaws(variable)) return true;
   const cells = parents.reduce(
     (product, parent) => product * (variables[parent].node.states?.labels.length ?? Infinity),
     node.states?.labels.length ?? Infinity,

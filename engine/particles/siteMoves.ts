@@ -105,6 +105,22 @@ export function siteMoves(
   };
 }
 
+/** About so many columns are gone through to calculate a variable. */
+export function columnsOf({ reads }: Step): number {
+  return 1 + reads.length;
+}
+
+/** The same for moving all variables one after another. */
+export function columnsMoved(steps: Step[]): number {
+  return sitesOf(steps).reduce((sum, { follows, keeps }) => {
+    const calculated = [...follows, ...keeps].reduce((all, at) => all + columnsOf(steps[at]), 0);
+    return sum + 2 * calculated + PROPOSED;
+  }, 0);
+}
+
+/** Columns that it takes to propose values of one variable and to choose among them. */
+const PROPOSED = 8;
+
 /** The same draws with weights of their own, for what one site changes. */
 function localDraws(draws: Draws): Draws & { kept: Float64Array } {
   const { count } = draws;

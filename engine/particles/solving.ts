@@ -1,6 +1,6 @@
 import { type Formula, partsOf } from '../../common/expressions/formula';
 import type { Variable } from '../document/networkModel';
-import { formulasOf, isBuilt } from '../document/nodeExpression';
+import { formulasOf, readsLaws } from '../document/nodeExpression';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type Degree, valueDegree } from './affine';
 import { type Draws, type Sampling, valuesOf } from './sampling';
@@ -79,7 +79,7 @@ export function ancestorsOf(variables: Variable[], from: Iterable<number>): Set<
 /** Its value follows from its parents, on the number line. */
 function follows({ feeds, known, law }: Sampling, variable: Variable) {
   const { node, index } = variable;
-  if (node.states || feeds.has(index) || known[index].set !== undefined || isBuilt(node.table)) return false;
+  if (node.states || feeds.has(index) || known[index].set !== undefined || readsLaws(variable)) return false;
   return law(variable).determined;
 }
 

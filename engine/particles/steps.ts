@@ -2,7 +2,7 @@ import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { Feed } from '../document/groupAnswer';
 import type { ModelTable, Variable } from '../document/networkModel';
-import { isBuilt } from '../document/nodeExpression';
+import { readsLaws } from '../document/nodeExpression';
 import { drawBuilder } from '../exact/builderColumns';
 import type { DrawnGroup, FedLaw } from '../expressions/freshDraws';
 import { drawsAlike } from '../expressions/lawSource';
@@ -114,7 +114,7 @@ function fillOf(
   if (set !== undefined) return { noises: 0, run: (out, { count }) => out.fill(set, 0, count) };
   const feed = sampling.feeds.get(variable.index);
   if (feed?.draws) return weighedAfter(fedFilling(feed.draws, weighed), variable, known, fedSpread(feed));
-  if (isBuilt(variable.node.table) && !feed)
+  if (readsLaws(variable) && !feed)
     return weighedAfter(
       builtFilling(sampling, variable),
       variable,

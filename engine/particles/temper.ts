@@ -12,7 +12,9 @@ import {
   resample,
   type Surroundings,
 } from './population';
+import { columnsInShape } from './proposals';
 import type { Draws } from './sampling';
+import { columnsMoved, columnsOf } from './siteMoves';
 import type { Step } from './steps';
 
 /** Draws of equal weight from what findings leave, with what it took. */
@@ -33,8 +35,8 @@ const MANY = 50;
 const ENOUGH = 12;
 /** So many others tell beforehand how many that takes. */
 const ASKED = 8000;
-/** The more variables there are, the longer moves take: so many times as many first draws for each are quicker. */
-const TIMES_IN_PLACE = 20;
+/** Moves take at least about so many sweeps. */
+const FEW_SWEEPS = 10;
 /** First draws are tried so many times over when findings rule nearly all of them out, and at least so many in all. */
 const MOST_BATCHES = 20;
 const LEAST_TRIED = 200_000;
@@ -47,16 +49,29 @@ export const MOST_LEADING = 2000;
 /** Far-off findings take a few hundred steps; after these there is no end in sight. */
 const MOST_STEPS = 1000;
 
+/** Draws of equal weight from what findings leave of a block, made in the way that costs less in this network. */
+export function temper(steps: Step[], count: number, around: Surroundings): Tempered {
+  const random = randomStream({ ...around.key, node: steps[0].variable.index, purpose: LADDER });
+  const times = timesNeeded(steps, count, around);
+  const cost = costOf(steps);
+  // Nobody knows before how long moves take. When they have cost as much as first draws, these are made after all.
+  const most = (times * cost.draw) / cost.sweep;
+  const moved = most > FEW_SWEEPS ? movedDraws(steps, count, around, { random, most }) : undefined;
+  return moved ?? likelyDraws(steps, count, around, { random, times });
+}
+
 /**
  * Leads draws step by step from what a block is without findings to what it is with them: weighs each with a part of
  * its likelihood, copies the likely ones over the others, and moves all of them. Where many draws are asked for, a
  * part of them finds the way, and the others set out from there. In the books: tempered sequential Monte Carlo (Del Moral,
- * Doucet and Jasra, 2006), each step as long as half of the effective sample is left.
+ * Doucet and Jasra, 2006), each step as long as half of the effective sample is left. Nothing when that takes more sweeps.
  */
-export function temper(steps: Step[], count: number, around: Surroundings): Tempered {
-  const random = randomStream({ ...around.key, node: steps[0].variable.index, purpose: LADDER });
-  const likely = likelyDraws(steps, count, around, random);
-  if (likely) return likely;
+function movedDraws(
+  steps: Step[],
+  count: number,
+  around: Surroundings,
+  { random, most }: { random: RandomStream; most: number },
+): Tempered | undefined {
   const leading = Math.min(count, MOST_LEADING);
   const { population, tried, agreeing } = firstDraws(steps, leading, around);
   const nowhere = {
@@ -72,6 +87,7 @@ export function temper(steps: Step[], count: number, around: Surroundings): Temp
   let logEvidence = Math.log(agreeing / tried);
   let ladderSteps = 0;
   let refilled = 0;
+  let left = (most * count) / leading;
   for (let reached = 0; reached < 1; ladderSteps++) {
     draws.stop.check();
     if (ladderSteps === MOST_STEPS) throw new Refusal(tooFarOff(steps, around));
@@ -81,7 +97,9 @@ export function temper(steps: Step[], count: number, around: Surroundings): Temp
     refilled += resample(population, weightsAt(likelihoods, step), random.uniform());
     reached = step === 1 - reached ? 1 : reached + step;
     const temperature = reached;
-    if (reached < 1) move((from) => softened(from).map((each) => temperature * each));
+    if (reached < 1)
+      left -= move((from) => softened(from).map((each) => temperature * each), { most: left }).sweeps;
+    if (left <= 0) return undefined;
   }
   if (draws.outside.some((distance) => distance > 0)) {
     // Ranges were only leant on so far: now nothing outside of them is left.
@@ -95,45 +113,67 @@ export function temper(steps: Step[], count: number, around: Surroundings): Temp
   }
   const all = count === leading ? population : repeated(population, steps, count, around);
   const moveAll = count === leading ? move : moverOf(steps, all, around, random);
-  const moved = moveAll(logLikelihoods, true);
+  const { moved, sweeps } = moveAll(logLikelihoods, { atEnd: true, most: (left * leading) / count });
+  if (sweeps * count >= left * leading) return undefined;
   // What the moves had no need of is drawn now.
   all.draws.weighing = false;
   drawLoose(all, steps, around);
   return { population: all, logEvidence, ladderSteps, refilled, moved };
 }
 
+/** How much a sweep of moves costs, and a first draw: about so many columns are gone through. */
+function costOf(steps: Step[]) {
+  const noises = steps.reduce((sum, step) => sum + step.noises, 0);
+  const calculated = steps.reduce((sum, step) => sum + columnsOf(step), 0);
+  return {
+    draw: calculated + NOISE_COLUMNS * noises,
+    sweep: calculated + columnsInShape(noises) + columnsMoved(steps),
+  };
+}
+
+/** What it takes to fill a column with noise. */
+const NOISE_COLUMNS = 10;
+
 /**
- * First draws, each as often as it is likely, where there can be enough for that. How many are made is settled before, by
- * others: to stop once they look good would leave out rare ones that weigh a lot.
+ * So many times as many first draws as are wanted make enough likely ones. This is settled before, by others: to stop once
+ * they look good would leave out rare ones that weigh a lot.
  */
+function timesNeeded(steps: Step[], count: number, around: Surroundings): number {
+  const batch = emptyPopulation(steps, count, around);
+  // Events take long to draw.
+  if (batch.coordinates.length < MANY || steps.some(({ apart }) => apart)) return Infinity;
+  const asked = askedTimes(count);
+  const likelihoods = new Float64Array(asked * count);
+  for (let i = 0; i < asked; i++) likelihoods.set(drawnAnew(batch, steps, i), i * count);
+  return Math.ceil(ENOUGH / worthOf(likelihoods, 1)) || Infinity;
+}
+
+function askedTimes(count: number) {
+  return Math.ceil(ASKED / count);
+}
+
+function drawnAnew(batch: Population, steps: Step[], place: number): Float64Array {
+  renewNoise(batch, steps, place);
+  calculate(batch, steps);
+  return logLikelihoods(batch.draws);
+}
+
+/** First draws, each as often as it is likely. */
 function likelyDraws(
   steps: Step[],
   count: number,
   around: Surroundings,
-  random: RandomStream,
-): Tempered | undefined {
+  { random, times }: { random: RandomStream; times: number },
+): Tempered {
   const population = emptyPopulation(steps, count, around);
-  const most = TIMES_IN_PLACE * population.coordinates.length;
-  // Events take long to draw.
-  if (population.coordinates.length < MANY || steps.some(({ apart }) => apart)) return undefined;
   const batch = emptyPopulation(steps, count, around);
-  const draw = (place: number) => {
-    renewNoise(batch, steps, place);
-    calculate(batch, steps);
-    return logLikelihoods(batch.draws);
-  };
-  const asked = Math.ceil(ASKED / count);
-  const likelihoods = new Float64Array(asked * count);
-  for (let i = 0; i < asked; i++) likelihoods.set(draw(i), i * count);
-  const times = Math.ceil(ENOUGH / worthOf(likelihoods, 1));
-  if (!(times <= most)) return undefined;
-
+  const asked = askedTimes(count);
   const from = new Int32Array(count);
   const chances = new Float64Array(count);
   const origins = new Float64Array(count);
   let logSum = -Infinity;
   for (let i = asked; i < asked + times; i++) {
-    const own = draw(i);
+    const own = drawnAnew(batch, steps, i);
     const log = logMean(own, 1);
     if (!(log > -Infinity)) continue;
     logSum = Math.max(log, logSum) + Math.log1p(Math.exp(-Math.abs(log - logSum)));

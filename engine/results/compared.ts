@@ -54,6 +54,11 @@ export function nearness(a: Distribution, b: Distribution, margin: number): { ye
   return { yes, no: yes < 0.5 ? 1 - yes : meanOver(a, b, far) };
 }
 
+/** How likely the difference a − b of two such quantities is at most this. */
+export function differenceBelow(a: Distribution, b: Distribution, difference: number): number {
+  return meanOver(a, b, ({ x }) => b.above(x - difference));
+}
+
 /** The mean of a share that depends on the value of `a` and changes where `b` lies. */
 function meanOver(a: Distribution, b: Distribution, share: (place: Place) => number) {
   const log = (place: Place) => place.logDensity(a) + Math.log(share(place));

@@ -31,16 +31,20 @@ export function drawnValues(
 
 /** What formulas leave of one and the same value differs by less than this part of the values' size. */
 const ROUNDING = 1e-12;
+/** The values beside it are so much further away: others lie close because many magnitudes are possible. */
+const APART = 1000;
 
 /** The draws with values that differ by rounding alone as one. */
-function withoutRounding(draws: SortedDraws): SortedDraws {
+export function withoutRounding(draws: SortedDraws): SortedDraws {
   const { values } = draws;
   const size = Math.max(...[0.005, 0.995].map((share) => Math.abs(drawsQuantile(draws, share))));
   if (!Number.isFinite(size)) return draws;
+  const isApart = (i: number) => !(values[i] - values[i - 1] <= APART * ROUNDING * size);
   let told = values;
   for (let from = 0, to = 0; from < values.length; from = to) {
     while (to < values.length && !(values[to] - values[from] > ROUNDING * size)) to++;
     if (values[to - 1] === values[from] || !Number.isFinite(values[from])) continue;
+    if (!isApart(from) || !isApart(to)) continue;
     const lengthOf = (value: number) => String(value).length;
     const alike = [...new Set(values.subarray(from, to))];
     if (told === values) told = values.slice();

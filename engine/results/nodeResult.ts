@@ -9,7 +9,7 @@ import type { Distribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
 import type { GroupAddress, GroupAnswer, GroupTask, Marginal } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
-import type { ModelNode, NodeStates, Variable } from '../document/networkModel';
+import type { ModelNode, ModelTable, NodeStates, Variable } from '../document/networkModel';
 import { asKnown } from '../document/numberSetting';
 import { closedRange, isEndless, isNumber } from '../document/states';
 import type { RouteContext } from '../work/routeContext';
@@ -30,6 +30,7 @@ import {
   unreachedBound,
 } from './errors';
 import { sharesIn, statesHolding, statesOfNumber } from './numberStates';
+import { pictureOfDraws, pictureOfMarginal, pictureOfStates } from './picture';
 import { drawsDistribution, infiniteShare, type SortedDraws, sortDraws } from './sortedDraws';
 import { numericStatistics } from './statistics';
 
@@ -123,14 +124,14 @@ export function variableResult(variable: Variable, answer: Told): Figures {
     ? statesResult(node, index, answer)
     : states
       ? rangesResult(variable, states, answer)
-      : numberResult(answer, index, whole);
+      : numberResult(answer, index, whole, node);
   return { ...result, summaryStatistics: { ...result.summaryStatistics, ...statistics } };
 }
 
-function numberResult(answer: Told, index: number, whole: boolean): Figures {
+function numberResult(answer: Told, index: number, whole: boolean, { table }: ModelNode): Figures {
   const { marginal } = answer.variables[index];
   return marginal.kind === 'draws'
-    ? drawnResult(answer, index, whole)
+    ? drawnResult(answer, index, whole, table)
     : numericResult(marginal as Computed, whole, answer.mode === 'dd');
 }
 
@@ -141,6 +142,7 @@ function rangesResult(variable: Variable, states: NodeStates, answer: Told): Fig
     answer,
     index,
     node.type === 'IntegerInterval',
+    node,
   );
   const { shares, column } = statesOf(variable, states, answer);
   const { exact, ...errors } = summaryStatistics!;
@@ -210,7 +212,7 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
     summaryStatistics: {
       ...(missing > 0 && { undefined: missing }),
       ...(guessed > 0 && { guessedWidth: guessed }),
-      ...(law && numericStatistics(law, !dd)),
+      ...(law && { ...numericStatistics(law, !dd), picture: pictureOfStates(node.states!, shares, whole) }),
       ...(law && sampled && samplingErrors(runLaws(node, answer.draws!, answer.draws!.columns[index]))),
       ...(sampled || (!dd && !guessed && { exact: true })),
       ...(impossible.length && { impossibleStates: impossible }),
@@ -259,7 +261,7 @@ const impossibleStates = keptFor((node: ModelNode): string[] => {
   return never;
 });
 
-function drawnResult(answer: Told, index: number, whole: boolean): Figures {
+function drawnResult(answer: Told, index: number, whole: boolean, table: ModelTable): Figures {
   const draws = answer.draws!;
   const column = draws.columns[index];
   const ordered = sortedRuns(draws, column);
@@ -269,11 +271,13 @@ function drawnResult(answer: Told, index: number, whole: boolean): Figures {
   const law = drawsDistribution(sorted, whole);
   const { distinctFraction = Infinity } = answer.variables[index].statistics ?? {};
   const options = { whole, distinct: distinctFraction * draws.count };
+  const figures = numericStatistics(law, true);
   return {
     ...drawnValues(sorted, { whole, effective }),
     summaryStatistics: {
       effective,
-      ...numericStatistics(law, true),
+      ...figures,
+      picture: pictureOfDraws(sorted, { whole, effective, table, ...figures }),
       ...(unseenValues(sorted, draws.count) ?? drawnErrors(draws, ordered, law, options)),
       ...(valueless > 0 && { undefined: valueless }),
     },
@@ -298,7 +302,11 @@ function numericResult(marginal: Computed, whole: boolean, dd: boolean): Figures
   if (!dd && marginal.kind === 'form') exact.exactForm = marginal.form;
   return {
     resultValues: computedValues(marginal, distribution, whole),
-    summaryStatistics: { ...numericStatistics(distribution, !dd), ...exact },
+    summaryStatistics: {
+      ...numericStatistics(distribution, !dd),
+      ...exact,
+      picture: pictureOfMarginal(marginal, whole),
+    },
   };
 }
 

@@ -1,8 +1,16 @@
 import type { ExactForm, MixtureComponent } from '../../../common/document/resultTypes';
-import { standardNormalCdf } from '../../../common/laws/standardNormal';
+import { standardNormalCdf, standardNormalMass } from '../../../common/laws/standardNormal';
+import type { Distribution } from '../../../common/results/distribution';
 import { exactDistribution } from '../../../common/results/exactForm';
 import type { LargestChance, PairwiseComparison } from '../../../common/routes/hypothesisRouteTypes';
-import { areSmooth, compared, greatestOf, logAgreement, nearness } from '../../results/compared';
+import {
+  areSmooth,
+  compared,
+  differenceBelow,
+  greatestOf,
+  logAgreement,
+  nearness,
+} from '../../results/compared';
 import { type Odds, oddsFactor, oddsOf, pointFactor } from './bayesFactors';
 import { type Belief, beliefFrom, curveOf, type Parameter } from './parameter';
 
@@ -41,7 +49,11 @@ function comparisonOf(a: Parameter, b: Parameter, settings: ComparisonSettings):
     ({ law, draws }) => law.quantile(0) >= 0 && draws.every((value) => value > 0),
   );
   const { greater, equal } = after;
-  const { lo, hi } = interval(difference);
+  const ends = interval(difference);
+  const isExact = exact && after.isKnown;
+  const [lo, hi] = [ends.lo, ends.hi].map((end, i) =>
+    isExact ? differenceQuantile([a.law, b.law], i ? 1 - tail : tail, end, ends.hi - ends.lo) : end,
+  );
   const within = margin === undefined ? undefined : near(margin);
   return {
     a: a.node,
@@ -53,15 +65,25 @@ function comparisonOf(a: Parameter, b: Parameter, settings: ComparisonSettings):
     ...(exact ? { exact } : { pGreaterSe: Math.sqrt((greater * (1 - greater)) / effective) }),
     // No draw on one side: how the difference goes on there.
     ...(!exact && (greater === 0 || greater === 1) && { pGreaterTail: normalTail(difference) }),
-    difference: { mean: a.law.mean - b.law.mean, lo, hi, density: curveOf(difference.law) },
+    difference: {
+      ...{ mean: a.law.mean - b.law.mean, lo, hi, density: curveOf(difference.law) },
+      exact: !!isExact,
+    },
     ...(within && {
       delta: margin,
       pEquivalent: within.yes,
+      ...(!after.isKnown &&
+        (!within.yes || !within.no) && { pEquivalentTail: normalShare(difference, margin!) }),
       ...oddsFactor('bfEquivalent', within, before?.near(margin!), after.isKnown ? Infinity : effective),
     }),
-    ...(positive && { ratio: interval(beliefFrom(combined(a, b, (x, y) => x / y))) }),
+    ...(positive && { ratio: { ...interval(beliefFrom(combined(a, b, (x, y) => x / y))), exact: false } }),
     ...(positive &&
-      chances && { oddsRatio: interval(beliefFrom(combined(a, b, (x, y) => x / (1 - x) / (y / (1 - y))))) }),
+      chances && {
+        oddsRatio: {
+          ...interval(beliefFrom(combined(a, b, (x, y) => x / (1 - x) / (y / (1 - y))))),
+          exact: false,
+        },
+      }),
     ...oddsFactor(
       'bfGreater',
       greaterOdds(after),
@@ -143,6 +165,24 @@ function combined(a: Pick<Belief, 'draws'>, b: Pick<Belief, 'draws'>, of: (x: nu
 
 function normalTail({ law: { mean, variance } }: Belief) {
   return standardNormalCdf(mean / Math.sqrt(variance));
+}
+
+function normalShare({ law: { mean, variance } }: Belief, margin: number) {
+  const [from, to] = [-margin, margin].map((end) => (end - mean) / Math.sqrt(variance));
+  return standardNormalMass(from, to);
+}
+
+/** The value below which a − b lies with this chance: two steps lead there from near it. */
+function differenceQuantile([a, b]: Distribution[], share: number, near: number, width: number): number {
+  const missOf = (x: number) => differenceBelow(a, b, x) - share;
+  let [last, x] = [near + 0.01 * width, near];
+  let before = missOf(last);
+  for (let step = 0; step < 2; step++) {
+    const miss = missOf(x);
+    if (miss === before) return x;
+    [last, x, before] = [x, x - (miss * (x - last)) / (miss - before), miss];
+  }
+  return x;
 }
 
 export function shareOf(draws: Float64Array, holds: (value: number) => boolean): number {

@@ -45,7 +45,7 @@ export function priorBeliefs(model: EngineModel, nodes: readonly ModelNode[]): B
   return wanted.map((index) => {
     const draws = columns[index].numbers;
     const own = laws.find((each) => each.index === index && !each.upon.length);
-    const form = own && closedForm([{ ...own.laws[0], weight: 1 }], own.whole);
+    const form = own && closedForm(own.laws[0], own.whole);
     return form ? { law: exactDistribution(form), draws, form } : beliefFrom(draws);
   });
 }

@@ -36,7 +36,12 @@ test('chances of groups that were learned apart', async () => {
   // By the Normal law of both: a difference of 0.147 with standard deviation 0.0669.
   expect(found.pairwise[0].pGreater).toBeCloseTo(0.014, 2);
   expect(found.pairwise[0].bfGreater).toBeCloseTo(0.0145, 2);
-  expect(found.pairwise[0].difference.mean).toBeCloseTo(-15 / 102, 6);
+  expect(found.pairwise[0].difference).toMatchObject({
+    mean: expect.closeTo(-15 / 102, 6),
+    lo: expect.closeTo(-0.27665, 4),
+    hi: expect.closeTo(-0.01513, 4),
+    exact: true,
+  });
   // One integral over both laws, without an error.
   expect(found.pairwise[0].bfDiffer).toBeCloseTo(1.84334, 4);
   expect(found.pairwise[0]).not.toHaveProperty('bfDifferApprox');
@@ -107,11 +112,15 @@ test('coefficients are held against 0', async () => {
     return { x: [x, z], y: 1 + 2 * x + 0.5 * Math.sin(12.9 * i) };
   });
   const spec = { family: 'gaussian', intercept: true, covariates: ['x', 'z'], outcome: 'y', rows };
-  const found = await tested('glm', spec);
+  const found = await tested('glm', spec, { equivalence: { delta: 0.05 } });
   const [x, z] = found.parameters;
   expect(x).toMatchObject({ excludesZero: true, mean: expect.closeTo(2, 0) });
   expect(z.excludesZero).toBe(false);
   expect(found.summary[0].text).toMatch(/^\*\*x\*\* differs from 0/);
+  // No draw has both within the margin, but that does not make it impossible.
+  expect(found.pairwise[0]).toMatchObject({ pEquivalent: 0, difference: { exact: false } });
+  expect(found.pairwise[0].pEquivalentTail).toBeGreaterThan(0);
+  expect(found.pairwise[0].pEquivalentTail).toBeLessThan(1e-9);
   // The textbook's estimate stands on the same scale: here per standard deviation of x.
   const [, slope] = found.classical.coefficients;
   expect(slope).toMatchObject({ label: 'x', significant: true });

@@ -23,7 +23,7 @@ import {
   ShowCasePicker,
   WholeModelSwitch,
 } from './CausalControls';
-import { analysisCases, caseFacts, caseInterventions, displayedCaseId } from './causalCases';
+import { caseFacts, caseInterventions, casesToAsk, displayedCaseId } from './causalCases';
 import type { CausalEffectsSettings } from './causalEffectsKind';
 import { type EffectsQuestion, effectsQuestion, statesIn } from './causalEffectsQuery';
 import { calculateEffects, effectsIn, hasEffectsIn, storedEffects } from './causalEffectsRun';
@@ -89,7 +89,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
   const generated = networkById(model, answer?.networkId);
 
   const run = async () => {
-    await runs.run(analysisCases(model), (current) => calculateEffects(current, analysis));
+    await runs.run(casesToAsk(model, networkId, caseId), (current) => calculateEffects(current, analysis));
     const { model: now } = useModelStore.getState();
     const { generated: used } = storedEffects(now, now.analyses?.find(({ id }) => id === analysis.id)?.data);
     dropUnusedCausalNetworks(analysis.id, [used?.networkId, ...Object.values(used?.networkIds ?? {})]);

@@ -18,7 +18,7 @@ import {
   WholeModelSwitch,
 } from './CausalControls';
 import { CounterfactualResult } from './CounterfactualResult';
-import { analysisCases, caseDataOf, caseFacts, displayedCaseId } from './causalCases';
+import { analysisCases, caseDataOf, caseFacts, casesToAsk, displayedCaseId } from './causalCases';
 import { COUNTERFACTUAL_GLOSSARY } from './causalGlossaries';
 import { outcomeReachable, type StoredIntervention } from './causalRequests';
 import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from './causalScope';
@@ -77,13 +77,13 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
   const outdated = locked ? undefined : outdatedText({ isOther, isStale });
   const missing = whatIsMissing(question);
 
-  const run = async (caseIds = analysisCases(model)) => {
-    await runs.run(caseIds, (current) => calculateCounterfactual(current, analysis));
+  const run = async (cases = casesToAsk(model, networkId, caseId)) => {
+    await runs.run(cases, (current) => calculateCounterfactual(current, analysis));
     dropUnusedCausalNetworks(analysis.id, usedNetworks(analysis.id));
   };
   const network = networkById(model, generated?.networkId);
   const openNetwork = async () => {
-    if (!network) await run([caseId]);
+    if (!network) await run([[caseId]]);
     const [id] = usedNetworks(analysis.id, caseId);
     const { model: open, showNotice } = useModelStore.getState();
     const now = open.analyses?.find((each) => each.id === analysis.id);

@@ -100,7 +100,7 @@ export function NecessitySection({
   );
 
   const run = () =>
-    runs.run([caseId], async (current) => {
+    runs.run([[caseId]], async (current) => {
       const { model: asked, signal, calcId } = current;
       const results = await withEngineProgress(
         current,

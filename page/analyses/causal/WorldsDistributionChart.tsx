@@ -1,10 +1,8 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
-import { focusRange } from '../../../common/results/binShapes';
-import { validatedDensityCurve } from '../../../common/results/densityCurves';
-import { binsInRange, type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
-import { displayCurve } from '../../../common/results/resultCurves';
+import { type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
+import { resultPicture } from '../../../common/results/resultPicture';
 import { truncateText } from '../../kit/charts/chartText';
 import { MutedText } from '../../kit/text/MutedText';
 import { FramedMarginalChart } from '../../widgets/charts/MarginalChart';
@@ -12,7 +10,7 @@ import { chartLook } from '../../widgets/charts/nodeChartInput';
 import { StateProbabilityBars } from '../../widgets/charts/StateProbabilityBars';
 import { useInk } from '../../widgets/charts/useInk';
 import { CAUSAL_CHART_SIZE, causalFigure } from './causalTexts';
-import { lawOf, type StoredLaw } from './outcomeLaws';
+import { drawnLawOf, lawOf, type StoredLaw } from './outcomeLaws';
 
 const FACTUAL_COLOR = '#3B4256';
 const COUNTERFACTUAL_COLOR = '#B06A00';
@@ -31,8 +29,8 @@ interface WorldSeries {
 
 export function worldSeries(factual: StoredLaw, counterfactual: StoredLaw): WorldSeries[] {
   return [
-    { id: 'Counterfactual', color: COUNTERFACTUAL_COLOR, law: counterfactual },
-    { id: 'Factual', color: FACTUAL_COLOR, law: factual },
+    { id: 'Counterfactual', color: COUNTERFACTUAL_COLOR, law: drawnLawOf(counterfactual) },
+    { id: 'Factual', color: FACTUAL_COLOR, law: drawnLawOf(factual) },
   ];
 }
 
@@ -47,7 +45,6 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
   const ink = useInk();
   const { width, height } = CAUSAL_CHART_SIZE;
   const integer = node.configuration.type === 'IntegerInterval';
-  const domain = node.chart?.domain;
   const read = series.map((each) => {
     const result = { node: node.id, resultValues: [], ...lawOf(each.law) };
     return { ...each, result, bins: marginalBins(result.resultValues, integer) };
@@ -73,22 +70,21 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
     );
 
   const drawn = read.flatMap(({ id, color, result, bins }) => {
-    if (!bins || isKnown(bins)) return [];
+    const picture = bins && !isKnown(bins) && resultPicture(result, integer);
+    if (!picture) return [];
     return {
       key: id,
       label: id,
       color,
-      ...binsInRange(bins, domain ?? focusRange(bins)),
+      picture,
+      bins: bins.bins,
       summaryStatistics: result.summaryStatistics,
-      smoothCurve: validatedDensityCurve(displayCurve(result, integer), result.resultValues, integer),
-      shape: result.curveShape,
     };
   });
   const known = read.flatMap(({ id, color, bins }) =>
     bins && isKnown(bins) ? [{ id, color, value: heldBins(bins)[0].x }] : [],
   );
   const [main, ...others] = drawn;
-  const greatest = (pick: (each: (typeof drawn)[number]) => number) => Math.max(...drawn.map(pick));
   return (
     <div className={styles.chart} style={{ width }}>
       {main && (
@@ -97,13 +93,6 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
           {...chartLook(node.chart)}
           series={others}
           focusLabel={others.length ? main.label : undefined}
-          vmin={Math.min(...drawn.map(({ vmin }) => vmin), ...known.map(({ value }) => value))}
-          vmax={Math.max(
-            greatest(({ vmax }) => vmax),
-            ...known.map(({ value }) => value),
-          )}
-          maxMass={greatest(({ maxMass }) => maxMass)}
-          maxDensity={greatest(({ maxDensity }) => maxDensity)}
           observed={known}
           integer={integer}
           width={width}

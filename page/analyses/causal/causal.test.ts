@@ -5,11 +5,12 @@ import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { parseModelText } from '../../model/document/readModelText';
+import { generationSiblings } from '../../model/networks/generatedNetworks';
 import { repairNetworkIds } from '../../model/networks/networkIdRepair';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { recomputeStaleAnalyses } from '../recompute/recomputeBatch';
-import { caseDataOf, caseFacts } from './causalCases';
+import { caseDataOf, caseFacts, casesToAsk } from './causalCases';
 import { effectsQuestion } from './causalEffectsQuery';
 import { type CausalEffectsData, calculateEffects, effectsIn, storedEffects } from './causalEffectsRun';
 import { causalNodeEntries } from './causalScope';
@@ -20,7 +21,7 @@ import {
   calculateCounterfactual,
   counterfactualRecord,
 } from './counterfactualRun';
-import { dropUnusedCausalNetworks } from './generatedCausalNetworks';
+import { dropUnusedCausalNetworks, showCausalNetwork } from './generatedCausalNetworks';
 import { answerCausal } from './testing/answerCausal';
 
 engineForTests();
@@ -106,6 +107,19 @@ async function effects(caseId: string) {
   return contrasts!.byCase[caseId][1]![0].value;
 }
 
+/** Asks the counterfactual, and cancels once it has put a network into the model. */
+async function cancelledAtItsNetwork() {
+  const [before] = generated();
+  const cancel = new AbortController();
+  const stop = useModelStore.subscribe(() => generated()[0] !== before && cancel.abort());
+  const cancelled = { ...run('a'), signal: cancel.signal };
+  await expect(
+    calculateCounterfactual(cancelled, analysis('cf') as AnalysisOf<'counterfactual'>),
+  ).rejects.toThrow();
+  stop();
+  expect(cancel.signal.aborted).toBe(true);
+}
+
 const setNode = (index: number, node: Node) => {
   const { model, setModel } = store();
   const [network, ...others] = model.networks;
@@ -128,6 +142,30 @@ test('a counterfactual is answered in its case, from the model as it is now', as
   expect((await counterfactual('a')).read!.meanEffect).toBeCloseTo(-30, 6);
   const isStale = (caseId: string) => isAnalysisStale(store().model, analysis('cf'), caseId);
   expect([isStale('a'), isStale('b')]).toEqual([false, true]);
+}, 60_000);
+
+test('cases that know the same of a question are answered once, with the shown one', async () => {
+  const known = seen('pressure', { value: 6 });
+  const elsewhere = { ...seen('x', { value: 1 }), network: 'others' };
+  const model = pipes(caseOf('a'), caseOf('b', known), caseOf('c', elsewhere), caseOf('d', known));
+  const others = { id: 'others', name: 'Others', nodes: [number('x', 'Normal(0, 1)')], links: [] };
+  store().setModel({ ...model, networks: [...model.networks, others] });
+  const cases = casesToAsk(store().model, 'pipes', 'd');
+  expect(cases).toEqual([
+    ['d', 'b'],
+    ['a', 'c'],
+  ]);
+  const [[caseId, ...alike]] = cases;
+  await calculateCounterfactual({ ...run(caseId), alike }, analysis('cf') as AnalysisOf<'counterfactual'>);
+  const answers = ['d', 'b'].map((id) => caseDataOf<CounterfactualCaseData>(analysis('cf'), id));
+  expect(answers[0]!.read!.meanEffect).toBeCloseTo(-9, 6);
+  expect(answers[1]).toEqual({ ...answers[0], caseId: 'b' });
+  expect(generated()).toHaveLength(1);
+  const isStale = (id: string) => isAnalysisStale(store().model, analysis('cf'), id);
+  expect([isStale('b'), isStale('d')]).toEqual([false, false]);
+  // Its network is shown where it was calculated.
+  showCausalNetwork(generated()[0].id, 'b');
+  expect(store().activeCaseId).toBe('d');
 }, 60_000);
 
 test('a generated network keeps its id when its file is opened again', async () => {
@@ -186,14 +224,7 @@ test('a cancelled run leaves the network from which the figures are', async () =
   const [twin] = generated();
   const { observations, interventions } = store().model.dataSets[0];
   store().updateAnalysisSettings('cf', { interventions: [{ node: 'age', value: 20 }] });
-  const cancel = new AbortController();
-  const stop = useModelStore.subscribe(() => generated()[0] !== twin && cancel.abort());
-  const cancelled = { ...run('a'), signal: cancel.signal };
-  await expect(
-    calculateCounterfactual(cancelled, analysis('cf') as AnalysisOf<'counterfactual'>),
-  ).rejects.toThrow();
-  stop();
-  expect(cancel.signal.aborted).toBe(true);
+  await cancelledAtItsNetwork();
   expect(generated()).toEqual([twin]);
   expect(store().model.dataSets[0]).toMatchObject({ observations, interventions });
 }, 60_000);
@@ -308,8 +339,11 @@ test('what is known in a case leaves out what no causal question can take', () =
   );
   expect(caseFacts(model, 'a', 'pipes')).toEqual({
     caseId: 'a',
-    observations: [{ network: 'pipes', node: 'pressure', value: 6 }],
-    leftOut: '1 range and 1 soft observation are left out.',
+    observations: [
+      { network: 'pipes', node: 'age', state: '40 - Infinity' },
+      { network: 'pipes', node: 'pressure', value: 6 },
+    ],
+    leftOut: '1 soft observation is left out.',
   });
 });
 
@@ -334,7 +368,36 @@ test('a cause in one network has its effect in another that is calculated with i
     analyses: [asked],
   });
   const { read, generated: twin } = await counterfactual('a');
-  expect([read!.meanEffect!.toFixed(1), twin]).toEqual(['20.0', undefined]);
+  expect([read!.meanEffect, twin!.networkId]).toEqual([expect.closeTo(20, 6), 'cn_cf']);
+  // Each network has one of its own, with what was seen and forced there, and they are linked as their sources are.
+  expect(generated().map(({ id, name }) => [id, name])).toEqual([
+    ['cn_cf', 'CF: b'],
+    ['cn_cf__a', 'CF: a'],
+  ]);
+  const { dataSets, links } = store().model;
+  expect(dataSets[0].observations.map(({ network, node }) => [network, node])).toEqual([
+    ['a', 'x'],
+    ['cn_cf__a', 'x'],
+  ]);
+  expect(dataSets[0].interventions).toEqual([{ network: 'cn_cf__a', node: 'x_counterfactual', value: 3 }]);
+  expect(links!.slice(1).map(({ sourceNetwork, targetNetwork }) => [sourceNetwork, targetNetwork])).toEqual([
+    ['cn_cf__a', 'cn_cf'],
+    ['cn_cf__a', 'cn_cf'],
+  ]);
+  expect(generationSiblings(store().model, 'cn_cf')).toHaveLength(2);
+
+  // A question about one of them needs one network only.
+  store().updateAnalysisSettings('cf', {
+    wholeModel: false,
+    outcomeNode: 'y',
+    interventions: [{ node: 'x', value: 3 }],
+  });
+  const split = generated();
+  await cancelledAtItsNetwork();
+  expect(generated()).toEqual(split);
+  expect(store().model.links).toEqual(links);
+  expect((await counterfactual('a')).read!.meanEffect).toBeCloseTo(4, 6);
+  expect(generated().map(({ id }) => id)).toEqual(['cn_cf']);
 }, 60_000);
 
 test('a question about joined networks names a node once, and only those of causal networks', () => {

@@ -1,7 +1,15 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type { Case, Intervention, Model, Observation } from '../../../common/document/documentTypes';
+import type {
+  Case,
+  Intervention,
+  Model,
+  Observation,
+  ObservationEntry,
+} from '../../../common/document/documentTypes';
+import { groupedBy } from '../../../common/lists/groupedBy';
 import { counted } from '../../../common/text/countTexts';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { isRangeText } from '../../kit/text/rangeText';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { type CausalSetting, networksThatCount } from './causalScope';
@@ -10,6 +18,23 @@ import { type CausalSetting, networksThatCount } from './causalScope';
 export function analysisCases(model: Model): string[] {
   const own = ownCases(model);
   return (own.length ? own : model.dataSets.slice(0, 1)).map(({ id }) => id);
+}
+
+/** The cases to ask about a network, the shown one first. Those that know the same of it have one answer. */
+export function casesToAsk(model: Model, networkId: string, shown: string): string[][] {
+  const counting = networksThatCount(model, networkId);
+  const told = (settings: readonly { network?: string }[] = []) =>
+    settings
+      .filter(({ network }) => !network || counting.has(network))
+      .map((each) => JSON.stringify(each))
+      .sort();
+  const cases = analysisCases(model);
+  const ordered = [...cases.filter((id) => id === shown), ...cases.filter((id) => id !== shown)];
+  const known = (id: string) => {
+    const { observations, interventions } = caseById(model, id)!;
+    return JSON.stringify([told(observations), told(interventions)]);
+  };
+  return [...groupedBy(ordered, known).values()];
 }
 
 /** The case whose result the page shows: the one chosen there, else the active one. "" without any. */
@@ -32,14 +57,15 @@ export function caseDataOf<Data extends { caseId?: string }>(
   return own.caseId === caseId ? (own as unknown as Data) : undefined;
 }
 
-/** The analysis's data with that of one case; what it holds of other cases stays as long as they are there. */
-export function withCaseData(model: Model, data: unknown, caseData: { caseId: string }): object {
+/** The analysis's data with that of some cases; what it holds of others stays as long as they are there. */
+export function withCaseData(model: Model, data: unknown, changed: readonly { caseId: string }[]): object {
   const cases = analysisCases(model);
+  const byId = new Map(changed.map((each) => [each.caseId, each]));
   const known = cases.flatMap((id) => {
-    const kept = id === caseData.caseId ? caseData : caseDataOf({ data }, id);
+    const kept = byId.get(id) ?? caseDataOf({ data }, id);
     return kept ? [[id, kept] as const] : [];
   });
-  return cases.length > 1 ? { byCase: Object.fromEntries(known) } : caseData;
+  return cases.length > 1 ? { byCase: Object.fromEntries(known) } : changed[0];
 }
 
 /** Ends the ids of networks that are generated for one case: "case_Case_1". */
@@ -56,26 +82,29 @@ export function caseSuffix(model: Model, caseId: string): string {
 export interface CaseFacts {
   caseId: string;
   observations: CausalSetting[];
-  /** "1 range and 1 soft observation are left out."; "" when everything is told. */
+  /** "1 soft observation is left out."; "" when everything is told. */
   leftOut: string;
 }
 
 export function caseFacts(model: Model, caseId: string, networkId: string): CaseFacts {
   const facts: CaseFacts = { caseId, observations: [], leftOut: '' };
-  const left = { range: 0, 'soft observation': 0 };
+  let left = 0;
   for (const { observation, reference, states } of findingsThatCount(model, caseId, networkId)) {
     const [entry, ...others] = observation.entries;
-    const value = entry?.value ?? '';
-    if (others.length) left['soft observation']++;
-    else if (entry?.censoring) left.range++;
+    const { value = '', censoring } = entry ?? {};
+    if (others.length) left++;
+    else if (censoring) facts.observations.push({ ...reference, state: rangeLabel(censoring) });
     else if (value === '') continue;
-    else if (states.length) facts.observations.push({ ...reference, state: String(value) });
+    else if (states.length || isRangeText(value))
+      facts.observations.push({ ...reference, state: String(value) });
     else if (isFiniteNumber(Number(value))) facts.observations.push({ ...reference, value: Number(value) });
   }
-  const parts = Object.entries(left).flatMap(([noun, count]) => (count ? [counted(count, noun)] : []));
-  if (parts.length)
-    facts.leftOut = `${parts.join(' and ')} ${left.range + left['soft observation'] > 1 ? 'are' : 'is'} left out.`;
+  if (left) facts.leftOut = `${counted(left, 'soft observation')} ${left > 1 ? 'are' : 'is'} left out.`;
   return facts;
+}
+
+function rangeLabel({ min, max }: NonNullable<ObservationEntry['censoring']>) {
+  return `${min ?? -Infinity} - ${max ?? Infinity}`;
 }
 
 function findingsThatCount(model: Model, caseId: string, networkId: string) {

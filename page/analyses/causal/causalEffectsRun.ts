@@ -18,8 +18,8 @@ import {
   withCaseInterventions,
   worldContrastRequest,
 } from './causalRequests';
-import type { CausalSetting } from './causalScope';
-import { calculateGenerated, onOutcomeNetwork } from './counterfactualRun';
+import { type CausalSetting, networksThatCount } from './causalScope';
+import { calculateGenerated } from './counterfactualRun';
 import { type Policy, policySettings } from './effectPolicies';
 import { withEngineProgress } from './engineProgress';
 import { putGeneratedCausalNetwork } from './generatedCausalNetworks';
@@ -66,7 +66,10 @@ export async function calculateEffects(run: CaseRun, analysis: AnalysisOf<'causa
   const question = effectsQuestion(run.model, analysis.scope.networkId, analysis.settings);
   const effects = await runEffects(run, question, analysis);
   await storeCaseResult(run, analysis.id, (data: CausalEffectsData = {}) =>
-    withEffects(storedEffects(run.model, data), question, run.caseId, effects),
+    [run.caseId, ...(run.alike ?? [])].reduce(
+      (known, caseId) => withEffects(known, question, caseId, effects),
+      storedEffects(run.model, data),
+    ),
   );
 }
 
@@ -83,7 +86,7 @@ async function runEffects(
   const outcome = scope.refOf(question.outcome!);
   const generated = await causalGenerate(
     model,
-    { ...policyEffectsRequest(onOutcomeNetwork(config, outcome), policies, referenceIndex), kind: 'effects' },
+    { ...policyEffectsRequest(config, policies, referenceIndex), kind: 'effects' },
     { signal },
   );
   throwIfCancelled(signal);
@@ -93,7 +96,7 @@ async function runEffects(
     part: 'effects',
     source: networkById(model, outcome.network)!,
     outcome: outcome.node,
-    forAllCases: isSameInAllCases(model),
+    ...(isSameInAllCases(model, outcome.network) && { sharedBy: run.asked ?? analysisCases(model) }),
   });
   await calculateGenerated(run, networkId);
   const figures = contrastsIn(useModelStore.getState().model, caseId, networkId, question);
@@ -195,12 +198,16 @@ function requestsIn(
   };
 }
 
-/** Whether the cases differ only in what is observed, so that one network serves them all. */
-function isSameInAllCases(model: Model): boolean {
+/** Whether the cases differ only in what is observed of the same networks, so that one network serves them all. */
+function isSameInAllCases(model: Model, outcomeNetwork: string): boolean {
+  const counting = networksThatCount(model, outcomeNetwork);
+  const isBeside = (id = outcomeNetwork) => id !== outcomeNetwork && counting.has(id);
   const forms = analysisCases(model).map((id) => {
     const { observations = [], interventions = [] } = caseById(model, id) ?? {};
     const constants = observations.filter(({ constantName }) => constantName);
-    return JSON.stringify([constants, interventions.filter((each) => !isGenerated(model, each.network))]);
+    const beside = new Set(observations.flatMap(({ network }) => (isBeside(network) ? network! : [])));
+    const forced = interventions.filter((each) => !isGenerated(model, each.network));
+    return JSON.stringify([constants, forced, [...beside].sort()]);
   });
   return new Set(forms).size <= 1;
 }

@@ -17,13 +17,13 @@ import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
 import { causalCounterfactual, causalGenerate } from '../../engine/routes/causalRoutes';
 import { nodeInCase } from '../../model/cases/constantsInCase';
+import { generationSiblings } from '../../model/networks/generatedNetworks';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { structuralEntryBounds } from '../../rules/entries/valueBounds';
 import { caseDataOf } from './causalCases';
 import type { StoredIntervention } from './causalRequests';
-import type { CausalReferenceInFull } from './causalScope';
 import { type CounterfactualRead, counterfactualRead } from './counterfactualEffects';
 import {
   type CounterfactualQuestion,
@@ -33,7 +33,14 @@ import {
 } from './counterfactualQuery';
 import { caseLabel, withEngineProgress } from './engineProgress';
 import { putGeneratedCausalNetwork, restoreCausalNetwork } from './generatedCausalNetworks';
-import { caseResultOf, individualEffect, isExactLaw, type OutcomeLaw, twinDiagnostics } from './outcomeLaws';
+import {
+  caseResultOf,
+  drawnLawOf,
+  individualEffect,
+  isExactLaw,
+  type OutcomeLaw,
+  twinDiagnostics,
+} from './outcomeLaws';
 import { storeCaseData } from './storeCaseData';
 import type { CaseRun } from './useCaseRuns';
 
@@ -94,7 +101,7 @@ async function runCounterfactual(
   const { model, signal, caseId } = run;
   const config = counterfactualConfig(model, question);
   const outcome = question.scope.refOf(question.outcome!);
-  const generated = await causalGenerate(model, onOutcomeNetwork(config, outcome), { signal });
+  const generated = await causalGenerate(model, config, { signal });
   throwIfCancelled(signal);
   if (!generated?.counterfactual) return askCounterfactual(run, question);
   const source = networkById(model, outcome.network)!;
@@ -163,15 +170,6 @@ function recordOf(question: CounterfactualQuestion) {
   return { caseId: question.caseId, interventions: forcedByKey(question) };
 }
 
-/** Findings on other networks reach a generated one as they reach its source: through its links. */
-export function onOutcomeNetwork<Config extends { factual?: { observations?: { network?: string }[] } }>(
-  config: Config,
-  { network }: CausalReferenceInFull,
-): Config {
-  const observations = config.factual?.observations?.filter((each) => each.network === network);
-  return { ...config, factual: observations?.length ? { observations } : undefined };
-}
-
 /** Calculates a generated network in the run's case, with all that it reads. Without figures it does not stay. */
 export async function calculateGenerated(run: CaseRun, networkId: string): Promise<void> {
   const { caseId, signal, calcId } = run;
@@ -181,7 +179,11 @@ export async function calculateGenerated(run: CaseRun, networkId: string): Promi
       ...{ signal, calcId },
       source: networkById(model, networkId)!.name,
       label: caseLabel(caseId),
-      networkIds: [...upstreamNetworks(model, networkId), networkId],
+      networkIds: [
+        ...new Set(
+          generationSiblings(model, networkId).flatMap((id) => [...upstreamNetworks(model, id), id]),
+        ),
+      ],
       particle: modelDefaultEngine(model) === 'particle',
     });
   } catch (error) {
@@ -226,13 +228,14 @@ function smoothLaws(model: Model, caseId: string, { networkId, read }: TwinNetwo
   });
 }
 
-/** A law without its samples, which are not needed once they are drawn as a curve. */
+/** A law without its samples, which are not needed once it is known what they look like. */
 function keptLaw({ samples, ...law }: LawRecord, node: Node): OutcomeLaw {
   const curve =
+    !law.summaryStatistics?.picture &&
     samples?.samples.length &&
     sampleDensityCurve(
       node,
-      { node: node.id, ...law },
+      { node: node.id, ...drawnLawOf(law)! },
       samples.samples,
       undefined,
       structuralEntryBounds(node),

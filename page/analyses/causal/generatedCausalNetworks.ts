@@ -1,14 +1,25 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type { DerivedFrom, Model, Network } from '../../../common/document/documentTypes';
-import type { GeneratedNetwork } from '../../../common/routes/causalRouteTypes';
+import type {
+  DerivedFrom,
+  Intervention,
+  Model,
+  Network,
+  NetworkLink,
+} from '../../../common/document/documentTypes';
+import type { GeneratedNetwork, NodeSetting, SplitNetworks } from '../../../common/routes/causalRouteTypes';
 import { parseModelText } from '../../model/document/readModelText';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
-import { generatedNetworksOf } from '../../model/networks/generatedNetworks';
+import {
+  generatedNetworksOf,
+  generationSiblings,
+  stripGeneratedNetworks,
+} from '../../model/networks/generatedNetworks';
+import { isForOtherCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { inRunStep } from '../run/runStep';
 import { analysisCases, caseSuffix } from './causalCases';
-import { layoutCausalNetwork } from './causalNetworkLayout';
+import { layoutCausalNetwork, placeSplitNodes } from './causalNetworkLayout';
 
 export const GENERATED_FIGURES_NOTE =
   'These figures are read from the network generated for this analysis. The original network’s node cards come from the case’s own, separate calculation, so the two agree within their stated errors, not to the last digit.';
@@ -23,8 +34,8 @@ interface GenerationContext {
   outcome: string;
   /** The case that gets the evidence. */
   caseId: string;
-  /** The question is the same network in every case. */
-  forAllCases?: boolean;
+  /** The cases in which it is asked, where the question is the same network in all of them. */
+  sharedBy?: readonly string[];
   /** Of the run. */
   signal: AbortSignal;
 }
@@ -35,20 +46,95 @@ export async function putGeneratedCausalNetwork(
   context: GenerationContext,
 ): Promise<string> {
   await calculationEnded();
-  const { model, putDerivedNetwork, setDerivedEvidence } = useModelStore.getState();
-  const network = buildCausalNetwork(model, generated, context);
-  const { id } = network;
-  const laidOut = layoutCausalNetwork(network, context.source, networkById(model, id));
-  const links = generated.fixedInputLinks.map((link) => ({ ...link, targetNetwork: id }));
-  const isHere = ({ node }: { node: string }) => network.nodes.some((each) => each.id === node);
+  const { split } = generated;
+  const { model } = useModelStore.getState();
+  const id = causalNetworkId(model, context);
   inRunStep(context.analysis.id, context.signal, () => {
-    putDerivedNetwork(laidOut.network, laidOut.groups, links);
-    setDerivedEvidence(context.caseId, id, generated.observations.filter(isHere), [
-      ...generated.interventions.filter(isHere),
-      ...(network.derivedFrom?.do ?? []),
-    ]);
+    if (split && split.networks.length > 1) return putGeneratedSplitNetworks(generated, split, id, context);
+    dropOlderGenerations(id, [id]);
+    const network = { ...buildCausalNetwork(model, generated.network, context.source, context), id };
+    const before = networkById(model, id);
+    const laidOut = layoutCausalNetwork(network, context.source, { before, networks: model.networks });
+    putWithEvidence(laidOut, context.caseId, {
+      links: generated.fixedInputLinks,
+      observations: observationsOnNetwork(network, generated.observations),
+      interventions: [...generated.interventions, ...(network.derivedFrom?.do ?? [])],
+    });
   });
   return id;
+}
+
+/** One generated network for each that the question spans. The one with the outcome has `generation` as its id. */
+function putGeneratedSplitNetworks(
+  generated: GeneratedNetwork,
+  { networks, links, outcomeNetwork, observations, fixedInputLinks }: SplitNetworks,
+  generation: string,
+  context: GenerationContext,
+) {
+  const { model } = useModelStore.getState();
+  const idOf = (network: string) => (network === outcomeNetwork ? generation : `${generation}__${network}`);
+  const isOutcome = ({ id }: Network) => id === outcomeNetwork;
+  const ordered = [...networks.filter(isOutcome), ...networks.filter((each) => !isOutcome(each))];
+  dropOlderGenerations(
+    generation,
+    ordered.map(({ id }) => idOf(id)),
+  );
+  const user = stripGeneratedNetworks(model);
+  const forced = [...generated.interventions, ...(generated.network.derivedFrom?.do ?? [])];
+  for (const part of ordered) {
+    const id = idOf(part.id);
+    const source = networkById(user, part.id) ?? context.source;
+    const built = buildCausalNetwork(model, part, source, context);
+    const network = { ...built, id, derivedFrom: { ...built.derivedFrom, generation } };
+    const into = links.filter(({ targetNetwork }) => targetNetwork === part.id);
+    const inputs = new Set(into.map(({ targetNode }) => targetNode));
+    const placed = placeSplitNodes(network, source, user, inputs);
+    putWithEvidence(
+      layoutCausalNetwork(network, placed, { before: networkById(model, id) }),
+      context.caseId,
+      {
+        links: [
+          ...into.map((link) => ({ ...link, sourceNetwork: idOf(link.sourceNetwork) })),
+          ...fixedInputLinks.filter(({ targetNetwork }) => targetNetwork === part.id),
+        ],
+        observations: observationsOnNetwork(
+          network,
+          observations.filter((each) => !each.network || each.network === part.id),
+        ),
+        interventions: forced,
+      },
+    );
+  }
+}
+
+interface Evidence {
+  links: NetworkLink[];
+  observations: (Omit<NodeSetting, 'value'> & { value?: number | string })[];
+  interventions: Intervention[];
+}
+
+function putWithEvidence(
+  { network, groups }: ReturnType<typeof layoutCausalNetwork>,
+  caseId: string,
+  { links, observations, interventions }: Evidence,
+) {
+  const { putDerivedNetwork, setDerivedEvidence } = useModelStore.getState();
+  putDerivedNetwork(network, groups, links);
+  setDerivedEvidence(caseId, network.id, observations, observationsOnNetwork(network, interventions));
+}
+
+/** Those whose node the network holds. */
+function observationsOnNetwork<Setting extends { node: string }>({ nodes }: Network, settings: Setting[]) {
+  return settings.filter(({ node }) => nodes.some(({ id }) => id === node));
+}
+
+/** Removes what earlier answers to a question have left beside the networks that it has now. */
+function dropOlderGenerations(generation: string, keptIds: readonly string[]) {
+  const { model, dropDerivedNetworks } = useModelStore.getState();
+  const old = model.networks.filter(
+    ({ id, derivedFrom }) => derivedFrom?.generation === generation && !keptIds.includes(id),
+  );
+  dropDerivedNetworks(old.map(({ id }) => id));
 }
 
 /** Puts the earlier form of a generated network back: the one from which the analysis's figures still are. */
@@ -56,48 +142,54 @@ export async function restoreCausalNetwork(
   networkId: string,
   { model: before, caseId, signal }: { model: Model; caseId: string; signal: AbortSignal },
 ): Promise<void> {
-  const network = networkById(before, networkId);
-  const analysisId = network?.derivedFrom?.analysisId;
-  if (!network || !analysisId) return;
+  const analysisId = networkById(before, networkId)?.derivedFrom?.analysisId;
+  if (!analysisId) return;
   await calculationEnded();
-  const { model, putDerivedNetwork, setDerivedEvidence } = useModelStore.getState();
+  const { model } = useModelStore.getState();
   if (model.id !== before.id || !networkById(model, networkId)) return;
   const { observations = [], interventions = [] } = caseById(before, caseId) ?? {};
-  const isOwn = (each: { network?: string }) => each.network === networkId;
+  const siblings = generationSiblings(before, networkId);
   inRunStep(analysisId, signal, () => {
-    putDerivedNetwork(
-      network,
-      before.nodeGroups?.filter(isOwn),
-      before.links?.filter(({ targetNetwork }) => targetNetwork === networkId),
-    );
-    const findings = observations
-      .filter(isOwn)
-      .map(({ node, entries }) => ({ node, value: entries[0].value }));
-    setDerivedEvidence(caseId, networkId, findings, interventions.filter(isOwn));
+    dropOlderGenerations(networkId, siblings);
+    for (const id of siblings) {
+      const isOwn = (each: { network?: string }) => each.network === id;
+      const groups = before.nodeGroups?.filter(isOwn) ?? [];
+      putWithEvidence({ network: networkById(before, id)!, groups }, caseId, {
+        links: before.links?.filter(({ targetNetwork }) => targetNetwork === id) ?? [],
+        observations: observations
+          .filter(isOwn)
+          .map(({ node, entries }) => ({ node, value: entries[0].value })),
+        interventions: interventions.filter(isOwn),
+      });
+    }
   });
 }
 
 /** Removes what the analysis generated, but for the networks from which its results are. */
 export function dropUnusedCausalNetworks(analysisId: string, usedIds: readonly (string | undefined)[]): void {
   const { model, dropDerivedNetworks } = useModelStore.getState();
-  const old = generatedNetworksOf(model, analysisId).filter(({ id }) => !usedIds.includes(id));
+  const used = new Set(usedIds.flatMap((id) => (id === undefined ? [] : generationSiblings(model, id))));
+  const old = generatedNetworksOf(model, analysisId).filter(({ id }) => !used.has(id));
   if (old.length) inRunStep(analysisId, undefined, () => dropDerivedNetworks(old.map(({ id }) => id)));
 }
 
 /** Shows a generated network in the case in which it was calculated. */
 export function showCausalNetwork(networkId: string, caseId: string): void {
-  const { setActiveCase, showOwnedNetwork } = useModelStore.getState();
-  setActiveCase(caseId);
+  const { model, setActiveCase, showOwnedNetwork } = useModelStore.getState();
+  const network = networkById(model, networkId)!;
+  const calculated = model.dataSets.filter((each) => !isForOtherCases(network, each));
+  // A case that knows the same as another one has its network there.
+  setActiveCase((calculated.find(({ id }) => id === caseId) ?? calculated[0])?.id ?? caseId);
   showOwnedNetwork(networkId);
 }
 
+/** The engine's document as a network of the model; its caller gives the id. */
 function buildCausalNetwork(
   model: Model,
-  { network }: GeneratedNetwork,
-  { analysis, part, source, outcome, caseId, forAllCases }: GenerationContext,
+  network: Network,
+  source: Network,
+  { analysis, outcome, caseId, sharedBy }: GenerationContext,
 ): Network {
-  const cases = analysisCases(model);
-  const isOwn = !forAllCases && cases.length > 1;
   // The same reader as for files brings the engine's document to today's form.
   const [read] = parseModelText(JSON.stringify({ networks: [network], dataSets: [] })).networks;
   const derivedFrom: DerivedFrom = {
@@ -106,12 +198,11 @@ function buildCausalNetwork(
     kind: 'causal',
     analysisId: analysis.id,
     source: source.id,
-    cases: (forAllCases ? cases : [caseId]).map((id) => caseById(model, id)?.uid ?? id),
+    cases: (sharedBy ?? [caseId]).map((id) => caseById(model, id)?.uid ?? id),
   };
   return {
     ...read,
-    id: causalNetworkId(analysis.id, part, isOwn ? caseSuffix(model, caseId) : undefined),
-    name: `${analysis.title}: ${source.name}${isOwn ? ` (${caseId})` : ''}`,
+    name: `${analysis.title}: ${source.name}${isForOneCase(model, sharedBy) ? ` (${caseId})` : ''}`,
     kind: 'causal',
     // Only these calculations tell how the worlds differ draw by draw.
     settings: { ...read.settings, engine: 'particle' },
@@ -119,8 +210,16 @@ function buildCausalNetwork(
   };
 }
 
+function isForOneCase(model: Model, sharedBy: GenerationContext['sharedBy']) {
+  return !sharedBy && analysisCases(model).length > 1;
+}
+
 /** The endings tell older versions which part it is. An id that is no identifier would be changed when the file opens. */
-function causalNetworkId(analysisId: string, part: CausalPart, suffix?: string): string {
-  const analysis = analysisId.replace(/[^A-Za-z0-9]+/g, '_');
-  return ['cn', analysis, ...(part === 'effects' ? [part] : []), ...(suffix ? [suffix] : [])].join('_');
+function causalNetworkId(model: Model, { analysis, part, caseId, sharedBy }: GenerationContext): string {
+  return [
+    'cn',
+    analysis.id.replace(/[^A-Za-z0-9]+/g, '_'),
+    ...(part === 'effects' ? [part] : []),
+    ...(isForOneCase(model, sharedBy) ? [caseSuffix(model, caseId)] : []),
+  ].join('_');
 }

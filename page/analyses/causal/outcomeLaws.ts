@@ -8,12 +8,18 @@ import { caseById } from '../../model/store/storeModelHelpers';
 /** What becomes of an outcome in one world. Older files hold its result values alone. */
 export type OutcomeLaw = Pick<
   NodeResult,
-  'resultValues' | 'summaryStatistics' | 'smoothCurve' | 'curveShape'
+  'resultValues' | 'numbers' | 'summaryStatistics' | 'smoothCurve' | 'curveShape'
 >;
 export type StoredLaw = OutcomeLaw | ResultValue[] | null | undefined;
 
 export function lawOf(stored: StoredLaw): OutcomeLaw | undefined {
   return Array.isArray(stored) ? { resultValues: stored } : (stored ?? undefined);
+}
+
+/** The law as it is drawn: that of a number goes by its values, not by its states. */
+export function drawnLawOf(stored: StoredLaw): OutcomeLaw | undefined {
+  const law = lawOf(stored);
+  return law && { ...law, resultValues: law.numbers ?? law.resultValues };
 }
 
 /** A law on the number line; nothing for an outcome whose states are names. */

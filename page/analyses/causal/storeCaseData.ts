@@ -5,14 +5,14 @@ import { inRunStep } from '../run/runStep';
 import { caseDataOf, withCaseData } from './causalCases';
 import type { CaseRun } from './useCaseRuns';
 
-type Origin = Pick<CaseRun, 'model' | 'signal' | 'caseId'>;
+type Origin = Pick<CaseRun, 'model' | 'signal' | 'caseId' | 'alike'>;
 
 /**
- * Stores the result of one case beside those of the others. `change` gets what the analysis holds now. `adds`: the rest
+ * Stores the result of a case, and of those that know the same, beside those of the others. `change` gets what the analysis holds now. `adds`: the rest
  * of the case's result stays as old as it is. Answers false when the analysis did not take it.
  */
 export async function storeCaseResult<Data>(
-  { model: from, signal, caseId }: Origin,
+  { model: from, signal, caseId, alike = [] }: Origin,
   analysisId: string,
   change: (before: Data | undefined) => unknown,
   { adds = false } = {},
@@ -21,7 +21,7 @@ export async function storeCaseResult<Data>(
   throwIfCancelled(signal);
   const { model, setAnalysisResult } = useModelStore.getState();
   const before = model.analyses?.find(({ id }) => id === analysisId)?.data as Data | undefined;
-  const origin = { from, caseIds: adds ? [] : [caseId], besideOthers: true };
+  const origin = { from, caseIds: adds ? [] : [caseId, ...alike], besideOthers: true };
   return inRunStep(analysisId, signal, () => setAnalysisResult(analysisId, change(before), 'tpx', origin));
 }
 
@@ -37,7 +37,11 @@ export function storeCaseData<Data extends { caseId: string }>(
     analysisId,
     (data) => {
       const { model } = useModelStore.getState();
-      return withCaseData(model, data, change(caseDataOf<Data>({ data }, origin.caseId)));
+      const changed = [origin.caseId, ...(origin.alike ?? [])].map((caseId) => ({
+        ...change(caseDataOf<Data>({ data }, caseId)),
+        caseId,
+      }));
+      return withCaseData(model, data, changed);
     },
     options,
   );

@@ -7,6 +7,10 @@ import { useModelStore } from '../../model/store/modelStore';
 
 export interface CaseRun extends AnalysisRun {
   caseId: string;
+  /** Further cases that know the same, so that the answer is theirs too. */
+  alike?: readonly string[];
+  /** The cases of all answers of the run. */
+  asked?: readonly string[];
   /** As it is when the case has its turn. */
   model: Model;
 }
@@ -20,8 +24,8 @@ export interface CaseRuns {
   answered: number;
   /** What went wrong, by case id. */
   errors: Readonly<Record<string, string>>;
-  /** Answers true when every case came to its end. */
-  run(caseIds: readonly string[], answer: (run: CaseRun) => Promise<unknown>): Promise<boolean>;
+  /** Asks once for each list of cases that know the same. Answers true when every case came to its end. */
+  run(cases: readonly (readonly string[])[], answer: (run: CaseRun) => Promise<unknown>): Promise<boolean>;
   cancel(): void;
   /** The question is another one now. */
   clearErrors(): void;
@@ -42,24 +46,26 @@ export function useCaseRuns(part?: string): CaseRuns {
     answered,
     cancel,
     clearErrors: () => tell({ errors: {} }),
-    async run(caseIds, answer) {
+    async run(cases, answer) {
       if (state.running || refusedWhileCalculating()) return false;
       const current = begin();
       const found: Record<string, string> = {};
       let done = 0;
       tell({ errors: found, answered: done });
       await linkedFilesRead();
-      for (const caseId of caseIds) {
+      const asked = cases.map(([caseId]) => caseId);
+      for (const [caseId, ...alike] of cases) {
         if (current.signal.aborted) return false;
         try {
-          await answer({ ...current, caseId, model: useModelStore.getState().model });
-          tell({ answered: ++done });
+          await answer({ ...current, caseId, alike, asked, model: useModelStore.getState().model });
+          done += 1 + alike.length;
+          tell({ answered: done });
         } catch (error) {
           if (wasCancelled(current.signal, error)) {
             if (!current.signal.aborted) end();
             return false;
           }
-          found[caseId] = stripErrorPrefix((error as Error).message);
+          for (const id of [caseId, ...alike]) found[id] = stripErrorPrefix((error as Error).message);
           tell({ errors: { ...found } });
         }
       }
@@ -72,9 +78,8 @@ export function useCaseRuns(part?: string): CaseRuns {
 
 /** What a cancel left. */
 export function cancelledText({ answered }: Pick<CaseRuns, 'answered'>): string {
-  return answered
-    ? `Calculation cancelled - only the ${answered === 1 ? 'first case has a new result' : `first ${answered} cases have new results`}.`
-    : 'Calculation cancelled - nothing was kept.';
+  if (!answered) return 'Calculation cancelled - nothing was kept.';
+  return `Calculation cancelled - only ${answered === 1 ? '1 case has a new result' : `${answered} cases have new results`}.`;
 }
 
 function clearProgress() {

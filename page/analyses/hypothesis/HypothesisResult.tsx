@@ -92,7 +92,7 @@ export function HypothesisResult({ analysis, networkId, data, classical }: Hypot
                   unit={construct?.kind === 'betaBinomial' ? 'trials' : 'events'}
                 />
               )}
-              <ThresholdsSection answers={thresholds} />
+              <ThresholdsSection answers={thresholds} particles={data.particles} />
             </>
           )
         }

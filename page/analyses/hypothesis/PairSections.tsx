@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react';
 import type { PairwiseComparison, ParameterFigures } from '../../../common/routes/hypothesisRouteTypes';
 import { hasBayesFactor } from '../../engine/figures/bayesFactors';
-import { formatProbabilityAsPercent, formatTwoSignificant } from '../../engine/figures/figureTexts';
+import { formatTwoSignificant } from '../../engine/figures/figureTexts';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { DownloadImage } from '../../kit/charts/ChartImageMenu';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -148,6 +148,7 @@ function pairColumns(
                 <>
                   {figureText(ratio.median)} ({intervalText(ratio)})
                   <MeanStatusNote summary={ratio} />
+                  {exactnessMark(ratio.exact)}
                 </>
               );
             },
@@ -204,12 +205,22 @@ function pairColumns(
     },
     {
       head: 'difference',
-      cell: ({ difference }) => figureText(difference.mean),
+      cell: ({ difference: { mean, exact } }) => (
+        <>
+          {figureText(mean)}
+          {exactnessMark(exact)}
+        </>
+      ),
       copied: [['difference', ({ difference }) => difference.mean]],
     },
     {
       head: `${level} interval`,
-      cell: ({ difference }) => intervalText(difference),
+      cell: ({ difference }) => (
+        <>
+          {intervalText(difference)}
+          {exactnessMark(difference.exact)}
+        </>
+      ),
       copied: [
         [`${level} from`, ({ difference }) => difference.lo],
         [`${level} to`, ({ difference }) => difference.hi],
@@ -220,23 +231,34 @@ function pairColumns(
       : [
           {
             head: `practically the same (|A − B| < ${figureText(margin)})`,
-            cell: ({ pEquivalent }: Pair) => formatProbabilityAsPercent(pEquivalent),
-            copied: [['P(practically the same)', ({ pEquivalent }: Pair) => pEquivalent]] as const,
+            cell: ({ pEquivalent = Number.NaN, pEquivalentTail }: Pair) => (
+              <TailProbability p={pEquivalent} tail={pEquivalentTail} particles={particles} />
+            ),
+            copied: [
+              [
+                'P(practically the same)',
+                ({ pEquivalent, pEquivalentTail }: Pair) => pEquivalentTail ?? pEquivalent,
+              ],
+            ] as const,
           },
         ]),
     ...ratioColumn('ratio', 'A ÷ B', 'A / B'),
     ...ratioColumn('oddsRatio', 'odds ratio', 'odds ratio'),
     {
       head: 'beyond the particles',
-      copied: [
-        [
-          'beyond the particles',
-          ({ pGreaterTail }) => (pGreaterTail === undefined ? '' : 'P(A > B): normal approximation'),
-        ],
-      ],
+      copied: [['beyond the particles', beyondParticles]],
     },
     ...factors,
   ];
+}
+
+/** Which of the pair's chances are estimates, as no particle tells them. */
+function beyondParticles({ pGreaterTail, pEquivalentTail }: Pair): string {
+  const estimated = [
+    ...(pGreaterTail === undefined ? [] : ['P(A > B)']),
+    ...(pEquivalentTail === undefined ? [] : ['P(practically the same)']),
+  ];
+  return estimated.length ? `${estimated.join(', ')}: normal approximation` : '';
 }
 
 export function differStatement({ labelA, labelB }: Pick<Pair, 'labelA' | 'labelB'>): string {

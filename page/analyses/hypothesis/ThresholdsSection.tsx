@@ -1,6 +1,6 @@
 import type { ThresholdAnswer } from '../../../common/routes/hypothesisRouteTypes';
 import { bayesFactorText, hasBayesFactor } from '../../engine/figures/bayesFactors';
-import { formatProbabilityAsPercent, pValueBeyondText } from '../../engine/figures/figureTexts';
+import { pValueBeyondText } from '../../engine/figures/figureTexts';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ExactMark } from '../../kit/blocks/ExactnessTags';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -8,6 +8,7 @@ import { tsvFromRows } from '../../kit/text/clipboardText';
 import { figureText } from '../../widgets/charts/figureFormats';
 import { bayesColumn } from './BayesFigure';
 import { type FigureColumn, FigureTable } from './FigureTable';
+import { TailProbability } from './TailProbability';
 
 const SIDES: Record<ThresholdAnswer['op'], string> = { '>': 'above', '<': 'below' };
 
@@ -15,7 +16,13 @@ const FACTOR_NOTE =
   'The Bayes factor: how much the data moved the odds of the statement against its opposite (posterior odds over prior odds) — above 1 for the statement, below 1 against it.';
 
 /** How likely parameters lie above or below the values that were asked about. */
-export function ThresholdsSection({ answers }: { answers: readonly ThresholdAnswer[] }) {
+export function ThresholdsSection({
+  answers,
+  particles,
+}: {
+  answers: readonly ThresholdAnswer[];
+  particles?: number;
+}) {
   if (!answers.length) return null;
   const columns: FigureColumn<ThresholdAnswer>[] = [
     {
@@ -23,7 +30,7 @@ export function ThresholdsSection({ answers }: { answers: readonly ThresholdAnsw
       isText: true,
       cell: ({ label, op, value }) => `P(${label} ${op} ${figureText(value)})`,
     },
-    { head: 'probability', isAnswer: true, cell: (answer) => <Probability answer={answer} /> },
+    { head: 'probability', isAnswer: true, cell: (answer) => <Probability {...{ answer, particles }} /> },
     ...bayesColumn(
       answers,
       'bf',
@@ -42,27 +49,32 @@ export function ThresholdsSection({ answers }: { answers: readonly ThresholdAnsw
   );
 }
 
-function Probability({ answer }: { answer: ThresholdAnswer }) {
-  const { p, exact, pWhy = 'Beyond the resolved range: a bound.' } = answer;
+function Probability({ answer, particles }: { answer: ThresholdAnswer; particles?: number }) {
+  const { p, pTail, exact, pWhy = 'Beyond the resolved range: a bound.' } = answer;
   const bound = pValueBeyondText(answer);
   return (
-    <AppTooltip content={bound && pWhy} relationship="description">
-      <span>
-        {bound ?? formatProbabilityAsPercent(p)}
-        {exact && <ExactMark tip="Exact: read from the exact law, so it has no sampling error." />}
-      </span>
-    </AppTooltip>
+    <>
+      {bound ? (
+        <AppTooltip content={pWhy} relationship="description">
+          <span>{bound}</span>
+        </AppTooltip>
+      ) : (
+        <TailProbability p={p} tail={pTail} particles={particles} />
+      )}
+      {exact && <ExactMark tip="Exact: read from the exact law, so it has no sampling error." />}
+    </>
   );
 }
 
 function thresholdsTsv(answers: readonly ThresholdAnswer[]) {
   return tsvFromRows(
-    ['parameter', 'above or below', 'value', 'probability', 'Bayes factor'],
+    ['parameter', 'above or below', 'value', 'probability', 'beyond the particles', 'Bayes factor'],
     answers.map((answer) => [
       answer.label,
       SIDES[answer.op],
       answer.value,
-      pValueBeyondText(answer) ?? answer.p,
+      pValueBeyondText(answer) ?? answer.pTail ?? answer.p,
+      answer.pTail === undefined ? '' : 'normal approximation',
       bayesFactorText(answer, 'bf'),
     ]),
   );

@@ -20,7 +20,7 @@ import {
   ShowCasePicker,
   WholeModelSwitch,
 } from '../causal/CausalControls';
-import { analysisCases, caseDataOf, caseFacts, displayedCaseId } from '../causal/causalCases';
+import { caseDataOf, caseFacts, casesToAsk, displayedCaseId } from '../causal/causalCases';
 import { causalNodeEntries, fullKeyOf, isCausalNetwork, keyInScope } from '../causal/causalScope';
 import { IdentifiabilityNotice } from '../causal/IdentifiabilityNotice';
 import { outdatedText } from '../causal/outdatedText';
@@ -76,7 +76,7 @@ function Page({ analysis }: { analysis: PolicyAnalysis }) {
   };
   const run = () => {
     setValuesOpen(undefined);
-    void runs.run(analysisCases(model), (current) => calculatePolicy(current, analysis));
+    void runs.run(casesToAsk(model, networkId, caseId), (current) => calculatePolicy(current, analysis));
   };
 
   return (

@@ -1,7 +1,7 @@
 import { makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { PercentileGrid } from '../../../common/results/percentileGrid';
-import { displayCurve } from '../../../common/results/resultCurves';
+import { resultPicture } from '../../../common/results/resultPicture';
 import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
@@ -282,13 +282,16 @@ function tailOf({ key }: RiskNode, of: RiskCaseResult, { model, outdated, level,
   const found = outdated ? undefined : caseMarginal(model, caseId, figures);
   const bins = found?.marginal ?? storedMarginal(figures);
   const isInteger = found?.node.configuration.type === 'IntegerInterval';
-  const chart = bins && {
-    bins,
-    statistics: found?.result.summaryStatistics,
-    smoothCurve: found && displayCurve(found.result, isInteger),
-    pctGrid: gridWith(figures.percentiles, level, figuresOf(figures, of).var.value),
-    pct: level,
-  };
+  const told = bins?.bins.map(({ label, mass }) => ({ label, value: mass }));
+  const picture = told && resultPicture(found?.result ?? { resultValues: told }, isInteger);
+  const chart = bins &&
+    picture && {
+      picture,
+      bins,
+      statistics: found?.result.summaryStatistics,
+      pctGrid: gridWith(figures.percentiles, level, figuresOf(figures, of).var.value),
+      pct: level,
+    };
   return { caseId, name: figures.name || figures.node, chart };
 }
 

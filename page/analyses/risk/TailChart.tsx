@@ -1,20 +1,20 @@
 import type { ReactNode } from 'react';
-import type { SummaryStatistics } from '../../../common/document/resultTypes';
-import type { Curve } from '../../../common/results/densityCurves';
+import type { LawPicture, SummaryStatistics } from '../../../common/document/resultTypes';
 import type { MarginalBins } from '../../../common/results/marginalBins';
 import type { PercentileGrid } from '../../../common/results/percentileGrid';
 import { gridValueAt, quantileAt } from '../../../common/results/percentileReading';
 import { quantileReadText } from '../../../common/results/resultTexts';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
+import { fullRange, type ValueRange } from '../../widgets/charts/chartAxis';
 import { FramedMarginalChart } from '../../widgets/charts/MarginalChart';
 import { formatCursorValue, formatPercentNumber } from './riskTexts';
 
 export interface TailChartProps {
+  picture: LawPicture;
   bins: MarginalBins;
   statistics?: SummaryStatistics;
   /** The figures' own grid, which the tables read too. */
   pctGrid?: PercentileGrid;
-  smoothCurve?: Curve;
   color: string;
   caption: string;
   /** Names the picture's file. */
@@ -31,10 +31,10 @@ export interface TailChartProps {
 
 /** A distribution with the value at a level marked and the tail beyond it shaded. */
 export function TailChart({
+  picture,
   bins,
   statistics,
   pctGrid = [],
-  smoothCurve,
   color,
   caption,
   baseName,
@@ -46,24 +46,22 @@ export function TailChart({
 }: TailChartProps) {
   const { value, text } = tailCursor({ bins, statistics, pctGrid, pct });
   const tail = `${formatPercentNumber(100 - pct)}%`;
-  const [low, high] = range ?? tailRange({ bins, statistics, pctGrid, pct });
+  const [low, high] = range ?? tailRange({ picture, bins, statistics, pctGrid, pct });
   // Where one value has a probability of its own, less than the whole tail lies above it.
   const relation = isHeldValue(bins, value) ? '≤' : '=';
   return (
     <>
       <ChartImageMenu baseName={baseName} actions={actions}>
         <FramedMarginalChart
-          {...bins}
-          vmin={low}
-          vmax={high}
-          frame={high > low ? { lo: low, hi: high, whole: true } : undefined}
+          picture={picture}
+          bins={bins.bins}
+          frame={high > low ? { lo: low, hi: high } : undefined}
           mode="line"
           orientation="vertical"
           color={color}
           width={width}
           height={height}
           caption={caption}
-          smoothCurve={smoothCurve}
           summaryStatistics={statistics}
           overlay={{ cursor: value, cursorLabel: `${text} · ${tail}`, band: [value, 2 * high - low] }}
         />
@@ -83,12 +81,12 @@ export function isHeldValue({ bins }: Pick<MarginalBins, 'bins'>, value: number)
 }
 
 /** All values up to a little beyond the level. */
-export function tailRange(props: TailValues): [low: number, high: number] {
+export function tailRange({ picture, ...props }: TailValues & Pick<TailChartProps, 'picture'>): ValueRange {
   const { value } = tailCursor(props);
-  const { vmin, vmax } = props.bins;
-  const low = Math.min(vmin, value);
+  const [first, last] = fullRange([picture]);
+  const low = Math.min(first, value);
   // Where all up to the level is one value, the rest is shown too.
-  return [low, value > low ? value + 0.12 * (value - low) : vmax];
+  return [low, value > low ? value + 0.12 * (value - low) : last];
 }
 
 type TailValues = Pick<TailChartProps, 'bins' | 'statistics' | 'pctGrid' | 'pct'>;

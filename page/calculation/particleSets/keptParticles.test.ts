@@ -152,6 +152,19 @@ test('a full calculation keeps the particles of every case; a view gives them to
   expect(meansOf(store().model)[0]).toEqual(expect.any(Number));
 });
 
+test('an analysis that needs particles leaves a case on discretisation as it is, also where figures are missing', async () => {
+  const { networks, ...model } = leakModel();
+  const dams = ['dam', 'weir'].map((id) => ({ ...networks[0], id }));
+  const cases = model.dataSets.map((each) => ({ ...each, observations: [] }));
+  store().setModel({ ...model, networks: dams, dataSets: cases, settings: { engine: 'dd' } });
+  await calculateCommand();
+  store().setObservation('rate', 5, 'dry', 'weir');
+  const [before] = store().model.dataSets;
+  await calculateForAnalysis(['dry'], { calcId: 'a', signal: new AbortController().signal, source: 'Pairs' });
+  expect(before.results).toHaveLength(2);
+  expect(store().model.dataSets[0]).toEqual(before);
+});
+
 test('a set goes to the case that it was chosen for, also when others know the same', async () => {
   const alike = leakModel();
   alike.dataSets[1].observations = alike.dataSets[0].observations;
@@ -168,6 +181,15 @@ test('a set goes to the case that it was chosen for, also when others know the s
   await loadParticleSets(matches);
   expect(meansOf(store().model)).toEqual([expect.any(Number), expect.any(Number)]);
   expect(store().model.runHistory ?? []).toEqual([]);
+
+  // With the other engine the model shows none of them.
+  store().newModel();
+  store().setModel({ ...alike, settings: { ...alike.settings, engine: 'dd' } });
+  await loadParticleSets(matches);
+  expect(notices().at(-1)![1]).toMatch(/choose TRAVEX to see the results/);
+  expect(meansOf(store().model)).toEqual([undefined, undefined]);
+  store().setModelSettings({ engine: 'particle' });
+  expect(meansOf(store().model)).toEqual([expect.any(Number), expect.any(Number)]);
 });
 
 test('a set that the user did not save after all is not told as saved', async () => {

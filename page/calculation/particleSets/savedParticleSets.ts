@@ -1,6 +1,7 @@
 import { createElement } from 'react';
 import type { ParticleSetFile } from '../../../common/bridge/bridgeTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { counted } from '../../../common/text/countTexts';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
@@ -160,12 +161,15 @@ async function loadIntoModel(matches: readonly ParticleSetMatch[]) {
 }
 
 function loadedNotice(count: number, failed: readonly string[]) {
+  // Its figures are those of another engine.
+  const isOnDD = modelDefaultEngine(useModelStore.getState().model) === 'dd';
+  const outcome = isOnDD ? 'choose TRAVEX to see the results' : 'no recalculation needed';
   if (!failed.length)
     return {
       intent: 'success' as const,
       timeout: 7000,
       title: 'Saved results loaded',
-      body: `${counted(count, 'case')} loaded from saved particle sets — no recalculation needed.`,
+      body: `${counted(count, 'case')} loaded from saved particle sets — ${outcome}.`,
     };
   return {
     intent: count ? ('warning' as const) : ('error' as const),

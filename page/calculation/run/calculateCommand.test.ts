@@ -7,6 +7,7 @@ import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from './calculateCommand';
 import { calculateWithAncestors } from './calculateWithAncestors';
+import { smoothCurves } from './engineRun';
 
 const engine = engineForTests();
 beforeEach(() => {
@@ -349,6 +350,17 @@ test('a card that is moved while curves come takes none of them away', async () 
   const [first] = model.dataSets;
   open({ ...model, dataSets: [first, { ...first, id: 'Case 2' }] });
   await calculateCommand();
+  // As other engines answer, which don't tell what a law looks like.
+  const { model: answered } = store();
+  const untold = ({ summaryStatistics, ...result }: NodeResult): NodeResult => ({
+    ...result,
+    summaryStatistics: { ...summaryStatistics, picture: undefined },
+  });
+  store().setModel({
+    ...answered,
+    dataSets: answered.dataSets.map((each) => ({ ...each, results: each.results.map(untold) })),
+  });
+  void smoothCurves();
   const sampled = () => engine.requests.filter(({ route }) => route === 'tools/samples').length;
   const ofFirst = store().model.dataSets[0].results.length;
   await vi.waitFor(() => expect(sampled()).toBeGreaterThan(ofFirst), { interval: 1 });

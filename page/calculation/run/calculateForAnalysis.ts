@@ -9,7 +9,7 @@ import { planNow } from '../../engine/planNow';
 import { calculationRefusal, requireCalculable } from '../../engine/planning/calculationRefusal';
 import type { PlanStage } from '../../engine/planning/planStages';
 import { engineCaps } from '../../engine/routes/engineCaps';
-import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { asCalculatedBy, basesIn, hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { networkHasResults } from '../../model/cases/caseCalcStatus';
 import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
@@ -76,7 +76,7 @@ export async function calculateForAnalysis(
     if (!hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) }))
       throw new Error(MODEL_CHANGED_MEANWHILE);
     store.applyCaseCalcOutcome(caseIds, {});
-    if (!store.setModel(applyResults(open, withoutShown(open, results), { merge: true })))
+    if (!store.setModel(applyResults(open, missingIn(open, results, engine), { merge: true })))
       throw new Error(MODEL_CHANGED_MEANWHILE);
     void smoothCurves();
     return applyResults(open, results, { merge: true });
@@ -85,14 +85,18 @@ export async function calculateForAnalysis(
   }
 }
 
-/** Results in a case are always those of the model as it is. */
-function withoutShown(model: Model, answer: readonly CaseCalcResult[]): CaseCalcResult[] {
-  return answer.flatMap((each) => {
-    const shown = model.networks
-      .filter((network) => networkHasResults(network, caseById(model, each.id)))
+/** The results of networks that have none in a case, where they are figures of the engine that the model shows. */
+function missingIn(model: Model, answer: readonly CaseCalcResult[], engine: EngineName): CaseCalcResult[] {
+  return answer.flatMap((given) => {
+    const each = caseById(model, given.id);
+    if (!each) return [];
+    const [shown, own] = [model, asCalculatedBy(model, engine)].map((one) => basesIn(one, each));
+    const others = model.networks
+      .filter((network) => networkHasResults(network, each) || shown[network.id] !== own[network.id])
       .map(({ id }) => id);
-    const results = each.results.filter(({ network = '' }) => !shown.includes(network));
-    return results.length ? [{ ...each, results }] : [];
+    const results = given.results.filter(({ network = '' }) => !others.includes(network));
+    const diagnostics = Object.entries(given.diagnostics ?? {}).filter(([id]) => !others.includes(id));
+    return results.length ? [{ ...given, results, diagnostics: Object.fromEntries(diagnostics) }] : [];
   });
 }
 

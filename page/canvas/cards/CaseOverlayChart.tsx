@@ -2,13 +2,12 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
 import { memo, useMemo } from 'react';
 import type { NodeChartSettings } from '../../../common/document/documentTypes';
-import { focusRange } from '../../../common/results/binShapes';
-import { chartBins } from '../../../common/results/chartBins';
-import { binsInRange } from '../../../common/results/marginalBins';
+import { marginalBins } from '../../../common/results/marginalBins';
+import { resultPicture } from '../../../common/results/resultPicture';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import type { ValueBounds } from '../../rules/entries/valueBounds';
 import { MarginalChart } from '../../widgets/charts/MarginalChart';
-import type { MarginalChartProps } from '../../widgets/charts/marginalChartScales';
+import type { ChartSeries, MarginalChartProps } from '../../widgets/charts/marginalChartScales';
 import { chartLook } from '../../widgets/charts/nodeChartInput';
 import { StateProbabilityBars } from '../../widgets/charts/StateProbabilityBars';
 import { useInk } from '../../widgets/charts/useInk';
@@ -17,7 +16,15 @@ import { type CanvasNodeCase, SOFT_OBSERVATION } from '../network/canvasProjecti
 
 type OverlaidCase = Pick<
   CanvasNodeCase,
-  'id' | 'color' | 'failed' | 'observed' | 'rawMarginals' | 'smoothCurve' | 'curveShape' | 'summaryStatistics'
+  | 'id'
+  | 'color'
+  | 'failed'
+  | 'observed'
+  | 'rawMarginals'
+  | 'numbers'
+  | 'smoothCurve'
+  | 'curveShape'
+  | 'summaryStatistics'
 >;
 
 interface CaseOverlayChartProps {
@@ -112,32 +119,25 @@ export function overlaidCases({ cases, integer, chart = {}, axisBounds }: CaseOv
   });
   const others = cases.filter(({ observed }) => observedNumber(observed) === null);
   const missing = others.filter(({ rawMarginals }) => !rawMarginals?.length);
-  const plotted = others.flatMap(({ rawMarginals, smoothCurve, curveShape, ...each }) => {
-    const all = chartBins(rawMarginals, each.summaryStatistics, { integer, type: chart.type });
-    if (!all) return [];
-    const seen = binsInRange(all, chart.domain ?? focusRange(all));
-    const curves = { smoothCurve: smoothCurve?.(), shape: curveShape };
-    const { id, color, summaryStatistics } = each;
-    return [{ seen, series: { key: id, label: id, color, bins: seen.bins, summaryStatistics, ...curves } }];
+  const plotted = others.flatMap(({ id, color, rawMarginals, ...each }): ChartSeries[] => {
+    const bins = marginalBins(each.numbers ?? rawMarginals, integer)?.bins;
+    const picture = bins && resultPicture({ resultValues: rawMarginals!, ...each }, integer);
+    return picture
+      ? [{ key: id, label: id, color, picture, bins, summaryStatistics: each.summaryStatistics }]
+      : [];
   });
   if (!plotted.length) return { markers, missing };
 
-  const [{ key: _, ...main }, ...series] = plotted.map((each) => each.series);
-  const values = markers.map(({ value }) => value);
-  const of = (pick: (bins: (typeof plotted)[number]['seen']) => number) =>
-    plotted.map(({ seen }) => pick(seen));
+  const [{ key: _, ...main }, ...series] = plotted;
   const drawn: Omit<MarginalChartProps, 'width' | 'height'> = {
     ...main,
     ...chartLook(chart),
     integer,
-    vmin: Math.min(...of(({ vmin }) => vmin), ...values),
-    vmax: Math.max(...of(({ vmax }) => vmax), ...values),
-    maxMass: Math.max(...of(({ maxMass }) => maxMass)),
-    maxDensity: Math.max(...of(({ maxDensity }) => maxDensity)),
     series,
     focusLabel: series.length ? main.label : undefined,
     observed: markers,
-    ...(!chart.domain && { axisMin: axisBounds?.min ?? undefined, axisMax: axisBounds?.max ?? undefined }),
+    axisMin: axisBounds?.min ?? undefined,
+    axisMax: axisBounds?.max ?? undefined,
   };
   return { markers, missing, chart: drawn };
 }

@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { memo, type ReactNode, useMemo } from 'react';
-import { chartBins } from '../../../common/results/chartBins';
 import { marginalBins } from '../../../common/results/marginalBins';
+import { resultPicture } from '../../../common/results/resultPicture';
 import {
   formatRelativeToScale,
   formatVariance,
@@ -141,24 +141,24 @@ function particleBounds(data: CanvasNodeData) {
 
 /** The chart's data as one record that stays the same while nothing of it changes. */
 function useChartInput(data: CanvasNodeData) {
-  const { continuous, rawMarginals, integer, smoothCurve, summaryStatistics, axisBounds, curveShape, chart } =
-    data;
+  const { continuous, rawMarginals, numbers, integer, summaryStatistics, smoothCurve, curveShape } = data;
+  const { axisBounds, chart } = data;
   return useMemo(() => {
-    const bins = continuous
-      ? chartBins(rawMarginals, summaryStatistics, { integer, type: chart?.type })
-      : null;
-    return (
-      bins && {
-        bins,
-        smoothCurve: smoothCurve?.(),
-        summaryStatistics,
-        axisBounds,
-        curveShape,
-        chart,
-        integer,
-      }
-    );
-  }, [continuous, rawMarginals, integer, smoothCurve, summaryStatistics, axisBounds, curveShape, chart]);
+    if (!continuous || !rawMarginals) return null;
+    const result = { resultValues: rawMarginals, numbers, summaryStatistics, smoothCurve, curveShape };
+    const [bins, picture] = [marginalBins(numbers ?? rawMarginals, integer), resultPicture(result, integer)];
+    return bins && picture && { picture, bins, summaryStatistics, axisBounds, chart, integer };
+  }, [
+    continuous,
+    rawMarginals,
+    numbers,
+    integer,
+    summaryStatistics,
+    smoothCurve,
+    curveShape,
+    axisBounds,
+    chart,
+  ]);
 }
 
 /** The figures of the chart, worked out when the tip opens. */

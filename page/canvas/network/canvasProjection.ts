@@ -19,9 +19,7 @@ import type {
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { formatStateLabel } from '../../../common/document/stateIntervals';
-import { validatedDensityCurve } from '../../../common/results/densityCurves';
 import { pointResultValues } from '../../../common/results/marginalBins';
-import { displayCurve } from '../../../common/results/resultCurves';
 import { observationEntryText } from '../../../common/results/resultTexts';
 import { type ElicitationStatus, elicitationStatus } from '../../elicitation/record/elicitationStatus';
 import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
@@ -81,11 +79,13 @@ type CaseFigures = {
   /** "soft observation" stands for several entries. */
   observed: number | string | null;
   rawMarginals: ResultValue[] | null;
+  /** Of a node whose states are ranges: where its number lies. */
+  numbers?: ResultValue[];
   stale: boolean;
   summaryStatistics?: SummaryStatistics;
   exactness?: FigureExactness;
-  /** Made when a card draws it: a large network has many, and few of them are in view. */
-  smoothCurve?(): CurvePoint[] | undefined;
+  /** Of results that tell no picture. */
+  smoothCurve?: CurvePoint[];
   curveShape?: CurveShape | null;
 };
 
@@ -281,7 +281,8 @@ function nodeData(
         ]
       : [],
   );
-  const { observed, rawMarginals, stale, summaryStatistics, exactness, smoothCurve, curveShape } = figures[0];
+  const { observed, rawMarginals, numbers, stale, summaryStatistics, exactness, smoothCurve, curveShape } =
+    figures[0];
   const set = intervened.get(node.id);
   const forecast =
     node.timeRole === 'forecast' && node.forecastOf
@@ -293,6 +294,7 @@ function nodeData(
   return {
     observed,
     rawMarginals,
+    numbers,
     stale,
     summaryStatistics,
     exactness,
@@ -343,16 +345,17 @@ function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkC
   const figures = {
     observed,
     rawMarginals: values,
+    numbers: result?.numbers,
     stale: !!earlier,
     summaryStatistics: result?.summaryStatistics,
+    smoothCurve: result?.smoothCurve,
+    curveShape: result?.curveShape,
   };
   if (figures.stale) return figures;
   const each = model.dataSets.find(({ id }) => id === shown?.id);
   return {
     ...figures,
     exactness: each && figureExactness(model, each, network.id, node.id, current?.summaryStatistics),
-    smoothCurve: values && isContinuousNode(node) ? curveOf(values, current, isInteger(node)) : undefined,
-    curveShape: current?.curveShape,
   };
 }
 
@@ -395,14 +398,6 @@ function isInteger({ configuration }: Node) {
 const shownStates = keptPerObject(({ states = [] }: NodeConfiguration, integer: boolean) =>
   states.map((label) => formatStateLabel(label, integer)),
 );
-
-const curveOf = keptPerObject((values: ResultValue[], result: NodeResult | null, integer: boolean) => {
-  let made: { curve: CurvePoint[] | undefined } | undefined;
-  return () => {
-    made ??= { curve: validatedDensityCurve(displayCurve(result, integer), values, integer) };
-    return made.curve;
-  };
-});
 
 const keepBounds = keptWhile<ValueBounds | null>();
 

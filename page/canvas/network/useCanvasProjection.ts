@@ -157,10 +157,10 @@ function stepLookups(
   return {
     cases,
     result(nodeId) {
-      const found =
+      return (
         nodeResultAtStep(result, nodeId, step, view) ??
-        linkedStepResult(model, network.id, nodeId, step, resultOf);
-      return found && { ...found, curveShape: undefined };
+        linkedStepResult(model, network.id, nodeId, step, resultOf)
+      );
     },
     observation(node) {
       const value = observedAtStep(result, node, step) ?? inputValueAtStep(model, network, node, step);

@@ -17,6 +17,7 @@ import {
 } from '../../model/dynamic/dbnNodeResults';
 import { stepWithin } from '../../model/dynamic/shownStep';
 import { useModelStore } from '../../model/store/modelStore';
+import { automaticRange } from '../../widgets/charts/chartAxis';
 import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
 import { chartPropsFromInput, nodeChartInput } from '../../widgets/charts/nodeChartInput';
 import { CaseEntryCell } from './CaseEntryCell';
@@ -92,9 +93,10 @@ function sharedAxis({ model, found }: CaseCellFacts, network: Network, node: Nod
       !observation?.entries.length && nodeChartInput(model, network, nodeInCase(network, node, each), result);
     return input ? [chartPropsFromInput(input)] : [];
   });
-  const [lo, hi] = [Math.min(...shown.map(({ vmin }) => vmin)), Math.max(...shown.map(({ vmax }) => vmax))];
-  if (shown.length < 2 || !(hi > lo)) return undefined;
-  return { lo, hi, log: shown[0].logX && lo > 0, whole: true };
+  if (shown.length < 2) return undefined;
+  const [{ logX, range }] = shown;
+  const [lo, hi] = range ?? automaticRange(shown, shown[0]);
+  return hi > lo ? { lo, hi, log: logX && lo > 0 } : undefined;
 }
 
 /** A dynamic network shows the step that is chosen for it on the canvas. */

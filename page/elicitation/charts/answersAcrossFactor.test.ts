@@ -69,6 +69,13 @@ test('a sketch away from the usual case becomes checks, within the range and in 
   ]);
 });
 
+test('a value that is drawn goes the way that it was moved', () => {
+  const pressure = nodeOfType('pressure', { type: 'ContinuousInterval' });
+  const { node, record } = elicitedFamily(pressure, [dose]);
+  const section: Section = { ...sectionOf(record), node, kind: 'continuous' };
+  expect(withPointChanged(section, 50, { y: 1013.76 }).answers[0].typical).toBe(1014);
+});
+
 test('the points of a section have their place, and those out of line are marked', () => {
   const full = answered(answered(record, {}, 0.9, 0.1), { dose: 80, old: 'True' }, 0.5, 0.5);
   const fit = {

@@ -212,10 +212,10 @@ function inRange(factor: ContinuousFactor, x: number) {
   return Math.min(high, Math.max(low, x));
 }
 
-/** Nobody draws more than three digits; a chance that is not certain stays so. */
+/** Nobody draws more than three digits, or four where years or pressures differ in the last; no chance becomes certain. */
 function drawnFigures({ kind }: Section, { x, ...figures }: PointPatch): PointPatch {
   const rounded = (value: number) => {
-    if (kind !== 'binary') return roundToThree(value);
+    if (kind !== 'binary') return Number(value.toPrecision(4));
     const share = Math.round(value * 1000) / 1000;
     return share === 0 || share === 1 ? value : share;
   };

@@ -8,7 +8,7 @@ import { LAVENDER_GROUND, LAVENDER_MARK } from '../charts/answerColours';
 import { formatThreeSignificant, frequencyWords } from '../record/answerTexts';
 import { outOf100Text } from '../record/outOf100';
 import { trueProbabilityOf } from '../record/yesNoAnswers';
-import { isNumericKind } from './answerVerdicts';
+import { answerValueText, isNumericKind } from './answerVerdicts';
 
 const useStyles = makeStyles({
   box: {
@@ -81,7 +81,8 @@ function fittedWords(node: Node, kind: ElicitationKind, fitted: FittedFigures) {
   const { states = [] } = node.configuration;
   if (probabilities)
     return probabilities.map((each, state) => `${states[state]} ${outOf100Text(each)}`).join(' · ');
+  // The range alone may be what it cannot match.
   return typical === undefined && value !== undefined
     ? formatThreeSignificant(value)
-    : `typically ${formatThreeSignificant(typical ?? NaN)}`;
+    : `typically ${answerValueText(kind, fitted)}`;
 }

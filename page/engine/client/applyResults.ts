@@ -136,7 +136,8 @@ function tidied(
 ): NodeResult {
   const { network = '', node, resultValues, smoothCurve, summaryStatistics } = result;
   const isInteger = types.get(`${network}|${node}`) === 'IntegerInterval';
-  if (!isInteger || smoothCurve || summaryStatistics?.exact || summaryStatistics?.exactForm) return result;
+  const { exact, exactForm, picture } = summaryStatistics ?? {};
+  if (!isInteger || smoothCurve || exact || exactForm || picture) return result;
   const { ess, particles } = diagnostics?.[network] ?? {};
   const curve =
     ess !== undefined && particles && ess < particles

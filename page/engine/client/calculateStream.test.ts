@@ -153,6 +153,17 @@ test('a finding that the engine cannot read is named, and a cancelled run ends a
   await expect(running).rejects.toMatchObject({ name: 'AbortError' });
 });
 
+const withoutPictures = (model: Model): Model => ({
+  ...model,
+  dataSets: model.dataSets.map((each) => ({
+    ...each,
+    results: each.results.map(({ summaryStatistics, ...result }) => ({
+      ...result,
+      summaryStatistics: { ...summaryStatistics, picture: undefined },
+    })),
+  })),
+});
+
 test('what the engine holds of a calculation can be read until the page forgets it', async () => {
   const load = { ...depth('Arithmetic(depth * depth + 1)'), id: 'load', name: 'Load' };
   const model = damModel('held', [caseOf('a')], [depth(), load]);
@@ -166,7 +177,10 @@ test('what the engine holds of a calculation can be read until the page forgets 
   const figures = await evaluateLaw({ modelId: 'held', node: place }, { quantiles: [50] });
   expect(figures.quantiles![0].value).toBeCloseTo(101, -1);
 
-  const smooth = await addSmoothCurves(applied);
+  // What these results look like is told; other engines leave that to the page.
+  expect(await addSmoothCurves(applied)).toBe(applied);
+  const untold = withoutPictures(applied);
+  const smooth = await addSmoothCurves(untold);
   const result = smooth.dataSets[0].results.find(({ node }) => node === 'load')!;
   expect(result.smoothCurve ?? result.curveShape).toBeTruthy();
   expect(await addSmoothCurves(smooth)).toBe(smooth);

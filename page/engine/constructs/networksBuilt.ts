@@ -53,10 +53,9 @@ function goOn() {
   return building;
 }
 
-useModelStore.subscribe(({ model, opening, engineStatus }, before) => {
+useModelStore.subscribe(({ model, opening }, before) => {
   if (opening !== before.opening) outcomes = [];
-  if (engineStatus === 'ready' && before.engineStatus !== 'ready') void networksBuilt();
-  else if (model !== before.model && hasUnbuiltNetworks()) void goOn();
+  if (model !== before.model && hasUnbuiltNetworks()) void goOn();
 });
 
 async function buildAll(): Promise<FollowedData[]> {

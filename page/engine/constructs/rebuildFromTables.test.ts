@@ -147,6 +147,8 @@ test('an engine that ended is asked again, and until then the network is not cal
   expect(store().appDialog?.message).toBe('Could not update Weather: Gone.');
   expect(dataRefusal(['weather'])).toMatch(/^The engine ended before “Weather”/);
   store().renameNetwork('road', 'Street');
+  // It may be what ends the engine each time.
+  for (const engineStatus of ['restarting', 'ready'] as const) useModelStore.setState({ engineStatus });
   expect(engine).toHaveBeenCalledTimes(1);
   engine.mockResolvedValue(built);
   await networksBuilt();

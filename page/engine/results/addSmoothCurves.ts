@@ -17,7 +17,10 @@ interface SmoothOptions extends Pick<ValueSampleOptions, 'server' | 'token'> {
   isWanted?(caseId: string, result: NodeResult): boolean;
 }
 
-/** The model with smooth curves over its sampled results; the same one when there was nothing to add. */
+/**
+ * The model with smooth curves over the sampled results of engines that don't tell what these look like; the same one when
+ * there was nothing to add.
+ */
 export async function addSmoothCurves(
   model: Model,
   { isWanted = () => true, ...options }: SmoothOptions = {},
@@ -37,7 +40,10 @@ export async function addSmoothCurves(
     .filter(({ engine }) => engine === 'particle')
     .flatMap((dataSet) =>
       dataSet.results
-        .filter((result) => !result.smoothCurve && result.curveShape === undefined)
+        .filter(
+          ({ smoothCurve, curveShape, summaryStatistics }) =>
+            !summaryStatistics?.picture && !smoothCurve && curveShape === undefined,
+        )
         .map((result) => () => smooth(dataSet, result)),
     );
   await runLimited(tasks, SAMPLE_FETCH_LIMITS.requests);

@@ -72,7 +72,10 @@ export function RegressionBuilder({ editId, preset, typeChoice, onClose }: Learn
   const table = useMemo(() => withKnownNumbers(data.table, form.numbers), [data.table, form.numbers]);
   const change: RegressionStepProps['change'] = (next) =>
     setForm((now) => {
-      const changed = withElicitedInForce(now, typeof next === 'function' ? next(now) : { ...now, ...next });
+      const changed = withElicitedInForce(
+        { ...now, factors: columns.allFactors },
+        typeof next === 'function' ? next(now) : { ...now, ...next },
+      );
       // Another kind shows another example.
       return isExample && changed.kind !== now.kind ? withoutColumns(changed) : changed;
     });

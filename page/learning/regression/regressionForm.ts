@@ -129,12 +129,16 @@ export function withKind(form: RegressionForm, value: string | undefined): Regre
 /** What an expert's coefficients were worked out for. */
 const ELICITED_FOR = [
   ...(['kind', 'link', 'isCounted', 'standardise'] as const),
-  ...(['outcome', 'outcomeStates', 'levels', 'factors'] as const),
+  ...(['outcome', 'outcomeStates', 'levels'] as const),
 ];
 
 /** The changed form, without an expert's coefficients if they would mean something else in it. */
 export function withElicitedInForce(before: RegressionForm, changed: RegressionForm): RegressionForm {
-  const isSame = ELICITED_FOR.every((key) => before[key] === changed[key]);
+  // Other columns may come and go beside them.
+  const hasOtherEffect = before.factors?.some(({ name, effect }) =>
+    changed.factors?.some((each) => each.name === name && each.effect !== effect),
+  );
+  const isSame = !hasOtherEffect && ELICITED_FOR.every((key) => before[key] === changed[key]);
   return isSame || changed.elicited !== before.elicited ? changed : { ...changed, elicited: undefined };
 }
 

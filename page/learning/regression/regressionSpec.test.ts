@@ -404,11 +404,13 @@ test('yes stands against no, whichever comes first', () => {
 
 test('an expert’s coefficients go once they would mean something else', () => {
   const elicited = { from: { network: 'net', node: 'pump' }, coefPriors: { b_x: 'Normal(1, 1)' } };
-  const form = { ...REGRESSION_START, elicited };
+  const factors = [{ name: 'Site', effect: 'fixed' as const }];
+  const form = { ...REGRESSION_START, elicited, factors };
   const after = (changes: object) => withElicitedInForce(form, { ...form, ...changes }).elicited;
   expect(after({ name: 'Pumps' })).toBe(elicited);
   expect(after({ outcomeStates: { Works: 'True', Fails: 'False' } })).toBeUndefined();
-  expect(after({ factors: [] })).toBeUndefined();
+  expect(after({ factors: [{ name: 'Site', effect: 'random' }] })).toBeUndefined();
+  expect(after({ unused: ['Age'], factors: [...factors, { name: 'Kind', effect: 'fixed' }] })).toBe(elicited);
   const chosen = { ...elicited };
   expect(after({ standardise: false, elicited: chosen })).toBe(chosen);
 });

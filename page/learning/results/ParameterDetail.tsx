@@ -4,7 +4,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { ParameterDetailChart } from './ParameterDetailChart';
 import { ParametersSideBySide } from './ParametersSideBySide';
-import { onAxis, parameterChartFrame } from './parameterChartRange';
+import { parameterChartFrame } from './parameterChartRange';
 import { type ParameterRow, parameterChartInput } from './parameterRows';
 
 const useStyles = makeStyles({
@@ -33,7 +33,7 @@ export function ParameterDetail({ network, row, level, siblings }: ParameterDeta
     <div className={styles.column}>
       {input ? (
         <ParameterDetailChart
-          input={onAxis(input, frame)}
+          input={input}
           prior={node?.configuration.table?.expressions?.[0]}
           overlay={{ median, ...(lo !== undefined && hi !== undefined && { band: [lo, hi] }) }}
           baseName={`${network.name} - ${name}`}

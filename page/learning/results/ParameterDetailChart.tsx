@@ -1,11 +1,13 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useMemo } from 'react';
-import { curveOrUndefined } from '../../../common/results/densityCurves';
+import type { LawPicture } from '../../../common/document/resultTypes';
+import { piecesOf } from '../../../common/results/lawPicture';
 import { marginalBins } from '../../../common/results/marginalBins';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { plainLawExpression } from '../../kit/text/lawText';
 import { useLawCurve } from '../../tables/laws/engineEvaluation';
 import { CompactMarginalChart } from '../../widgets/charts/CompactMarginalChart';
+import { fullRange } from '../../widgets/charts/chartAxis';
 import type { ChartFrame, ChartSeries } from '../../widgets/charts/marginalChartScales';
 import type { NodeChartInput } from '../../widgets/charts/nodeChartInput';
 import { ChartNotes } from './ChartNotes';
@@ -52,12 +54,15 @@ export function ParameterDetailChart({
   level,
 }: ParameterDetailChartProps) {
   const styles = useStyles();
-  const priorSeries = usePriorSeries(prior, frame?.lo ?? input.bins.vmin, frame?.hi ?? input.bins.vmax);
+  const priorSeries = usePriorSeries(
+    prior,
+    ...(frame ? ([frame.lo, frame.hi] as const) : fullRange([input.picture])),
+  );
   const items = parameterLegendItems({
     ...overlay,
     level,
     prior: priorSeries.length > 0,
-    points: input.bins.bins.filter(({ point, mass }) => point && mass > 0),
+    points: input.picture.points.map(([x, mass]) => ({ x, mass })),
   });
   return (
     <div className={styles.column}>
@@ -93,9 +98,13 @@ function usePriorSeries(expression: string | undefined, lo: number, hi: number):
   const law = plainLawExpression(expression ?? '');
   const { curve } = useLawCurve(law ? { expression: law } : null, [lo, hi]);
   return useMemo(() => {
-    const smoothCurve = curveOrUndefined(curve?.points);
-    const bins = marginalBins([{ label: `${lo} - ${hi}`, value: 1 }])?.bins;
-    if (!smoothCurve || !bins) return NONE;
-    return [{ key: 'prior', label: 'Before the data (prior)', color: PRIOR, bins, smoothCurve }];
-  }, [curve, lo, hi]);
+    if (!curve?.points || curve.points.length < 2) return NONE;
+    const picture: LawPicture = { points: [], curve: curve.points };
+    const ranges = piecesOf(picture).map(({ from, to, share }) => ({
+      label: `${from} - ${to}`,
+      value: share,
+    }));
+    const bins = marginalBins(ranges)!.bins;
+    return [{ key: 'prior', label: 'Before the data (prior)', color: PRIOR, bins, picture }];
+  }, [curve]);
 }

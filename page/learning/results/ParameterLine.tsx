@@ -19,7 +19,6 @@ import { StateBars } from '../../widgets/charts/StateBars';
 import { ChartNotes } from './ChartNotes';
 import { ExceedanceCell } from './ExceedanceCell';
 import { figureMarks, markedScale } from './figureMarks';
-import { onAxis } from './parameterChartRange';
 import { type ParameterRow, parameterChartInput } from './parameterRows';
 
 const CHART_WIDTH = 240;
@@ -191,7 +190,7 @@ function Distribution({ network, row, frame }: Pick<ParameterLineProps, 'network
   return (
     <>
       <CompactMarginalChart
-        input={onAxis(input, frame)}
+        input={input}
         width={CHART_WIDTH}
         height={CHART_HEIGHT}
         overlay={row.lo === undefined || row.hi === undefined ? undefined : { band: [row.lo, row.hi] }}

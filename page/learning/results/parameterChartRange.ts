@@ -1,8 +1,6 @@
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { kernelDensity } from '../../../common/results/kernelDensity';
 import { type PercentileGrid, percentileGrid } from '../../../common/results/percentileGrid';
-import { gridValueAt } from '../../../common/results/percentileReading';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
 import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
 import type { NodeChartInput } from '../../widgets/charts/nodeChartInput';
@@ -52,25 +50,6 @@ export function commonFrames(
     const note = log ? LOG_NOTE : truncationNote(percentileGrid(statistics), lo, hi);
     return { lo, hi, log, note };
   });
-}
-
-/** Even shares of a distribution, in percent. */
-const SHARES = Array.from({ length: 99 }, (_, i) => i + 1);
-
-/**
- * The distribution with a curve for its axis. One whose places are even on a plain axis is a ramp and a comb of spikes on
- * a logarithmic one; there it is made of the logarithms.
- */
-export function onAxis(input: NodeChartInput, frame: ChartFrame | null): NodeChartInput {
-  if (!frame?.log) return input;
-  const values = SHARES.map((percent) => gridValueAt(input.summaryStatistics, percent) ?? 0);
-  // Even shares scatter less than draws do.
-  const curve = values[0] > 0 ? kernelDensity(values.map(Math.log), { smoothing: 0.7 }) : null;
-  if (!curve) return input;
-  return {
-    ...input,
-    smoothCurve: curve.map(([place, density]) => [Math.exp(place), density / Math.exp(place)]),
-  };
 }
 
 /** Never beyond the values that are possible. */

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest';
-import type { NodeChartInput } from '../../widgets/charts/nodeChartInput';
 import { describeBoundaryMass } from './boundaryMass';
-import { chartRangeFor, commonFrames, onAxis, supportedChartRange } from './parameterChartRange';
+import { chartRangeFor, commonFrames, supportedChartRange } from './parameterChartRange';
 
 test.each([
   ['an interval with room at its ends', { lo: 2, hi: 4 }, [1.8, 4.2, '']],
@@ -47,19 +46,6 @@ test('groups share an axis, unless one of them would be a mere line on it', () =
     [100, 900],
   ]);
   expect(commonFrames([on(1, 3), on(0.1, 100, true)])).toMatchObject([{ log: true }, { lo: 0.1, hi: 100 }]);
-});
-
-test('on a logarithmic axis a law over many magnitudes is one smooth hill', () => {
-  // Percentiles of a law whose logarithm to base 10 is Logistic(-3, 1).
-  const percentiles = Object.fromEntries(
-    Array.from({ length: 99 }, (_, i) => [i + 1, 10 ** (Math.log((i + 1) / (99 - i)) - 3)]),
-  );
-  const input = { summaryStatistics: { percentiles }, smoothCurve: [] } as unknown as NodeChartInput;
-  const { smoothCurve = [] } = onAxis(input, { lo: 1e-7, hi: 10, log: true, note: '' });
-  const heights = smoothCurve.map(([x, density]) => x * density);
-  const top = heights.indexOf(Math.max(...heights));
-  expect(Math.log10(smoothCurve[top][0])).toBeCloseTo(-3, 0);
-  expect(heights.every((height, i) => i === 0 || height >= heights[i - 1] === i <= top)).toBe(true);
 });
 
 test('probability is told when it is piled up at an end, not when it only reaches there', () => {

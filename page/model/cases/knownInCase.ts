@@ -1,6 +1,7 @@
-import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { nodeKey } from '../../../common/document/ids';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 
 /** What is known of nodes in a case, by their `nodeKey`. */
@@ -13,23 +14,37 @@ interface KnownInCase {
   forced: Set<string>;
 }
 
-/** A range, or chances of several values, leave a node free to vary. */
+/** A range, also one that is a state of the node, or chances of several values, leave a node free to vary. */
 export function knownInCase(
   model: Model,
   { observations = [], interventions = [] }: Partial<Case> = {},
 ): KnownInCase {
-  const keysOf = ({ network, node }: { network?: string; node: string }) =>
+  const keysOf = (
+    { network, node }: { network?: string; node: string },
+    isMeant: (node: Node) => boolean = () => true,
+  ) =>
     model.networks.flatMap(({ id, nodes }) =>
-      (!network || network === id) && nodes.some((each) => each.id === node) ? nodeKey(id, node) : [],
+      (!network || network === id) && nodes.some((each) => each.id === node && isMeant(each))
+        ? nodeKey(id, node)
+        : [],
     );
   const found = observations.filter(({ constantName, entries }) => !constantName && entries?.length);
-  const single = found.filter(({ entries }) => entries.length === 1 && !entries[0].censoring);
-  const forced = interventions.flatMap(keysOf);
+  const single = found
+    .filter(({ entries }) => entries.length === 1 && !entries[0].censoring)
+    .flatMap((finding) => {
+      const isNumber = Number.isFinite(Number(finding.entries[0].value));
+      return keysOf(finding, (node) => isNumber || !isContinuousNode(node));
+    });
+  const forced = interventions.flatMap((each) => keysOf(each));
   const overTime = model.networks.filter(isDynamicNetwork).map((network) => foundOverTime(model, network));
-  const certain = [...single.flatMap(keysOf), ...forced, ...overTime.flatMap((each) => each.throughout)];
+  const certain = [...single, ...forced, ...overTime.flatMap((each) => each.throughout)];
   return {
     certain: new Set(certain),
-    evidence: new Set([...found.flatMap(keysOf), ...certain, ...overTime.flatMap((each) => each.sometimes)]),
+    evidence: new Set([
+      ...found.flatMap((each) => keysOf(each)),
+      ...certain,
+      ...overTime.flatMap((each) => each.sometimes),
+    ]),
     forced: new Set(forced),
   };
 }

@@ -2,10 +2,11 @@ import { expect, it } from 'vitest';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { drawsOfRun } from '../../../common/document/valuesReadTogether';
+import { lineHeight, shareBetween } from '../../../common/results/lawPicture';
 import { inputValueAtStep, nodeResultAtStep, resultPercentiles } from './dbnNodeResults';
 import { dropLargeDbnPathLaws, howCalculatedLabel, normaliseDbnResult } from './dbnResult';
 import { dbnResultCsv } from './dbnResultCsv';
-import { percentilesToBins } from './numberResults';
+import { numberResult, percentilesToBins } from './numberResults';
 
 it('brings an answer into one form, which then stays', () => {
   const answer = {
@@ -215,4 +216,17 @@ it('tells what inputs are set to, numbers and states, in the table and after it'
   const values = (id: string) => [0, 1, 2, 3].map((step) => inputValueAtStep(model, network, id, step));
   expect(values('toll')).toEqual([2.5, null, 0, null]);
   expect(values('law')).toEqual(['True', null, 'False', 'True']);
+});
+
+it('draws a number at a step with its single values beside the rest', () => {
+  const cumulative = { places: [0, 0, 1, 5], shares: [0, 0.4, 0.6, 1] };
+  const density: [number[], number[]] = [
+    [0, 2, 5],
+    [0.1, 0.2, 0],
+  ];
+  const { picture } = numberResult('x', { mean: 1, sd: 1, cumulative, density }).summaryStatistics!;
+  expect(picture!.points).toEqual([[0, 0.4]]);
+  expect(shareBetween(picture!, 0.1, 5)).toBeCloseTo(0.6, 1);
+  const normal = numberResult('x', { mean: 3, sd: 2, normal: true }).summaryStatistics!.picture!;
+  expect(lineHeight(normal.curve, 3)).toBeCloseTo(0.2, 2);
 });

@@ -1,12 +1,15 @@
 import type {
   CumulativeShares,
   CurvePoint,
+  LawPicture,
   NodeResult,
   ResultValue,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { standardNormalMass, standardNormalQuantile } from '../../../common/laws/standardNormal';
 import { cumulativeQuantile, valuesOfCumulative } from '../../../common/results/cumulativeShares';
+import { lawPicture } from '../../../common/results/lawPicture';
+import { shapeLine } from '../../../common/results/shapeLine';
 
 /** What a dynamic network's answer tells of a number. */
 export interface NumberFigures {
@@ -39,13 +42,22 @@ export function numberResult(node: string, figures: NumberFigures, told: Summary
   const resultValues = cumulative
     ? valuesOfCumulative(cumulative)
     : (percentilesToBins(bands) ?? rangeToBin(points) ?? []);
-  const drawn = curve.length >= 2 && resultValues.length > 0;
-  return {
-    node,
-    resultValues,
-    summaryStatistics: cumulative ? withTable(summary, cumulative) : summary,
-    ...(drawn && { smoothCurve: curve }),
-  };
+  const statistics = cumulative ? withTable(summary, cumulative) : summary;
+  const picture = pictureOf(curve, cumulative);
+  return { node, resultValues, summaryStatistics: { ...statistics, ...(picture && { picture }) } };
+}
+
+/** The curve beside the single values; nothing where only ranges are known. */
+function pictureOf(curve: CurvePoint[], cumulative?: CumulativeShares | null): LawPicture | undefined {
+  const { places = [], shares = [], whole } = cumulative ?? {};
+  const steps = places.slice(1).map((to, i) => ({ from: places[i], to, share: shares[i + 1] - shares[i] }));
+  const held = steps.filter(({ share }) => share > 0);
+  const single = held.filter(({ from, to }) => from === to);
+  if (whole || (curve.length < 2 && (!held.length || single.length < held.length))) return undefined;
+  return lawPicture(
+    single.map(({ from, share }) => [from, share]),
+    curve,
+  );
 }
 
 export function pointResult(node: string, value: number, summary: SummaryStatistics): NodeResult {
@@ -95,6 +107,7 @@ function normalResult(node: string, mean: number, sd: number, summary: SummarySt
       mode: mean,
       percentiles: { ...Object.fromEntries(percents), ...summary.percentiles },
       exactForm: { kind: 'mixture', components },
+      picture: lawPicture([], shapeLine({ kind: 'normal', mean, sd })),
     },
   };
 }

@@ -59,11 +59,12 @@ export function oldFigureActions({ get, guardedUpdate }: StoreTools): OldFigureA
 }
 
 function numbersIn({ resultValues, smoothCurve, summaryStatistics }: NodeResult): number {
-  const { percentiles = {}, densityCurve } = summaryStatistics ?? {};
+  const { percentiles = {}, densityCurve, picture } = summaryStatistics ?? {};
   return (
     resultValues.length +
     2 * (smoothCurve?.length ?? 0) +
     2 * (densityCurve?.x.length ?? 0) +
+    2 * (picture ? picture.points.length + picture.curve.length : 0) +
     // The errors of the percentiles too.
     2 * Object.keys(percentiles).length
   );

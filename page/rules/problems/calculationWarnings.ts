@@ -13,6 +13,7 @@ import {
 import { counted } from '../../../common/text/countTexts';
 import { planProblems } from '../../model/basis/canBePlanned';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
+import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { isExpressionTable } from '../../model/tables/compiledTables';
 import { rangeText } from '../entries/entryChecks';
@@ -65,6 +66,8 @@ const MOST = 0.5;
 /** Nodes whose values mostly lie where their states no longer tell them apart. */
 export function checkOpenStates(model: Model): ModelProblem[] {
   return model.networks.flatMap((network) => {
+    // Only its source can be given other states.
+    if (isGeneratedNetwork(network)) return [];
     const place = { networkId: network.id, networkName: network.name || network.id };
     return network.nodes.flatMap((node): ModelProblem[] => {
       const { type, states = [] } = node.configuration;

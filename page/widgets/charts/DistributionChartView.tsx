@@ -1,7 +1,6 @@
 import { Button, makeStyles, Slider } from '@fluentui/react-components';
 import { useEffect, useRef, useState } from 'react';
 import { binsSummary } from '../../../common/results/binsSummary';
-import type { MarginalBins } from '../../../common/results/marginalBins';
 import { percentileAt, quantileAt } from '../../../common/results/percentileReading';
 import {
   distributionScale,
@@ -16,11 +15,20 @@ import { useModelStore } from '../../model/store/modelStore';
 import { boundsInCases } from '../../rules/entries/valueBounds';
 import { CaseStatisticsTable } from './CaseStatisticsTable';
 import { CompareStrip, ExportImageMenu } from './ChartPanelControls';
+import { logRange, type ValueRange } from './chartAxis';
 import { DistributionOptions } from './DistributionOptions';
 import { MARGINAL_CHART_LABEL, MarginalChart } from './MarginalChart';
 import type { ChartOverlay } from './marginalChartScales';
 import type { ChartViewProps } from './NodeChartPanel';
-import { chartToStore, chartWindow, isInteger, type ListedCase, windowedCases } from './nodeChartView';
+import {
+  chartToStore,
+  chartWindow,
+  type DrawnCase,
+  drawnResult,
+  isDrawn,
+  isInteger,
+  type ListedCase,
+} from './nodeChartView';
 import { CHART_MARKER_COLORS } from './numberFormats';
 import { useInk } from './useInk';
 
@@ -41,21 +49,22 @@ const useStyles = makeStyles({
 const twoDecimals = (percent: number) => String(Number(percent.toFixed(2)));
 
 /** A numeric node's distribution, with what the user wants to read of it. */
-export function DistributionChartView(props: ChartViewProps) {
+export function DistributionChartView(props: ChartViewProps & { focus: DrawnCase }) {
   const { network, node, listed, chosen, focus, view, onChange } = props;
   const styles = useStyles();
   const setNodeChart = useModelStore((state) => state.setNodeChart);
   const area = useRef<HTMLDivElement>(null);
   const width = useWidth(area);
 
-  const drawn = chosen.filter(({ bins }) => bins);
+  const drawn = chosen.filter(isDrawn);
   const comparing = drawn.length > 1;
-  const summary = binsSummary(focus.bins!, focus.statistics);
+  const summary = binsSummary(focus.bins, focus.statistics);
   const scale = distributionScale(summary);
   const format = (value: number) => (Number.isFinite(value) ? formatRelativeToScale(value, scale, 5) : '—');
-  const seen = chartWindow(view.range, drawn.length ? drawn : [focus]);
+  const shown = drawn.length ? drawn : [focus];
+  const seen = chartWindow(view.range, shown, { ...view, integer: isInteger(node) });
   const main = drawn.includes(focus) ? focus : (drawn[0] ?? focus);
-  const windowed = windowedCases(drawn.length ? drawn : [focus], main, seen);
+  const positive = seen.zoomed ? seen.values[0] > 0 : !!logRange(shown.map(({ picture }) => picture));
   // A typed percentile stays when other figures or another case come.
   const chosenValue = view.percentile === undefined ? view.cursor : quantileAt(view.percentile, focus).x;
   const cursor = [chosenValue, summary.median, summary.mean].find((value) => Number.isFinite(value)) ?? 0;
@@ -79,15 +88,15 @@ export function DistributionChartView(props: ChartViewProps) {
   return (
     <div className={styles.panel}>
       <div className={styles.row}>
-        <DistributionOptions {...props} seen={seen} positive={windowed.every(({ bins }) => bins.vmin > 0)} />
+        <DistributionOptions {...props} seen={seen} positive={positive} />
         <CompareStrip listed={listed} chosen={view.cases} onChange={(cases) => onChange({ cases })} />
       </div>
       <div ref={area}>
         {drawn.length ? (
-          <WindowedChart
-            {...{ network, node, view, windowed, width, percentile }}
+          <CasesChart
+            {...{ network, node, view, drawn, main, width, percentile }}
+            range={seen.zoomed ? seen.values : undefined}
             byCase={listed.length > 1}
-            mainId={main.id}
             overlay={
               comparing
                 ? undefined
@@ -169,55 +178,44 @@ function Figure({ label, value, color }: { label: string; value: string; color?:
   );
 }
 
-type WindowedCase = ReturnType<typeof windowedCases>[number];
-
-interface WindowedChartProps extends Pick<ChartViewProps, 'network' | 'node' | 'view'> {
+interface CasesChartProps extends Pick<ChartViewProps, 'network' | 'node' | 'view'> {
   /** The cases can be told apart only by their own colours. */
   byCase: boolean;
-  windowed: readonly WindowedCase[];
-  mainId: string;
+  drawn: readonly DrawnCase[];
+  main: DrawnCase;
   width: number;
   percentile: number;
+  /** Chosen by the user. */
+  range?: ValueRange;
   overlay?: ChartOverlay;
 }
 
-/** The distributions as they are seen through the window. */
-function WindowedChart({
+function CasesChart({
   network,
   node,
   view,
   byCase,
-  windowed,
-  mainId,
+  drawn,
+  main,
   width,
   percentile,
+  range,
   overlay,
-}: WindowedChartProps) {
-  const main = windowed.find(({ id }) => id === mainId)!;
-  const comparing = windowed.length > 1;
+}: CasesChartProps) {
+  const comparing = drawn.length > 1;
   const { color = BRAND_BLUE, filled } = node.chart ?? {};
   const dataSets = useModelStore(({ model }) => model.dataSets);
-  const drawnCases = dataSets.filter(({ id }) => windowed.some((each) => each.id === id));
+  const drawnCases = dataSets.filter(({ id }) => drawn.some((each) => each.id === id));
   const bounds = boundsInCases(network, node, drawnCases);
-  const drawnCase = ({ bins, statistics, smoothCurve, shape }: WindowedCase) => ({
-    bins: bins.bins,
-    summaryStatistics: statistics,
-    smoothCurve,
-    shape,
-  });
-  const all = (pick: (bins: MarginalBins) => number) => windowed.map(({ bins }) => pick(bins));
   return (
     <MarginalChart
-      {...drawnCase(main)}
-      vmin={Math.min(...all(({ vmin }) => vmin))}
-      vmax={Math.max(...all(({ vmax }) => vmax))}
-      maxMass={Math.max(...all(({ maxMass }) => maxMass))}
-      maxDensity={Math.max(...all(({ maxDensity }) => maxDensity))}
+      {...drawnResult(main)}
       mode={view.type}
       orientation={view.orientation}
       filled={filled}
       logX={view.logX}
       logY={view.logY}
+      range={range}
       integer={isInteger(node)}
       color={byCase ? main.color : color}
       width={width}
@@ -229,15 +227,15 @@ function WindowedChart({
       overlay={overlay}
       series={
         comparing
-          ? windowed
+          ? drawn
               .filter((each) => each !== main)
-              .map((each) => ({ ...drawnCase(each), key: each.id, label: each.id, color: each.color }))
+              .map((each) => ({ ...drawnResult(each), key: each.id, label: each.id, color: each.color }))
           : undefined
       }
       focusLabel={comparing && view.showLegend ? main.id : undefined}
       caseMarkers={
         comparing && view.showPercentile
-          ? windowed.map((each) => ({ color: each.color, value: quantileAt(percentile, each).x }))
+          ? drawn.map((each) => ({ color: each.color, value: quantileAt(percentile, each).x }))
           : undefined
       }
     />

@@ -1,6 +1,6 @@
 import { memo, type PointerEvent, type ReactNode, useId, useMemo, useState } from 'react';
 import { withMinusSign } from '../../../common/text/minusSign';
-import { type DistributionStyle, drawDistribution } from './drawDistribution';
+import { type DistributionStyle, drawDistribution, shareText } from './drawDistribution';
 import { MarginalChartReading } from './MarginalChartReading';
 import { LEGEND_ROW, type LegendPlace, legendPlace } from './marginalChartLegend';
 import { drawMarks } from './marginalChartMarks';
@@ -20,6 +20,7 @@ const GROUND = 'var(--colorNeutralBackground1)';
 const FONT = "'Segoe UI', system-ui, -apple-system, sans-serif";
 /** Marks at the top of the plot are not cut off. */
 const OVERSHOOT = 6;
+const BESIDE = 4;
 
 /** The name by which the picture of a distribution is found on the page. */
 export const MARGINAL_CHART_LABEL = 'Marginal distribution';
@@ -37,7 +38,7 @@ export const FramedMarginalChart = memo(function FramedMarginalChart(props: Fram
 });
 
 function Chart({ props, framed }: { props: FramedMarginalChartProps; framed: boolean }) {
-  const { width, height, hover, frame } = props;
+  const { width, height, hover, integer } = props;
   const ink = useInk();
   const clipId = useId();
   /** The value under the pointer. */
@@ -47,23 +48,21 @@ function Chart({ props, framed }: { props: FramedMarginalChartProps; framed: boo
 
   // The pointer redraws its reading alone: all else changes only with the properties.
   const { scales, distributions, marks, axes, legend } = useMemo(() => {
-    const axis = framed ? { frame } : undefined;
-    const filling = marginalChartScales(props, axis);
-    const legend = legendPlace(filling, props);
-    const scales = legend?.above ? marginalChartScales(props, axis, legend.height) : filling;
+    const filling = marginalChartScales(props, framed);
+    const legend = legendPlace(filling);
+    const scales = legend?.above ? marginalChartScales(props, framed, legend.height) : filling;
     return {
       legend,
       scales,
       distributions: drawDistributions(props, scales, ink),
       marks: drawMarks(props, scales, ink),
-      axes: <Axes {...{ props, scales, frame }} />,
+      axes: <Axes {...{ props, scales }} />,
     };
-  }, [props, framed, frame, ink]);
+  }, [props, framed, ink]);
 
   const { left, right, top, bottom, vertical } = scales;
-  // A point mass on a hard bound stands on the edge of the plot.
-  const beside = framed && (!frame || frame.whole) ? 4 : 0;
-  const [besideX, besideY] = vertical ? [beside, 0] : [0, beside];
+  // A pin at the end of the axis stands on the edge of the plot.
+  const [besideX, besideY] = vertical ? [BESIDE, 0] : [0, BESIDE];
   const reads = !!hover && scales.hasDensity && !scales.degenerate;
   const follow = (event: PointerEvent<SVGSVGElement>) => {
     const box = event.currentTarget.getBoundingClientRect();
@@ -115,14 +114,14 @@ function Chart({ props, framed }: { props: FramedMarginalChartProps; framed: boo
         <Legend {...{ legend, ink }} top={legend.above ? top - legend.height : top} onPoint={setNamed} />
       )}
       {reads && hovered !== null && (
-        <MarginalChartReading {...{ props, scales, frame, ink, legend }} value={hovered} />
+        <MarginalChartReading {...{ scales, integer, width, ink, legend }} value={hovered} />
       )}
     </svg>
   );
 }
 
 type Ink = (color: string) => string;
-type Look = Omit<DistributionStyle, 'mode' | 'filled' | 'keyPrefix'>;
+type Look = Omit<DistributionStyle, 'filled' | 'keyPrefix'>;
 
 const BOLD: Look = { lineWidth: 2, stemWidth: 2, pointRadius: 3.5 };
 const BOLD_COMPACT: Look = { lineWidth: 1.5, stemWidth: 1.4, pointRadius: 2 };
@@ -131,14 +130,14 @@ const THIN_COMPACT: Look = { lineWidth: 1.3, stemWidth: 1, pointRadius: 1.5 };
 
 /** The other cases in their order, then the main distribution over them. */
 function drawDistributions(
-  { mode, filled = true }: MarginalChartProps,
+  { filled = true }: MarginalChartProps,
   scales: ChartScales,
   ink: Ink,
 ): ReactNode[] {
   const { compact, several } = scales;
   const [main, ...series] = scales.distributions;
   const look = several ? (compact ? THIN_COMPACT : THIN) : compact ? BOLD_COMPACT : BOLD;
-  const style = { ...look, mode, filled: filled && !several };
+  const style = { ...look, filled: filled && !several };
   return [
     ...series.map((each, i) =>
       drawDistribution(scales, each, ink(each.color), { ...style, keyPrefix: `s${i}_` }),
@@ -153,10 +152,9 @@ function drawDistributions(
 interface AxesProps {
   props: MarginalChartProps;
   scales: ChartScales;
-  frame?: ChartFrame;
 }
 
-function Axes({ props, scales, frame }: AxesProps) {
+function Axes({ props, scales }: AxesProps) {
   const { vertical, compact, left, right, top, bottom, place, hasDensity } = scales;
   const size = tickFontSize(scales);
   const along = <line x1={left} x2={right} y1={bottom} y2={bottom} stroke={LINE} />;
@@ -167,7 +165,7 @@ function Axes({ props, scales, frame }: AxesProps) {
       {/* A card's chart stands on a line, but has no axes. */}
       {(vertical || density) && along}
       {(!vertical || density) && up}
-      {valueTicks(props, scales, frame).map(({ value, label, anchor }) => {
+      {valueTicks(props, scales).map(({ value, label, anchor }) => {
         const at = place(value);
         const spot = vertical
           ? { x: at, y: bottom + (compact ? size : size + 3) }
@@ -179,6 +177,7 @@ function Axes({ props, scales, frame }: AxesProps) {
         );
       })}
       {density && <DensityLabels scales={scales} />}
+      <LeftOut scales={scales} />
       {!compact && <Caption {...{ props, scales }} />}
     </g>
   );
@@ -200,7 +199,58 @@ function DensityLabels({ scales }: { scales: ChartScales }) {
   });
 }
 
-function Caption({ props: { caption, footer = [] }, scales }: Omit<AxesProps, 'frame'>) {
+/** So near the end of the axis nothing drawn may lie under the words there. */
+const NEAR_END = 34;
+/** The share of a single value is written over it, and reaches this much further. */
+const PIN_REACH = 16;
+
+/** What the axis leaves out, written at its ends, above what is drawn there. */
+function LeftOut({ scales }: { scales: ChartScales }) {
+  const { leftOut, vertical, compact, left, right, top, bottom, place } = scales;
+  const size = compact ? 8.5 : 10.5;
+  return leftOut.map((share, i) => {
+    if (share < LEAST_SAID) return null;
+    const [end, inward] = i
+      ? [vertical ? right : top, vertical ? -1 : 1]
+      : [vertical ? left : bottom, vertical ? 1 : -1];
+    const height = heightNear(scales, (x) => (place(x) - end) * inward);
+    const words = vertical
+      ? i
+        ? `${shareText(share)} ▸`
+        : `◂ ${shareText(share)}`
+      : `${i ? '▴' : '▾'} ${shareText(share)}`;
+    const spot = vertical
+      ? {
+          x: end,
+          y: Math.max(top + size, bottom - height - 4),
+          textAnchor: i ? ('end' as const) : ('start' as const),
+        }
+      : { x: Math.min(left + height + 5, right - 4 * size), y: i ? end + size : end - 3 };
+    return (
+      <text key={i} {...spot} fontSize={size} fontWeight={600}>
+        {words}
+      </text>
+    );
+  });
+}
+
+const LEAST_SAID = 0.01;
+
+/** How far what is drawn near an end of the axis reaches. */
+function heightNear(
+  { distributions, densityLength, massLength, range }: ChartScales,
+  distance: (x: number) => number,
+) {
+  const isSeen = (x: number, reach = 0) => x >= range[0] && x <= range[1] && distance(x) <= NEAR_END + reach;
+  const lengths = distributions.flatMap(({ line, pins, bars }) => [
+    ...line.filter(([x]) => isSeen(x)).map(([, height]) => densityLength(height)),
+    ...pins.filter(({ x }) => isSeen(x, PIN_REACH)).map(({ mass }) => massLength(mass) + 4),
+    ...bars.filter(({ lo, hi }) => isSeen(lo) || isSeen(hi)).map(({ density }) => densityLength(density)),
+  ]);
+  return Math.max(0, ...lengths);
+}
+
+function Caption({ props: { caption, footer = [] }, scales }: AxesProps) {
   const { vertical, left, right, bottom, axisBand } = scales;
   const middle = (left + right) / 2;
   const first = bottom + (vertical ? axisBand : 30) + 12;

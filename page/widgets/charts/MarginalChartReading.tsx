@@ -1,17 +1,12 @@
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { lineHeight } from '../../../common/results/lawPicture';
 import { binsOrGridPercentile } from '../../../common/results/percentileReading';
 import { percentileReadText } from '../../../common/results/resultTexts';
 import { withMinusSign } from '../../../common/text/minusSign';
+import { shareText } from './drawDistribution';
 import type { LegendPlace } from './marginalChartLegend';
 import { besideLine, lineAcross } from './marginalChartMarks';
-import {
-  type ChartFrame,
-  type ChartScales,
-  type DrawnDistribution,
-  isSpread,
-  type MarginalChartProps,
-} from './marginalChartScales';
-import { integerRange } from './marginalChartTicks';
+import type { ChartScales, DrawnDistribution } from './marginalChartScales';
 
 const GUIDE = 'var(--colorNeutralForeground2)';
 const TEXT = 'var(--colorNeutralForeground1)';
@@ -23,9 +18,10 @@ const HALO = { stroke: GROUND, strokeWidth: 3, strokeLinejoin: 'round', paintOrd
 const ROOM = 50;
 
 interface MarginalChartReadingProps {
-  props: MarginalChartProps;
   scales: ChartScales;
-  frame?: ChartFrame;
+  integer?: boolean;
+  /** Of the whole chart. */
+  width: number;
   legend: LegendPlace | null;
   ink(color: string): string;
   /** Under the pointer. */
@@ -34,36 +30,36 @@ interface MarginalChartReadingProps {
 
 /** What the distributions say of the value under the pointer. */
 export function MarginalChartReading({
-  props,
   scales,
-  frame,
+  integer,
+  width,
   legend,
   ink,
   value,
 }: MarginalChartReadingProps) {
-  const whole = integerRange(props, scales, frame);
-  const [lowest, highest] = whole ?? [props.vmin, props.vmax];
-  const at = Math.min(highest, Math.max(lowest, whole ? Math.round(value) : value));
   const { distributions, compact, vertical, left, right, top, several } = scales;
+  const at = possibleValue(value, scales, integer);
   const shownValue = withMinusSign(formatSignificant(at, compact ? 3 : 4));
   const size = compact ? 9 : 10;
   // The figures of very many would run out of the chart.
   const rows = Math.max(1, Math.floor((scales.bottom - top) / (size + 2)) - 1);
   const readings = distributions.slice(0, legend?.entries.length ?? rows).map((each) => ({
     color: ink(each.color),
-    density: densityAt(each, at),
-    percentile: percentileReadText(binsOrGridPercentile(each.bins, whole ? at + 0.5 : at, each.statistics)),
+    ...heightAt(scales, each, at),
+    percentile: percentileReadText(
+      binsOrGridPercentile([...each.bins], integer ? at + 0.5 : at, each.statistics),
+    ),
   }));
-  const words = `${shownValue}  ·  d ${formatSignificant(readings[0].density, 2)}  ·  P≤${readings[0].percentile}`;
+  const words = `${shownValue}  ·  ${readings[0].text}  ·  P≤${readings[0].percentile}`;
   const isRight = scales.place(at) > (left + right) / 2;
   const { first, ...corner } = cornerOf(scales, legend, vertical && isRight, readings.length * (size + 2));
   return (
     <g pointerEvents="none" fontSize={size} fontWeight={600}>
       <line {...lineAcross(scales, at)} stroke={GUIDE} strokeDasharray="3 3" />
-      {readings.map(({ color, density }, i) => (
+      {readings.map(({ color, length }, i) => (
         <circle
           key={i}
-          {...placeOf(scales, at, density)}
+          {...placeOf(scales, at, length)}
           r={compact ? 2 : 3}
           fill={color}
           stroke={several ? GROUND : undefined}
@@ -82,7 +78,7 @@ export function MarginalChartReading({
           ))}
         </>
       ) : (
-        <text {...keptInside(besideLine(scales, at, 5, 8), words, size, props.width)} {...HALO} fill={TEXT}>
+        <text {...keptInside(besideLine(scales, at, 5, 8), words, size, width)} {...HALO} fill={TEXT}>
           {words}
         </text>
       )}
@@ -115,16 +111,44 @@ function keptInside(place: ReturnType<typeof besideLine>, words: string, size: n
   return { ...place, x };
 }
 
-function densityAt({ bins }: DrawnDistribution, value: number) {
-  const spread = bins.filter((bin) => isSpread(bin) && bin.lo <= value && value <= bin.hi);
-  return (spread.find(({ hi }) => value < hi) ?? spread[0])?.density ?? 0;
+/** Pixels within which the pointer is at a pin. */
+const AT_PIN = 5;
+
+/** The pointer stops at single values near it, and only at whole numbers that can come. */
+function possibleValue(
+  value: number,
+  { distributions, range, place, isLog }: ChartScales,
+  integer?: boolean,
+) {
+  const pins = distributions.flatMap((each) => each.pins);
+  const distance = (x: number) => Math.abs(place(x) - place(value));
+  const near = pins.reduce((best, { x }) => (distance(x) < distance(best) ? x : best), Infinity);
+  if (pins.length && distance(near) <= AT_PIN) return near;
+  const inside = Math.min(range[1], Math.max(range[0], value));
+  const { curve, step = 1 } = distributions[0].picture;
+  if (!integer || isLog) return inside;
+  const first = step > 1 ? curve[0][0] : 0;
+  const places = Math.round((inside - first) / step);
+  const [least, most] = [Math.ceil((range[0] - first) / step), Math.floor((range[1] - first) / step)];
+  return first + step * Math.min(most, Math.max(least, places));
 }
 
-function placeOf(
-  { vertical, place, densityLength, bottom, left }: ChartScales,
+/** How high a distribution is at a value, in pixels and in words: a probability where there is a single value. */
+function heightAt(
+  { massLength, densityLength }: ChartScales,
+  { pins, line, bars }: DrawnDistribution,
   value: number,
-  density: number,
 ) {
-  const [at, length] = [place(value), densityLength(density)];
+  const pin = pins.find(({ x }) => x === value);
+  if (pin) return { length: massLength(pin.mass), text: shareText(pin.mass) };
+  const held = bars.filter(({ lo, hi }) => lo <= value && value <= hi);
+  const density = bars.length
+    ? ((held.find(({ hi }) => value < hi) ?? held[0])?.density ?? 0)
+    : lineHeight(line, value);
+  return { length: densityLength(density), text: `d ${formatSignificant(density, 2)}` };
+}
+
+function placeOf({ vertical, place, bottom, left }: ChartScales, value: number, length: number) {
+  const at = place(value);
   return vertical ? { cx: at, cy: bottom - length } : { cx: left + length, cy: at };
 }

@@ -13,7 +13,14 @@ import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../NetworkContext';
 import { useFollowed } from '../useFollowed';
 import { DistributionChartView } from './DistributionChartView';
-import { type ChartView, type ListedCase, listedCases, listedStep, storedChartView } from './nodeChartView';
+import {
+  type ChartView,
+  isDrawn,
+  type ListedCase,
+  listedCases,
+  listedStep,
+  storedChartView,
+} from './nodeChartView';
 import { StateChartView } from './StateChartView';
 
 /** What both kinds of chart are drawn from. */
@@ -90,16 +97,16 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
     return !!run && isGivenAtStep(network, node.id, run.result, shownStep(state, network.id));
   });
   const listed = useMemo(() => {
-    if (atStep === undefined) return listedCases(model, network, node, view.type);
+    if (atStep === undefined) return listedCases(model, network, node);
     const dataSet = caseById(model, active);
     return atStep && dataSet ? listedStep(dataSet, network, node, atStep) : [];
-  }, [model, network, node, active, atStep, view.type]);
+  }, [model, network, node, active, atStep]);
   // One alone can't be chosen: nothing offers it.
   const isAlone = ({ id }: ListedCase) => listed.length === 1 && id === active;
   const chosen = listed.filter((each) => view.cases.includes(each.id) || isAlone(each));
   const focus = chosen.find(({ id }) => id === active) ?? chosen[0] ?? listed.find(({ id }) => id === active);
   const continuous = isContinuousNode(node);
-  if (!focus || (continuous && !focus.bins)) {
+  if (!focus || (continuous && !isDrawn(focus))) {
     const result = findObservationEntry(caseById(model, active)?.results, network.id, node.id);
     const why =
       atStep === null && isGiven
@@ -111,11 +118,13 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
       </div>
     );
   }
-  const View = continuous ? DistributionChartView : StateChartView;
-  return (
-    <View
-      {...{ network, node, listed, chosen, focus, view }}
-      onChange={(changes) => setView({ ...view, ...changes })}
-    />
+  const props = {
+    ...{ network, node, listed, chosen, view },
+    onChange: (changes: Partial<ChartView>) => setView({ ...view, ...changes }),
+  };
+  return isDrawn(focus) ? (
+    <DistributionChartView {...props} focus={focus} />
+  ) : (
+    <StateChartView {...props} focus={focus} />
   );
 }

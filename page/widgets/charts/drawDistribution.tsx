@@ -1,15 +1,14 @@
 import type { ReactNode } from 'react';
+import type { CurvePoint } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import type { Curve } from '../../../common/results/densityCurves';
 import type { MarginalBin } from '../../../common/results/marginalBins';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
-import { axisSlack, binsInDomain, distributionOutline } from './distributionOutline';
-import { type ChartScales, type DrawnDistribution, isSpread } from './marginalChartScales';
+import { type ChartScales, cutLine, type DrawnDistribution } from './marginalChartScales';
 import { formatProbabilityWithPercent } from './numberFormats';
+import type { Pin } from './seenPicture';
 
 export interface DistributionStyle {
-  mode: 'line' | 'histogram';
   filled: boolean;
   lineWidth: number;
   stemWidth: number;
@@ -22,45 +21,48 @@ const HIT_WIDTH = 9;
 /** More would cover the curve. */
 const MOST_SHARES = 3;
 
-/** The marks of one distribution: bars or an outline, then its point masses. */
+/** The marks of one distribution: bars or an outline, then its single values. */
 export function drawDistribution(
   scales: ChartScales,
   distribution: DrawnDistribution,
   color: string,
   style: DistributionStyle,
 ): ReactNode {
-  const { bins, label } = distribution;
-  const { domainLo, domainHi } = scales;
-  const slack = axisSlack(domainLo, domainHi);
-  const points = bins.filter(({ point, x }) => point && x >= domainLo - slack && x <= domainHi + slack);
-  const besideCurve = bins.some(isSpread) && points.length <= MOST_SHARES;
-  const showsShare = ({ mass }: MarginalBin) => !scales.several && (besideCurve || mass > 0.5);
+  const { pins, bars, label } = distribution;
+  const [lo, hi] = scales.range;
+  const slack = 1e-9 * Math.max(Math.abs(lo), Math.abs(hi), 1);
+  const seen = pins.filter(({ x }) => x >= lo - slack && x <= hi + slack);
+  const areFew = seen.length <= MOST_SHARES;
+  const showsShare = ({ mass }: Pin) => !scales.several && (areFew || mass > 0.5);
   return (
     <>
-      {style.mode === 'histogram'
-        ? binsInDomain(bins, scales).map((bin, i) => (
-            <Bar key={`${style.keyPrefix}b${i}`} {...{ scales, bin, color, style }} />
-          ))
-        : drawOutline(scales, distribution, color, style)}
-      {points.map((bin, i) => (
-        <PointMass
+      {bars.map((bin, i) => (
+        <Bar key={`${style.keyPrefix}b${i}`} {...{ scales, bin, color, style }} />
+      ))}
+      {drawOutline(scales, distribution, color, style)}
+      {seen.map((pin, i) => (
+        <PinMark
           key={`${style.keyPrefix}p${i}`}
-          {...{ scales, bin, color, style, label }}
-          share={showsShare(bin) ? `${Math.round(100 * bin.mass) || '<1'}%` : undefined}
+          {...{ scales, pin, color, style, label }}
+          share={showsShare(pin) ? shareText(pin.mass) : undefined}
         />
       ))}
     </>
   );
 }
 
-interface BinProps {
+/** A probability in whole per cent. */
+export function shareText(share: number): string {
+  return `${Math.round(100 * share) || '<1'}%`;
+}
+
+interface MarkProps {
   scales: ChartScales;
-  bin: MarginalBin;
   color: string;
   style: DistributionStyle;
 }
 
-function Bar({ scales, bin, color, style: { stemWidth, filled } }: BinProps) {
+function Bar({ scales, bin, color, style: { stemWidth, filled } }: MarkProps & { bin: MarginalBin }) {
   const { vertical, place, densityLength, bottom, left, compact } = scales;
   const length = densityLength(bin.density);
   const [from, to] = [place(bin.lo), place(bin.hi)].sort((a, b) => a - b);
@@ -83,14 +85,17 @@ function Bar({ scales, bin, color, style: { stemWidth, filled } }: BinProps) {
 
 function drawOutline(
   scales: ChartScales,
-  distribution: DrawnDistribution,
+  { line, dash }: DrawnDistribution,
   color: string,
   { filled, lineWidth }: DistributionStyle,
 ) {
-  const outline = distributionOutline(distribution, scales);
-  if (!outline?.length) return null;
-  const [[start], [end]] = [outline[0], outline.at(-1)!];
-  const area: Curve = [[start, 0], ...outline, [end, 0]];
+  const [lo, hi] = scales.range;
+  const seen = cutLine(line, lo, hi);
+  if (seen.length < 2) return null;
+  const [start, end] = [seen[0][0], seen.at(-1)![0]];
+  const area: CurvePoint[] = [[start, 0], ...seen, [end, 0]];
+  // Where the axis cuts a curve, it goes on.
+  const outline = area.slice(line[0][0] < lo ? 1 : 0, line.at(-1)![0] > hi ? -1 : undefined);
   return (
     <>
       {filled && <path d={`${pathOf(scales, area)}Z`} fill={color} fillOpacity={0.16} />}
@@ -100,7 +105,7 @@ function drawOutline(
         stroke={color}
         strokeWidth={lineWidth}
         strokeLinejoin="round"
-        strokeDasharray={distribution.dash || undefined}
+        strokeDasharray={dash || undefined}
       />
     </>
   );
@@ -109,9 +114,9 @@ function drawOutline(
 /** A hundredth of a pixel is as fine as anyone sees. */
 const pixel = (value: number) => Math.round(100 * value) / 100;
 
-function pathOf({ vertical, place, densityLength, bottom, left }: ChartScales, curve: Curve) {
+function pathOf({ vertical, place, densityLength, bottom, left }: ChartScales, line: readonly CurvePoint[]) {
   let path = '';
-  for (const [x, density] of curve) {
+  for (const [x, density] of line) {
     const [along, length] = [place(x), densityLength(density)];
     const [px, py] = vertical ? [along, bottom - length] : [left + length, along];
     path += `${path ? 'L' : 'M'}${pixel(px)} ${pixel(py)}`;
@@ -135,14 +140,14 @@ interface ShareLabelProps {
   gap: number;
 }
 
-/** Beside the dot, on the side where there is room. */
-function ShareLabel({ scales: { compact, right, top }, text, x, y, gap }: ShareLabelProps) {
+/** Beside the dot, on the side where there is room, and never over the axis. */
+function ShareLabel({ scales: { compact, right, top, bottom }, text, x, y, gap }: ShareLabelProps) {
   const fontSize = compact ? 8 : 10;
   const isAtEnd = x + gap + text.length * 0.6 * fontSize > right;
   return (
     <text
       x={isAtEnd ? x - gap : x + gap}
-      y={Math.max(top + 0.7 * fontSize, y + 0.35 * fontSize)}
+      y={Math.min(bottom - 3, Math.max(top + 0.7 * fontSize, y + 0.35 * fontSize))}
       textAnchor={isAtEnd ? 'end' : 'start'}
       fontSize={fontSize}
       fontWeight={600}
@@ -157,25 +162,25 @@ function ShareLabel({ scales: { compact, right, top }, text, x, y, gap }: ShareL
   );
 }
 
-function PointMass({
+function PinMark({
   scales,
-  bin,
+  pin,
   color,
   style,
   label,
   share,
-}: BinProps & { label?: string; share?: string }) {
+}: MarkProps & { pin: Pin; label?: string; share?: string }) {
   const { stemWidth, pointRadius } = style;
-  const length = scales.massLength(bin.mass);
-  const line = stem(scales, bin.x, length);
+  const length = scales.massLength(pin.mass);
+  const line = stem(scales, pin.x, length);
   return (
     <>
       <line {...line} stroke={color} strokeWidth={stemWidth} />
       <circle cx={line.x2} cy={line.y2} r={pointRadius} fill={color} />
       {share && <ShareLabel {...{ scales, text: share, x: line.x2, y: line.y2, gap: pointRadius + 2 }} />}
-      <DelayedTooltip content={<MultilineText text={pointMassText(bin, scales.framed, label)} />}>
+      <DelayedTooltip content={<MultilineText text={pinText(pin, scales.framed, label)} />}>
         <line
-          {...stem(scales, bin.x, length + pointRadius)}
+          {...stem(scales, pin.x, length + pointRadius)}
           stroke="transparent"
           strokeWidth={HIT_WIDTH}
           pointerEvents="stroke"
@@ -185,10 +190,12 @@ function PointMass({
   );
 }
 
-function pointMassText({ x, mass }: MarginalBin, framed: boolean, label?: string) {
+function pinText({ x, mass, about }: Pin, framed: boolean, label?: string) {
   const probability = formatProbabilityWithPercent(mass);
-  const lines = framed
-    ? [`Point mass: ${probability} of the probability at exactly ${formatSignificant(x, 5)}`]
-    : [`value ${formatSignificant(x, 6)}`, `probability ${probability}`];
+  const lines = about
+    ? [`${probability} of the probability at about ${formatSignificant(x, 3)}`]
+    : framed
+      ? [`Point mass: ${probability} of the probability at exactly ${formatSignificant(x, 5)}`]
+      : [`value ${formatSignificant(x, 6)}`, `probability ${probability}`];
   return [...(label ? [label] : []), ...lines].join('\n');
 }

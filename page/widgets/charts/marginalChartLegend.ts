@@ -25,10 +25,7 @@ const PADDING = 8;
 const EDGE = 10;
 
 /** The names of the distributions, where they cover none: at the right, else at the left, else between or above. */
-export function legendPlace(
-  scales: ChartScales,
-  { vmin, vmax }: { vmin: number; vmax: number },
-): LegendPlace | null {
+export function legendPlace(scales: ChartScales): LegendPlace | null {
   const { distributions, left, right, top, bottom, vertical, compact } = scales;
   if (compact || distributions.length < 2 || !distributions[0].label) return null;
   const length = bottom - top;
@@ -44,7 +41,7 @@ export function legendPlace(
   const [atRight, atLeft] = [right - width, left + 12];
   const beside = { width, height, columns: 1, entries: names, above: false };
 
-  const heights = drawnHeights(scales, vmin, vmax);
+  const heights = drawnHeights(scales);
   if (!vertical) {
     // Distributions that grow to the right leave most room at their far end.
     const covered = heights.some(([at, drawn]) => at <= top + height && left + drawn > atRight - 6);
@@ -86,17 +83,17 @@ function aboveThePlot(
   };
 }
 
-function drawnHeights(
-  { distributions, hasDensity, place, densityLength, massLength }: ChartScales,
-  vmin: number,
-  vmax: number,
-): [at: number, height: number][] {
-  return distributions.flatMap(({ bins }) =>
-    bins
-      .filter(({ mass, x }) => mass > 0 && x >= vmin && x <= vmax)
-      .map(({ x, point, mass, density }): [number, number] => [
-        place(x),
-        point && !hasDensity ? massLength(mass) : densityLength(density),
-      ]),
-  );
+function drawnHeights({
+  distributions,
+  range: [lo, hi],
+  place,
+  densityLength,
+  massLength,
+}: ChartScales): [at: number, height: number][] {
+  const isSeen = (x: number) => x >= lo && x <= hi;
+  return distributions.flatMap(({ pins, line, bars }): [number, number][] => [
+    ...pins.filter(({ x }) => isSeen(x)).map(({ x, mass }): [number, number] => [place(x), massLength(mass)]),
+    ...line.filter(([x]) => isSeen(x)).map(([x, y]): [number, number] => [place(x), densityLength(y)]),
+    ...bars.map(({ x, density }): [number, number] => [place(x), densityLength(density)]),
+  ]);
 }

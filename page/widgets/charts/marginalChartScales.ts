@@ -1,17 +1,11 @@
-import type { CurveShape, SummaryStatistics } from '../../../common/document/resultTypes';
-import { type Curve, curveOrUndefined } from '../../../common/results/densityCurves';
+import type { CurvePoint, LawPicture, SummaryStatistics } from '../../../common/document/resultTypes';
+import { lineHeight } from '../../../common/results/lawPicture';
 import type { MarginalBin } from '../../../common/results/marginalBins';
-import { lacksSamplingError } from '../../../common/results/resultTexts';
 import { drawnHeight } from '../../kit/charts/drawnHeight';
 import { dashesApart } from '../../kit/charts/seriesPalette';
-import {
-  axisSlack,
-  distributionOutline,
-  type OutlineSource,
-  type OutlineSpace,
-  shapeOverlay,
-} from './distributionOutline';
+import { automaticRange, leftOut, logRange, pictureOn, type ValueRange } from './chartAxis';
 import { LOG_DENSITY_DECADES } from './numberFormats';
+import { hasFewNumbers, type Pin, seenPicture } from './seenPicture';
 
 /** What is marked over the distribution, by value. */
 export interface ChartOverlay {
@@ -25,15 +19,19 @@ export interface ChartOverlay {
   refLines?: readonly { value: number; label?: string }[];
 }
 
+/** A result as charts draw it. */
+export interface DrawnResult {
+  picture: LawPicture;
+  /** The result's own ranges: the bars of a histogram, and percentiles where the statistics tell none. */
+  bins: readonly MarginalBin[];
+  summaryStatistics?: SummaryStatistics;
+}
+
 /** The distribution of a further case. */
-export interface ChartSeries {
+export interface ChartSeries extends DrawnResult {
   key: string;
   label: string;
   color: string;
-  bins: MarginalBin[];
-  smoothCurve?: Curve;
-  summaryStatistics?: SummaryStatistics;
-  shape?: CurveShape | null;
 }
 
 export interface ChartMarker {
@@ -46,20 +44,11 @@ export interface ChartFrame {
   lo: number;
   hi: number;
   log?: boolean;
-  /** Nothing lies beyond it. */
-  whole?: boolean;
-  /** For the page around the chart. */
+  /** For the page around the chart, which then says what the axis leaves out. */
   note?: string;
 }
 
-export interface MarginalChartProps {
-  bins: MarginalBin[];
-  /** The range of values of everything drawn. */
-  vmin: number;
-  vmax: number;
-  maxMass: number;
-  /** The top of the scale when no bin in the range has a density. */
-  maxDensity: number;
+export interface MarginalChartProps extends DrawnResult {
   mode: 'line' | 'histogram';
   /** "vertical": values along the bottom; else they go up the left side. */
   orientation: 'vertical' | 'horizontal';
@@ -81,18 +70,21 @@ export interface MarginalChartProps {
   hover?: boolean;
   logY?: boolean;
   logX?: boolean;
-  smoothCurve?: Curve;
+  /** The range that the user chose; without it the chart finds one for all that it shows. */
+  range?: ValueRange;
   /** Values beyond them can't be. */
   axisMin?: number;
   axisMax?: number;
-  shape?: CurveShape | null;
   integer?: boolean;
-  summaryStatistics?: SummaryStatistics;
 }
 
 /** One distribution of the chart, ready to be drawn. */
-export interface DrawnDistribution extends OutlineSource {
-  bins: MarginalBin[];
+export interface DrawnDistribution {
+  picture: LawPicture;
+  pins: Pin[];
+  line: CurvePoint[];
+  bars: MarginalBin[];
+  bins: readonly MarginalBin[];
   color: string;
   /** Of its line, where another has the same colour. */
   dash?: string;
@@ -100,26 +92,29 @@ export interface DrawnDistribution extends OutlineSource {
   statistics?: SummaryStatistics;
 }
 
-export interface ChartScales extends OutlineSpace {
+export interface ChartScales {
   /** The main distribution first. */
   distributions: DrawnDistribution[];
   /** There is more than one. */
   several: boolean;
-  /** Of the bins in the range. */
-  peakDensity: number;
   vertical: boolean;
   compact: boolean;
+  framed: boolean;
   left: number;
   right: number;
   top: number;
   bottom: number;
   /** Room for the value axis. */
   axisBand: number;
+  /** The values that the axis is there for; beside them may be a little room. */
+  range: ValueRange;
+  /** The part of the probability that lies below and above it, where that is worth saying. */
+  leftOut: readonly [below: number, above: number];
   hasDensity: boolean;
   /** The range is one value. */
   degenerate: boolean;
-  /** The ends of a logarithmic value axis. */
-  logRange?: readonly [number, number];
+  /** The axis is logarithmic. */
+  isLog: boolean;
   densityTop: number;
   /** The lowest power of ten of a logarithmic density axis. */
   densityFloor?: number;
@@ -132,134 +127,212 @@ export interface ChartScales extends OutlineSpace {
   massLength(mass: number): number;
 }
 
-/** Where everything of a chart lies. `framed` is absent for a chart without the rules of fixed axes. */
+type ScaledProps = MarginalChartProps & { frame?: ChartFrame };
+
+/** Where everything of a chart lies: one axis and one scale for all its cases. `framed`: with the rules of fixed axes. */
 export function marginalChartScales(
-  props: MarginalChartProps,
-  framed?: { frame?: ChartFrame },
+  props: ScaledProps,
+  framed = false,
   /** Kept free above the plot. */
   headroom = 0,
 ): ChartScales {
-  const { vmin, vmax, mode, logY = false, maxMass, maxDensity } = props;
-  const distributions = drawnDistributions(props, framed?.frame);
-  const [main] = distributions;
-  const hasDensity = main.bins.some(isSpread);
+  const { frame, series = [] } = props;
+  const look = { ...props, logX: props.logX || frame?.log };
+  const pictures = [props, ...series].map((each) => pictureOn(each, look));
+  const { range, isLog } = axisOf(props, pictures);
+  const [lo, hi] = range;
+  const degenerate = !(hi > lo + 1e-9 * Math.max(Math.abs(lo), Math.abs(hi)));
+  const distributions = drawnDistributions(props, pictures, range, isLog);
+
+  const [domainLo, domainHi] = isLog ? range : domainOf(props, range, distributions, degenerate, framed);
+  const share = isLog
+    ? (value: number) => (value > 0 ? clamped(Math.log(value / lo) / Math.log(hi / lo)) : 0)
+    : (value: number) => (value - domainLo) / (domainHi - domainLo || 1);
+  const hasDensity = distributions[0].line.length > 0 || distributions[0].bars.length > 0;
   const plot = plotRectangle(props, hasDensity, headroom);
   const { vertical, left, right, top, bottom } = plot;
-  const degenerate = !(vmax > vmin + 1e-9 * Math.max(Math.abs(vmin), Math.abs(vmax)));
-
-  const inRange = distributions.flatMap(({ bins }) =>
-    bins.filter((bin) => isSpread(bin) && bin.hi > vmin && bin.lo < vmax),
-  );
-  const peakDensity = inRange.length
-    ? inRange.reduce((most, { density }) => Math.max(most, density), 0)
-    : maxDensity;
-
-  const logRange = logAxisRange(props, degenerate, framed?.frame);
-  const [domainLo, domainHi] = logRange ?? valueDomain(props, distributions, peakDensity, degenerate, framed);
-  const space: OutlineSpace = {
-    ...{ domainLo, domainHi },
-    axisMin: finite(props.axisMin),
-    axisMax: finite(props.axisMax),
-    framed: !!framed,
-  };
-  const domainSpan = domainHi - domainLo || 1;
-  const share = logRange
-    ? (value: number) => (value > 0 ? clamped(logShare(value, logRange)) : 0)
-    : (value: number) => (value - domainLo) / domainSpan;
-  const densityTop =
-    logY || mode === 'histogram' ? peakDensity : highestDrawn(distributions, space, share) || peakDensity;
-
   const extent = 0.96 * (vertical ? bottom - top : right - left);
-  const densities = main.bins.filter(isSpread).map(({ density }) => density);
-  const masses = main.bins.filter(({ point }) => point).map(({ mass }) => mass);
-  const density = lengthScale(densityTop, densities, logY, extent);
-  // Beside a curve, which has a scale of its own, only the whole probability tells how much a single value has.
-  const massTop = distributions.some(({ bins }) => bins.some(isSpread)) ? 1 : maxMass;
   return {
     ...plot,
-    ...space,
-    peakDensity,
+    ...heightScales(props, distributions, [domainLo, domainHi], share, extent),
+    range,
+    // Where the page says it, the chart does not.
+    leftOut: frame?.note === undefined ? leftOut(pictures, range) : [0, 0],
     several: distributions.length > 1,
     distributions,
     compact: !!props.compact,
+    framed,
     hasDensity,
     degenerate,
-    logRange,
-    densityTop,
-    densityFloor: density.floor,
+    isLog,
     place: vertical
       ? (value) => left + share(value) * (right - left)
       : (value) => bottom - share(value) * (bottom - top),
-    valueAt: logRange
-      ? (part) => 10 ** (Math.log10(logRange[0]) + part * Math.log10(logRange[1] / logRange[0]))
-      : (part) => domainLo + part * domainSpan,
-    densityLength: density.length,
-    massLength: lengthScale(massTop, masses, logY, extent).length,
+    valueAt: isLog ? (part) => lo * (hi / lo) ** part : (part) => domainLo + part * (domainHi - domainLo),
   };
 }
 
-/** A bin that has an area to draw. */
-export function isSpread({ point, mass }: MarginalBin): boolean {
-  return !point && mass > 0;
-}
-
-const clamped = (share: number) => Math.min(1, Math.max(0, share));
-const finite = (value: number | null | undefined) =>
-  typeof value === 'number' && Number.isFinite(value) ? value : undefined;
-
-function drawnDistributions(props: MarginalChartProps, frame?: ChartFrame): DrawnDistribution[] {
-  const { mode, logY, integer, focusLabel, series = [] } = props;
-  const weighted = !!frame?.log && frame.lo > 0;
-  const showsValues = mode === 'line' && integer && fewValuesAsPoints(props.bins);
-  const all = [{ ...props, label: focusLabel }, ...series];
+/** What is drawn of each law: single values, and a line or bars. */
+function drawnDistributions(
+  { series = [], focusLabel, ...main }: ScaledProps,
+  pictures: readonly LawPicture[],
+  range: ValueRange,
+  isLog: boolean,
+): DrawnDistribution[] {
+  const { mode, logY, frame } = main;
+  const all = [{ ...main, label: focusLabel }, ...series];
   const dashes = dashesApart(all.map(({ color }) => color));
-  return all.map((each, i) => {
-    // Beside single values, another case's curve would have a scale of its own.
-    const values = showsValues ? fewValuesAsPoints(each.bins) : straysAsPoints(each.bins);
-    const bins = values ?? each.bins;
-    const curve = values ? undefined : curveOrUndefined(each.smoothCurve);
-    return {
-      bins,
-      color: each.color,
-      dash: dashes[i],
-      label: each.label,
-      statistics: each.summaryStatistics,
-      curve: weighted ? timesValue(curve) : curve,
-      shape: logY || mode !== 'line' ? {} : shapeOverlay(each.shape, bins),
-      exact: lacksSamplingError(each.summaryStatistics),
-    };
+  const singly = isCount(pictures) && pictures.every(hasFewNumbers);
+  const isPlain = !isLog && !logY;
+  return all.map(({ bins, color, label, summaryStatistics: statistics }, i) => {
+    const drawn = { picture: pictures[i], bins, color, label, statistics, dash: dashes[i] };
+    const isHistogram = mode === 'histogram';
+    const { pins, line } = seenPicture(pictures[i], isPlain ? range : undefined, singly && !isHistogram);
+    if (isHistogram) {
+      const humps = pins.filter(({ x }) => !pictures[i].points.some(([own]) => own === x));
+      return { ...drawn, ...barsIn(bins, humps, range), line: [] };
+    }
+    const bow = isPlain ? line : bowed(line, isLog);
+    return { ...drawn, pins, line: frame?.log && isLog ? timesValue(bow) : bow, bars: [] };
   });
 }
 
-/** A count has a long tail of values that are as good as impossible. */
-const LEAST_COUNTED = 0.001;
-
-/** An integer result of up to ten values shows each value by itself. */
-function fewValuesAsPoints(bins: MarginalBin[]): MarginalBin[] | null {
-  const spread = bins.filter(isSpread);
-  const few = spread.length >= 1 && spread.filter(({ mass }) => mass >= LEAST_COUNTED).length <= 10;
-  if (!few || spread.some(({ lo, hi }) => hi - lo > 1 + 1e-9)) return null;
-  return bins.map(asPoint);
+/** Only whole numbers or single values are possible. */
+function isCount(pictures: readonly LawPicture[]) {
+  return pictures.every(({ step, curve }) => step || !curve.length);
 }
 
-function asPoint(bin: MarginalBin): MarginalBin {
-  const x = (bin.lo + bin.hi) / 2;
-  return bin.point ? bin : { ...bin, lo: x, hi: x, x, point: true, density: bin.mass };
+/** One scale for the densities of all cases, and one for their single values; for counts, whose heights are chances, the same. */
+function heightScales(
+  { mode, logY = false }: MarginalChartProps,
+  distributions: readonly DrawnDistribution[],
+  [from, to]: ValueRange,
+  share: (value: number) => number,
+  extent: number,
+): Pick<ChartScales, 'densityTop' | 'densityFloor' | 'densityLength' | 'massLength'> {
+  const seen = distributions.map(({ line, bars }) => [...cutLine(line, from, to), ...bars.flatMap(barTop)]);
+  // A rise that is narrow among the values may be wide on a logarithmic axis.
+  const tops = seen.map((line) => drawnHeight(line.map(([x, height]): CurvePoint => [share(x), height])));
+  const heights = seen.flatMap((line) => line.map(([, height]) => height));
+  const highest = heights.reduce((most, height) => Math.max(most, height), 0);
+  const lineTop = Math.min(highest, (logY ? MOST_CUT : 1) * Math.max(...tops));
+
+  const pins = distributions.flatMap((each) => each.pins);
+  const masses = pins.map(({ mass }) => mass);
+  const mostLikely = masses.reduce((most, mass) => Math.max(most, mass), 0);
+  const isOne =
+    mode === 'line' &&
+    isCount(distributions.map(({ picture }) => picture)) &&
+    !pins.some(({ about }) => about) &&
+    lineTop >= LEAST_LINE * mostLikely;
+  const densityTop = isOne ? Math.max(lineTop, mostLikely) : lineTop;
+  const density = lengthScale(densityTop, heights, logY, extent);
+  // Beside a curve, which has a scale of its own, only the whole probability tells how much a single value has.
+  const mass = isOne ? density : lengthScale(heights.length ? 1 : mostLikely, masses, logY, extent);
+  return { densityTop, densityFloor: density.floor, densityLength: density.length, massLength: mass.length };
 }
 
-const MANY_POINTS = 10;
-const MOST_STRAYS = 0.05;
+const barTop = ({ lo, hi, density }: MarginalBin): CurvePoint[] => [
+  [lo, 0],
+  [lo, density],
+  [hi, density],
+  [hi, 0],
+];
 
-/** Among many single values, the little that lies between them would stand as high as they do, by its own scale. */
-function straysAsPoints(bins: MarginalBin[]): MarginalBin[] | null {
-  const massOf = (some: MarginalBin[]) => some.reduce((sum, { mass }) => sum + mass, 0);
-  const spread = bins.filter(isSpread);
-  const isStray = spread.length > 0 && massOf(spread) <= MOST_STRAYS * massOf(bins);
-  return isStray && bins.filter(({ point }) => point).length >= MANY_POINTS ? bins.map(asPoint) : null;
+/** A logarithmic scale has room for more of a rise without end, so many times as high as a plain one. */
+const MOST_CUT = 1000;
+/** A lower line would not be seen beside pins on the same scale. */
+const LEAST_LINE = 0.08;
+
+const clamped = (share: number) => Math.min(1, Math.max(0, share));
+const isNumber = (value: number | null | undefined): value is number => Number.isFinite(value);
+
+/** The ends of the value axis, and whether it is logarithmic. */
+function axisOf(props: ScaledProps, pictures: readonly LawPicture[]): { range: ValueRange; isLog: boolean } {
+  const { frame, logX } = props;
+  const fixed = frame ? ([frame.lo, frame.hi] as const) : props.range;
+  const isWanted = frame ? frame.log : logX;
+  if (fixed) return { range: fixed, isLog: !!isWanted && fixed[0] > 0 && fixed[1] > fixed[0] };
+  const own = automaticRange([props, ...(props.series ?? [])], props);
+  const isLog = !!logX && !!logRange(pictures);
+  const marks = markedValues(props).filter((value) => !isLog || value > 0);
+  return { range: isLog ? holding(own, marks) : boundRange(holding(own, marks), props), isLog };
 }
 
-function timesValue(curve: Curve | undefined): Curve | undefined {
-  return curve?.map(([x, density]) => [x, x > 0 ? x * density : 0]);
+/** Every line, band and mark that is switched on has its place on the axis. */
+function markedValues({ overlay = {}, caseMarkers = [], observed = [] }: MarginalChartProps): number[] {
+  const { mean, median, mode, cursor, band = [], refLines = [] } = overlay;
+  const marks = [...refLines, ...caseMarkers, ...observed].map(({ value }) => value);
+  return [mean, median, mode, cursor, ...band, ...marks].filter(isNumber);
+}
+
+function holding([lo, hi]: ValueRange, values: readonly number[]): ValueRange {
+  return [Math.min(lo, ...values), Math.max(hi, ...values)];
+}
+
+/** The axis begins and ends at what is possible where that is near. */
+function boundRange([lo, hi]: ValueRange, { axisMin, axisMax }: MarginalChartProps): ValueRange {
+  const near = 0.05 * (hi - lo);
+  return [
+    isNumber(axisMin) && lo > axisMin && lo - axisMin <= near ? axisMin : lo,
+    isNumber(axisMax) && hi < axisMax && axisMax - hi <= near ? axisMax : hi,
+  ];
+}
+
+/** The range with a little room beside a pin at its end; on a fixed axis it stands on the edge. */
+function domainOf(
+  { frame, range: chosen }: ScaledProps,
+  [lo, hi]: ValueRange,
+  distributions: readonly Pick<DrawnDistribution, 'pins'>[],
+  degenerate: boolean,
+  framed: boolean,
+): ValueRange {
+  if (degenerate) return [lo - (0.5 * Math.abs(lo) || 1), hi + (0.5 * Math.abs(hi) || 1)];
+  if (frame || chosen || framed) return [lo, hi];
+  const room = 0.04 * (hi - lo);
+  const hasPinNear = (end: number) =>
+    distributions.some(({ pins }) => pins.some(({ x }) => Math.abs(x - end) < room));
+  return [hasPinNear(lo) ? lo - room : lo, hasPinNear(hi) ? hi + room : hi];
+}
+
+/** So narrow on the axis, a bar has no area to be seen. */
+const NARROW_BAR = 0.025;
+
+/** The bars of a histogram, and its single values. A hump whose bars are too narrow is a pin here too. */
+function barsIn(bins: readonly MarginalBin[], humps: readonly Pin[], [lo, hi]: ValueRange) {
+  const held = bins.filter(({ mass }) => mass > 0);
+  const bars = held.filter((bin) => !bin.point && bin.hi > lo && bin.lo < hi);
+  const room = NARROW_BAR * (hi - lo);
+  const isNarrow = (bar: MarginalBin) => bar.hi - bar.lo < room;
+  const pins = humps.filter(({ x }) => bars.every((bar) => x < bar.lo || x > bar.hi || isNarrow(bar)));
+  const isNear = (bar: MarginalBin) => pins.some(({ x }) => x > bar.lo - room && x < bar.hi + room);
+  const [near, others] = [bars.filter(isNear), bars.filter((bar) => !isNear(bar))];
+  const highest = others.reduce((most, { density }) => Math.max(most, density), 0);
+  return {
+    pins: [...held.filter(({ point }) => point).map(({ x, mass }): Pin => ({ x, mass })), ...pins],
+    bars: [...others, ...near.filter((bar) => !isNarrow(bar) || bar.density < highest)],
+  };
+}
+
+/** Places between two on a straight piece: it is a bow where an axis is logarithmic. */
+const PLACES_IN_BOW = 12;
+
+function bowed(line: readonly CurvePoint[], isLog: boolean): CurvePoint[] {
+  return line.flatMap((end, i) => {
+    const [from, to] = [line[i - 1]?.[0] ?? end[0], end[0]];
+    if (!(to > from)) return [end];
+    const places = Array.from({ length: PLACES_IN_BOW }, (_, k) => (k + 1) / PLACES_IN_BOW);
+    const at = (part: number) => (isLog && from > 0 ? from * (to / from) ** part : from + part * (to - from));
+    return places.map((part): CurvePoint => {
+      if (part === 1) return end;
+      const x = at(part);
+      return [x, line[i - 1][1] + ((end[1] - line[i - 1][1]) * (x - from)) / (to - from)];
+    });
+  });
+}
+
+function timesValue(line: readonly CurvePoint[]): CurvePoint[] {
+  return line.map(([x, density]) => [x, x > 0 ? x * density : 0]);
 }
 
 function plotRectangle(
@@ -284,105 +357,16 @@ function plotRectangle(
   };
 }
 
-/** The height that the axis has to reach: of the lines, without what rises beyond reading. */
-function highestDrawn(
-  distributions: DrawnDistribution[],
-  space: OutlineSpace,
-  share: (value: number) => number,
-) {
-  const heights = distributions.map((distribution) => {
-    const line = distributionOutline(distribution, space) ?? [];
-    // A rise that is narrow among the values may be wide on a logarithmic axis.
-    return drawnHeight(line.map(([x, density]): Curve[number] => [share(x), density]));
-  });
-  return Math.max(...heights);
-}
-
-/** The ends of a linear value axis: the range with room beside it where the distribution needs some. */
-function valueDomain(
-  { vmin, vmax, ...props }: MarginalChartProps,
-  distributions: DrawnDistribution[],
-  peakDensity: number,
-  degenerate: boolean,
-  framed?: { frame?: ChartFrame },
-): [lo: number, hi: number] {
-  const [axisMin, axisMax] = [finite(props.axisMin), finite(props.axisMax)];
-  const span = vmax - vmin || 1;
-  const slack = axisSlack(vmin, vmax);
-  const points = distributions.flatMap(({ bins }) => bins.filter(({ point, mass }) => point && mass > 0));
-  const atStart = points.some(({ x }) => Math.abs(x - vmin) <= slack);
-  const atEnd = points.some(({ x }) => Math.abs(x - vmax) <= slack);
-
-  let [lo, hi] = [vmin - (0.5 * Math.abs(vmin) || 1), vmax + (0.5 * Math.abs(vmax) || 1)];
-  if (!degenerate) {
-    const held = distributions.flatMap(({ bins }) => bins.filter(({ mass }) => mass > 0));
-    const [before, after] = tailPads(distributions[0].bins, span, peakDensity);
-    const curves = distributions.flatMap(({ curve }) => (curve ? [curve] : []));
-    const reachLo = Math.max(Math.min(...curves.map((curve) => curve[0][0])), vmin - 0.4 * span);
-    const reachHi = Math.min(Math.max(...curves.map((curve) => curve.at(-1)![0])), vmax + 0.4 * span);
-    lo = vmin - (atStart ? 0.08 * span : 0);
-    hi = vmax + (atEnd ? 0.08 * span : 0);
-    // Where the range cuts the picture, it ends there.
-    if (!held.some((bin) => bin.lo < vmin - slack)) lo = Math.min(lo, vmin - before, reachLo);
-    if (!held.some((bin) => bin.hi > vmax + slack)) hi = Math.max(hi, vmax + after, reachHi);
-  }
-  const frame = framed?.frame;
-  if (frame && !frame.log) [lo, hi] = [frame.lo, frame.hi];
-  else {
-    // A bound takes away added room, never data; a point mass on it keeps a little.
-    const gap = degenerate ? 0 : 0.04 * span;
-    if (axisMin !== undefined) lo = Math.min(vmin - (atStart ? gap : 0), Math.max(lo, axisMin));
-    if (axisMax !== undefined) hi = Math.max(vmax + (atEnd ? gap : 0), Math.min(hi, axisMax));
-  }
-  if (!framed) return [lo, hi];
-  if (axisMin !== undefined && !(degenerate && vmin <= axisMin)) lo = Math.max(lo, axisMin);
-  if (axisMax !== undefined && !(degenerate && vmax >= axisMax)) hi = Math.min(hi, axisMax);
-  return [lo, hi];
-}
-
-/** Room beyond the outer bins: little for a tail that has died away, most for one that is cut off low. */
-function tailPads(
-  bins: readonly MarginalBin[],
-  span: number,
-  peakDensity: number,
-): [before: number, after: number] {
-  const spread = bins.filter(isSpread).sort((a, b) => a.x - b.x);
-  if (!spread.length) return [0, 0];
-  if (isIrregular(spread)) return [0.02 * span, 0.02 * span];
-  const pad = ({ density }: MarginalBin) => {
-    const height = Math.min(1, density / Math.max(peakDensity, 1e-12));
-    const weight = height <= 0.2 ? height / 0.2 : Math.max(0, (0.55 - height) / 0.35);
-    return span * (0.03 + 0.11 * weight);
-  };
-  const first = spread.reduce((least, bin) => (bin.lo < least.lo ? bin : least));
-  const last = spread.reduce((most, bin) => (bin.hi > most.hi ? bin : most));
-  return [pad(first), pad(last)];
-}
-
-/** One bin stands far above its neighbours, or is far wider than the others. */
-function isIrregular(spread: readonly MarginalBin[]) {
-  const widths = spread
-    .map(({ lo, hi }) => hi - lo)
-    .filter((width) => width > 0)
-    .sort((a, b) => a - b);
-  const median = widths[Math.floor(widths.length / 2)] ?? 0;
-  return spread.some(({ density, lo, hi }, i) => {
-    const neighbour = Math.max(spread[i - 1]?.density ?? 0, spread[i + 1]?.density ?? 0, 1e-12);
-    return (density > 0 && density >= 3 * neighbour) || (median > 0 && hi - lo > 3 * median);
-  });
-}
-
-function logAxisRange(
-  { logX, vmin, vmax }: MarginalChartProps,
-  degenerate: boolean,
-  frame?: ChartFrame,
-): readonly [number, number] | undefined {
-  if (frame) return frame.log && frame.lo > 0 && frame.hi > frame.lo ? [frame.lo, frame.hi] : undefined;
-  return logX && vmin > 0 && !degenerate ? [vmin, vmax] : undefined;
-}
-
-function logShare(value: number, [from, to]: readonly [number, number]) {
-  return Math.log10(value / from) / Math.max(1e-9, Math.log10(to / from));
+/** The part of a line between two values. */
+export function cutLine(line: readonly CurvePoint[], lo: number, hi: number): CurvePoint[] {
+  const inside = line.filter(([x]) => x >= lo && x <= hi);
+  const [first, last] = [line[0]?.[0] ?? hi, line.at(-1)?.[0] ?? lo];
+  if (first > hi || last < lo) return [];
+  return [
+    ...(first < lo && inside[0]?.[0] !== lo ? [[lo, lineHeight(line, lo)] as CurvePoint] : []),
+    ...inside,
+    ...(last > hi && inside.at(-1)?.[0] !== hi ? [[hi, lineHeight(line, hi)] as CurvePoint] : []),
+  ];
 }
 
 /** Heights from the base line; a logarithmic scale ends some decades below its top. */
@@ -390,7 +374,9 @@ function lengthScale(top: number, values: readonly number[], log: boolean, exten
   if (!log || !(top > 0)) return { length: (value: number) => Math.min(1, value / (top || 1)) * extent };
   const least = values.reduce((low, value) => (value > 0 && value < low ? value : low), top);
   const highest = Math.log10(top);
-  const floor = Math.floor(Math.max(Math.log10(least), highest - LOG_DENSITY_DECADES));
+  // An even law has a height too.
+  const lowest = Math.min(Math.log10(least), highest - 0.3);
+  const floor = Math.floor(Math.max(lowest, highest - LOG_DENSITY_DECADES));
   const decades = Math.max(1e-9, highest - floor);
   return {
     floor,

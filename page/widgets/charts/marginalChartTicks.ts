@@ -1,4 +1,4 @@
-import type { ChartFrame, ChartScales, MarginalChartProps } from './marginalChartScales';
+import type { ChartScales, MarginalChartProps } from './marginalChartScales';
 import { distinctDigits, formatAxisNumber, formatTick } from './numberFormats';
 
 interface AxisTick {
@@ -14,31 +14,27 @@ export const tickFontSize = ({ compact }: Pick<ChartScales, 'compact'>) => (comp
 
 /** The whole numbers at the ends of the axis of an integer distribution; null for any other. */
 export function integerRange(
-  { vmin, vmax, integer }: MarginalChartProps,
-  { distributions }: ChartScales,
-  frame?: ChartFrame,
+  { integer }: Pick<MarginalChartProps, 'integer'>,
+  { range: [lo, hi] }: Pick<ChartScales, 'range'>,
 ): [first: number, last: number] | null {
-  const spread = distributions[0].bins.filter(({ point }) => !point);
-  const isHalf = (end: number) => Number.isInteger(end - 0.5);
-  if (!integer && !(spread.length && spread.every(({ lo, hi }) => isHalf(lo) && isHalf(hi)))) return null;
-  if (frame && !frame.log) return [Math.ceil(frame.lo), Math.floor(frame.hi)];
-  return [Math.round(vmin + 0.5), Math.round(vmax - 0.5)];
+  return integer ? [Math.ceil(lo), Math.floor(hi)] : null;
 }
 
-export function valueTicks(props: MarginalChartProps, scales: ChartScales, frame?: ChartFrame): AxisTick[] {
-  const { vmin, vmax } = props;
-  const { logRange, degenerate, vertical, compact } = scales;
+export function valueTicks(props: Pick<MarginalChartProps, 'integer'>, scales: ChartScales): AxisTick[] {
+  const { range, isLog, degenerate, vertical, compact } = scales;
   const most = compact ? 3 : 7;
-  if (logRange) return anchored(decadeTicks(logRange, most), vertical);
-
-  const whole = integerRange(props, scales, frame);
-  if (degenerate || (whole && whole[0] >= whole[1])) {
-    const value = degenerate ? vmin : (vmin + vmax) / 2;
-    return [{ value, label: whole ? String(whole[0]) : formatTick(vmin, 5), anchor: middle(vertical) }];
+  if (isLog) {
+    const ticks = anchored(decadeTicks(range, most), vertical);
+    return vertical ? withoutCrowding(ticks, scales) : ticks;
   }
-  if (whole) return integerTicks(whole, most, scales);
-  const [from, to] = frame && !frame.log ? [frame.lo, frame.hi] : [vmin, vmax];
-  return evenValueTicks(from, to, most, scales);
+
+  const [lo, hi] = range;
+  const whole = integerRange(props, scales);
+  if (degenerate || (whole && whole[0] >= whole[1])) {
+    const value = degenerate ? lo : (lo + hi) / 2;
+    return [{ value, label: whole ? String(whole[0]) : formatTick(lo, 5), anchor: middle(vertical) }];
+  }
+  return whole ? integerTicks(whole, most, scales) : evenValueTicks(lo, hi, most, scales);
 }
 
 const middle = (vertical: boolean) => (vertical ? 'middle' : 'end');
@@ -147,16 +143,15 @@ function labelWidth(label: string, size: number) {
 export function densityTicks({
   densityTop,
   densityFloor,
-  peakDensity,
-}: ChartScales): Omit<AxisTick, 'anchor'>[] {
-  if (densityFloor === undefined || !(peakDensity > 0))
+}: Pick<ChartScales, 'densityTop' | 'densityFloor'>): Omit<AxisTick, 'anchor'>[] {
+  if (densityFloor === undefined || !(densityTop > 0))
     return [0, 1, 2, 3].map((k) => {
       const value = (densityTop * k) / 3;
       return { value, label: formatAxisNumber(value, 2) };
     });
-  const highest = Math.floor(Math.log10(peakDensity));
+  const highest = Math.floor(Math.log10(densityTop));
   const decades = Array.from({ length: Math.max(0, highest - densityFloor + 1) }, (_, k) => densityFloor + k);
-  return (decades.length ? decades.map((k) => 10 ** k) : [peakDensity]).map((value) => ({
+  return (decades.length ? decades.map((k) => 10 ** k) : [densityTop]).map((value) => ({
     value,
     label: `1e${Math.round(Math.log10(value))}`,
   }));

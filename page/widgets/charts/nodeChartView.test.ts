@@ -7,6 +7,7 @@ import {
   chartToStore,
   chartWindow,
   convertedRange,
+  isDrawn,
   listedCases,
   settledPoint,
   storedChartView,
@@ -55,23 +56,27 @@ test('an observed number has its own figures, not those of the interval that it 
 });
 
 test('a zoom in percentiles reaches from the lowest to the highest value of the cases, and is kept as values', () => {
-  const both = listed.slice(0, 2);
-  const seen = chartWindow({ unit: 'percentile', lo: 25, hi: 75 }, both);
+  const both = listed.slice(0, 2).filter(isDrawn);
+  const look = { type: 'line', logX: false, logY: false, integer: false } as const;
+  const seen = chartWindow({ unit: 'percentile', lo: 25, hi: 75 }, both, look);
   expect(seen).toMatchObject({ shown: [25, 75], values: [1, 13], zoomed: true });
   const view = storedChartView({}, ['=a'], '=a');
   expect(chartToStore(view, 2, seen)).toMatchObject({ domain: [1, 13], cursor: 2, cases: ['=a'] });
   const inPercent = convertedRange('percentile', { values: [1, 3], zoomed: true }, both[0]);
   expect(inPercent).toEqual({ unit: 'percentile', lo: 25, hi: 75 });
 
-  const whole = chartWindow(undefined, both);
+  const whole = chartWindow(undefined, both, look);
   expect(whole).toMatchObject({ shown: [0, 14], zoomed: false });
   expect(chartToStore(view, 2, whole)).toHaveProperty('domain', undefined);
   // The percentiles that an engine gives may end within the range.
   const graded = { ...both[0], statistics: { percentiles: { 0.1: 0.5, 99.9: 3.5 } } };
-  const inOtherUnit = convertedRange('percentile', chartWindow(undefined, [graded]), graded);
-  expect(chartWindow(inOtherUnit, [graded])).toMatchObject({ shown: [0, 100], zoomed: false });
+  const inOtherUnit = convertedRange('percentile', chartWindow(undefined, [graded], look), graded);
+  expect(chartWindow(inOtherUnit, [graded], look)).toMatchObject({ shown: [0, 100], zoomed: false });
+  // What lies beyond the values is shown where somebody asks for it.
+  const wide = chartWindow({ unit: 'value', lo: 0, hi: 50 }, both, look);
+  expect(wide).toMatchObject({ zoomed: true, values: [0, 50] });
   // A zoom that the data have moved away from shows everything again.
-  expect(chartWindow({ unit: 'value', lo: 50, hi: 60 }, both)).toMatchObject({
+  expect(chartWindow({ unit: 'value', lo: 50, hi: 60 }, both, look)).toMatchObject({
     zoomed: false,
     values: [0, 14],
   });
@@ -90,8 +95,6 @@ test('a chart input stays the same record until something of it changes, and a r
   const input = nodeChartInput(model, network, delay, result)!;
   expect(nodeChartInput({ ...model }, network, { ...delay }, result)).toBe(input);
   const zoomed = nodeChartInput(model, network, { ...delay, chart: { domain: [1, 2] } }, result)!;
-  const props = chartPropsFromInput({ ...zoomed, smoothCurve: [[0, 1]], axisBounds: { min: 0, max: null } });
-  expect(props).toMatchObject({ vmin: 1, vmax: 2, smoothCurve: [[0, 1]] });
-  expect(props.axisMin).toBeUndefined();
+  expect(chartPropsFromInput(zoomed)).toMatchObject({ range: [1, 2], picture: input.picture });
   expect(nodeChartInput(model, network, delay, { node: 'delay', resultValues: [] })).toBeNull();
 });

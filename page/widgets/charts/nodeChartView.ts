@@ -1,26 +1,20 @@
 import type { Case, Model, Network, Node, NodeChartSettings } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type {
-  CurveShape,
+  LawPicture,
   NodeResult,
   ResultValue,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { focusRange } from '../../../common/results/binShapes';
-import { chartBins } from '../../../common/results/chartBins';
-import { type Curve, validatedDensityCurve } from '../../../common/results/densityCurves';
-import {
-  binsInRange,
-  type MarginalBins,
-  marginalBins,
-  pointResultValues,
-} from '../../../common/results/marginalBins';
+import { type MarginalBins, marginalBins, pointResultValues } from '../../../common/results/marginalBins';
 import { percentileAt, quantileAt } from '../../../common/results/percentileReading';
-import { displayCurve } from '../../../common/results/resultCurves';
+import { resultPicture } from '../../../common/results/resultPicture';
 import { paletteColor } from '../../kit/charts/seriesPalette';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 import { caseIndex } from '../pickers/ColorSwatch';
+import { automaticRange, fullRange, type ValueRange } from './chartAxis';
+import type { DrawnResult } from './marginalChartScales';
 
 /** How the panel shows a node, until it is saved with it. */
 export interface ChartView {
@@ -76,20 +70,14 @@ export interface ListedCase {
   values: readonly ResultValue[];
   /** Null where the values are no numbers. */
   bins: MarginalBins | null;
+  picture: LawPicture | null;
   statistics?: SummaryStatistics;
-  smoothCurve?: Curve;
-  shape?: CurveShape | null;
   result?: NodeResult;
 }
 
-export function listedCases(
-  model: Model,
-  network: Network,
-  node: Node,
-  type?: ChartView['type'],
-): ListedCase[] {
+export function listedCases(model: Model, network: Network, node: Node): ListedCase[] {
   return model.dataSets.flatMap((dataSet, i) => {
-    const listed = listedCase(dataSet, network, node, type);
+    const listed = listedCase(dataSet, network, node);
     if (!listed) return [];
     const own = caseIndex(model, dataSet.id);
     return [{ ...listed, id: dataSet.id, color: paletteColor(own < 0 ? i : own) }];
@@ -103,24 +91,20 @@ export function listedStep(dataSet: Case, network: Network, node: Node, result: 
   return listed ? [{ ...listed, id: dataSet.id, color: paletteColor(0) }] : [];
 }
 
-function listedCase(
-  dataSet: Case,
-  network: Network,
-  node: Node,
-  type?: ChartView['type'],
-): Omit<ListedCase, 'id' | 'color'> | null {
+function listedCase(dataSet: Case, network: Network, node: Node): Omit<ListedCase, 'id' | 'color'> | null {
   const integer = isInteger(node);
   const result = findObservationEntry(dataSet.results, network.id, node.id);
   const observed = settledPoint(dataSet, network.id, node);
   // Where the node has intervals as its states, the result's figures are those of the whole interval.
-  if (observed) return { values: observed, bins: marginalBins(observed, integer), result };
-  const { resultValues: values, summaryStatistics: statistics, curveShape: shape } = result ?? {};
+  if (observed) {
+    const picture = resultPicture({ resultValues: observed }, integer);
+    return { values: observed, bins: marginalBins(observed, integer), picture, result };
+  }
+  const { resultValues: values, summaryStatistics: statistics } = result ?? {};
   if (!result || !values?.length) return null;
-  const smoothCurve = isContinuousNode(node)
-    ? validatedDensityCurve(displayCurve(result, integer), values, integer)
-    : undefined;
-  const bins = chartBins(values, statistics, { integer, type });
-  return { values, bins, statistics, smoothCurve, shape, result };
+  const isNumeric = isContinuousNode(node);
+  const bins = isNumeric ? marginalBins(result.numbers ?? values, integer) : null;
+  return { values, bins, picture: isNumeric ? resultPicture(result, integer) : null, statistics, result };
 }
 
 export function isInteger({ configuration }: Node): boolean {
@@ -150,41 +134,50 @@ export interface ChartWindow {
   zoomed: boolean;
 }
 
+interface AxisView extends Pick<ChartView, 'type' | 'logX' | 'logY'> {
+  integer: boolean;
+}
+
+/** A case whose values are numbers. */
+export type DrawnCase = ListedCase & { bins: MarginalBins; picture: LawPicture };
+
+export function isDrawn(listed: ListedCase): listed is DrawnCase {
+  return !!listed.bins && !!listed.picture;
+}
+
+export function drawnResult({ picture, bins, statistics }: DrawnCase): DrawnResult {
+  return { picture, bins: bins.bins, summaryStatistics: statistics };
+}
+
 /** The stretch of values that the cases are seen through; a range that misses them all counts as none. */
-export function chartWindow(range: ChartRange | undefined, drawn: readonly ListedCase[]): ChartWindow {
-  const bins = drawn.flatMap((each) => each.bins ?? []);
-  const lowest = Math.min(...bins.map(({ vmin }) => vmin));
-  const highest = Math.max(...bins.map(({ vmax }) => vmax));
+export function chartWindow(
+  range: ChartRange | undefined,
+  drawn: readonly DrawnCase[],
+  { type, ...look }: AxisView,
+): ChartWindow {
+  const [lowest, highest] = fullRange(drawn.map(({ picture }) => picture));
+  const own = automaticRange(drawn.map(drawnResult), { mode: type, ...look });
   const slack = 1e-9 * (highest - lowest);
   const valuesAt = (percent: number) => drawn.map((each) => quantileAt(percent, each).x);
-  const valuesOf = ({ unit, lo, hi }: ChartRange): [number, number] => {
-    const ends: [number, number] =
+  const valuesOf = ({ unit, lo, hi }: ChartRange): ValueRange => {
+    const ends: ValueRange =
       unit === 'value'
         ? [lo, hi]
         : [lo > 0 ? Math.min(...valuesAt(lo)) : lowest, hi < 100 ? Math.max(...valuesAt(hi)) : highest];
     return ends[0] <= ends[1] ? ends : [ends[1], ends[0]];
   };
-  const overlaps = ([lo, hi]: readonly [number, number]) => hi > lowest + slack && lo < highest - slack;
+  const overlaps = ([lo, hi]: ValueRange) => hi > lowest + slack && lo < highest - slack;
   const used = range && overlaps(valuesOf(range)) ? range : undefined;
   const unit = range?.unit ?? 'value';
-  const values = used ? valuesOf(used) : ([lowest, highest] as const);
-  const whole = unit === 'value' ? ([lowest, highest] as const) : ([0, 100] as const);
+  const values = used ? valuesOf(used) : own;
   return {
     unit,
-    shown: used ? [used.lo, used.hi] : whole,
+    shown: used ? [used.lo, used.hi] : unit === 'value' ? own : [0, 100],
     values,
-    zoomed: values[0] > lowest + slack || values[1] < highest - slack,
+    zoomed: [own, [lowest, highest]].every((each) =>
+      each.some((end, i) => Math.abs(end - values[i]) > slack),
+    ),
   };
-}
-
-/** The cases' bins seen through the window. Without a zoom of the user's own, a narrow mass is shown close up. */
-export function windowedCases(
-  drawn: readonly ListedCase[],
-  main: ListedCase,
-  { zoomed, values }: ChartWindow,
-) {
-  const through = zoomed ? values : focusRange(main.bins!);
-  return drawn.map((each) => ({ ...each, bins: binsInRange(each.bins!, through) }));
 }
 
 /** The same stretch told in the other unit. Without a zoom there is none to make: rounded ends would cut a little off. */

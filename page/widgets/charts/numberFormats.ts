@@ -65,6 +65,7 @@ export function formatAxisNumber(x: number, digits: number, range = 0): string {
 export function distinctDigits(lo: number, hi: number, digits: number, range?: number): number {
   if (!(hi > lo)) return digits;
   let count = digits;
-  while (count < 9 && formatAxisNumber(lo, count, range) === formatAxisNumber(hi, count, range)) count++;
+  const written = (value: number) => Number(formatAxisNumber(value, count, range));
+  while (count < 9 && written(lo) === written(hi)) count++;
   return count;
 }

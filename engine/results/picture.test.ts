@@ -1,0 +1,128 @@
+import { expect, test } from 'vitest';
+import type { LawPicture } from '../../common/document/resultTypes';
+import { seededRandom } from '../../common/learning/seededRandom';
+import { countPeaks } from '../../common/results/kernelDensity';
+import { lineHeight, shareBetween } from '../../common/results/lawPicture';
+import { pictureOfDraws, pictureOfMarginal, pictureOfStates } from './picture';
+import { drawsDistribution, sortDraws } from './sortedDraws';
+
+const { rnd: random, gauss: normal } = seededRandom();
+const exponential = () => -Math.log(1 - random());
+const poisson = (mean: number) => {
+  let count = 0;
+  for (let product = random(); product > Math.exp(-mean); product *= random()) count++;
+  return count;
+};
+
+function drawn(draw: () => number, { whole = false, count = 1000 } = {}): LawPicture {
+  const sorted = sortDraws(Float64Array.from({ length: count }, draw));
+  const { mean, variance } = drawsDistribution(sorted, whole);
+  return pictureOfDraws(sorted, { whole, effective: count, mean, variance })!;
+}
+
+const humps = ({ curve }: LawPicture) => countPeaks(curve.map(([, height]) => height));
+const held = (picture: LawPicture) => shareBetween(picture, -Infinity, Infinity);
+
+test.each<[string, () => number, number, number[]]>([
+  ['a long tail', () => Math.exp(1 + normal()), 1, []],
+  ['a fall from the lower end', exponential, 1, []],
+  ['two humps far apart', () => (random() < 0.92 ? 5 + normal() : 5000 + 1000 * normal()), 1, []],
+  ['one even law over another', () => random() * (random() < 0.92 ? 1 : 1000), 1, []],
+  ['a heap at 0 and few other draws', () => Math.max(0, 5 * exponential() - 11), 1, [0]],
+  ['a layer with both ends', () => Math.min(10, Math.max(0, 5 * exponential() - 3)), 1, [0, 10]],
+  ['few values', () => 0.1 * Math.floor(3 * random()), 0, [0, 0.1, 0.2]],
+])(
+  'draws of %s have no hump that the law has not, and single values where it has some',
+  (_, draw, count, single) => {
+    const picture = drawn(draw);
+    expect(held(picture)).toBeCloseTo(1, 2);
+    expect(picture.points.map(([x]) => x)).toEqual(single);
+    expect(humps(picture)).toBe(count);
+  },
+);
+
+test('draws that can’t be told from a simple law are drawn as one', () => {
+  expect(drawn(() => 10 + 10 * random()).curve).toHaveLength(2);
+  const { curve } = drawn(normal);
+  expect(lineHeight(curve, 0)).toBeCloseTo(0.4, 1);
+  expect(lineHeight(curve, -2) / lineHeight(curve, 2)).toBeCloseTo(1, 0);
+});
+
+test('many draws show what only looks simple, and leave no gaps between each other', () => {
+  const sloping = drawn(() => 10 * random() + 2 * random(), { count: 8000 });
+  expect(sloping.curve.length).toBeGreaterThan(2);
+  expect(sloping.curve.at(-1)![0]).toBeGreaterThan(11.5);
+  const magnitudes = drawn(() => 10 ** (-12 * random()), { count: 64_000 });
+  expect(magnitudes.points).toEqual([]);
+  expect(shareBetween(magnitudes, 1e-3, 1)).toBeCloseTo(0.25, 1);
+  expect(magnitudes.curve.slice(0, -1).filter(([, height]) => height === 0)).toEqual([]);
+});
+
+test('counts lose the hills that chance makes, but keep a number that stands out', () => {
+  const usual = drawn(() => poisson(30), { whole: true });
+  expect([usual.step, humps(usual)]).toEqual([1, 1]);
+  const capped = drawn(() => Math.min(20, poisson(20)), { whole: true });
+  expect(capped.curve.at(-1)![0]).toBe(20);
+  expect(capped.curve.at(-1)![1]).toBeGreaterThan(0.4);
+  const rare = drawn(() => (random() < 0.9 ? 0 : 300 + poisson(30)), { whole: true });
+  expect(shareBetween(rare, 0, 0)).toBeCloseTo(0.9, 1);
+  expect(held(rare)).toBeCloseTo(1, 2);
+  const inSteps = drawn(() => 25 * poisson(12), { whole: true });
+  expect(inSteps.points.every(([x]) => x % 25 === 0)).toBe(true);
+});
+
+test('infinite values leave the rest its own probability', () => {
+  const draws = Float64Array.from({ length: 1000 }, (_, i) => (i % 4 ? normal() : Infinity));
+  const picture = pictureOfDraws(sortDraws(draws), { whole: false, effective: 1000 })!;
+  expect(held(picture)).toBeCloseTo(0.75, 2);
+});
+
+const bins = (...ranges: [from: number, to: number, share: number][]) => ({
+  kind: 'bins' as const,
+  lower: Float64Array.from(ranges, ([from]) => from),
+  upper: Float64Array.from(ranges, ([, to]) => to),
+  shares: Float64Array.from(ranges, ([, , share]) => share),
+});
+
+test('ranges of discretisation keep their probability, smooth on slopes and sharp at jumps', () => {
+  const slope = [0.02, 0.08, 0.2, 0.3, 0.22, 0.12, 0.06].map((share, i) => [i, i + 1, share] as const);
+  const smooth = pictureOfMarginal(bins(...(slope as unknown as [number, number, number][])), false)!;
+  for (const [from, to, share] of slope) expect(shareBetween(smooth, from, to)).toBeCloseTo(share, 2);
+  expect(humps(smooth)).toBe(1);
+  const cliff = pictureOfMarginal(
+    bins([0, 0.5, 0.46], [0.5, 1, 0.46], [1, 500, 0.04], [500, 1000, 0.04]),
+    false,
+  )!;
+  expect(shareBetween(cliff, 0, 1)).toBeCloseTo(0.92, 3);
+  const apart = pictureOfMarginal(bins([20, 30, 0.35], [30, 40, 0.45], [40, 60, 0], [60, 80, 0.2]), false)!;
+  expect(shareBetween(apart, 41, 59)).toBe(0);
+  // Single bins and ranges of the same numbers in steps.
+  const counted = bins(
+    [0, 0, 0.2],
+    [1, 24, 0],
+    [25, 25, 0.3],
+    [26, 49, 0],
+    [50, 50, 0.3],
+    [51, 74, 0],
+    [75, 78, 0.2],
+  );
+  expect(pictureOfMarginal(counted, true)!.points.map(([x]) => x)).toEqual([0, 25, 50, 75]);
+});
+
+test('typed ranges are steps', () => {
+  const states = {
+    labels: ['0 - 10', '10 - 50'],
+    lower: Float64Array.of(0, 10),
+    upper: Float64Array.of(10, 50),
+  };
+  expect(pictureOfStates(states, [0.2, 0.8], false).curve).toEqual([
+    [0, 0.02],
+    [50, 0.02],
+  ]);
+  expect(pictureOfStates(states, [0.6, 0.4], false).curve).toEqual([
+    [0, 0.06],
+    [10, 0.06],
+    [10, 0.01],
+    [50, 0.01],
+  ]);
+});

@@ -1,0 +1,245 @@
+import type { CurvePoint, LawPicture } from '../../common/document/resultTypes';
+import { pictureOfForm } from '../../common/results/formPicture';
+import { lawPicture, lineHeight, shareOf } from '../../common/results/lawPicture';
+import { recogniseSampleShape } from '../../common/results/sampleShape';
+import { shapeLine } from '../../common/results/shapeLine';
+import { pictureOfValues, stepOf } from '../../common/results/valuesPicture';
+import type { Marginal } from '../document/groupAnswer';
+import type { ModelTable, NodeStates } from '../document/networkModel';
+import { closedRange } from '../document/states';
+import { pictureOfDrawnCounts } from './drawnCounts';
+import { distinctValues, withoutRounding } from './drawnRanges';
+import { type Range, smoothRanges, stepLine } from './rangesLine';
+import { smoothLine } from './smoothLine';
+import { drawShare, drawsQuantile, infiniteShare, type SortedDraws } from './sortedDraws';
+
+/** What the law of a number looks like, where it was computed. */
+export function pictureOfMarginal(
+  marginal: Exclude<Marginal, { kind: 'draws' | 'states' }>,
+  whole: boolean,
+): LawPicture | undefined {
+  switch (marginal.kind) {
+    case 'form':
+      return pictureOfForm(marginal.form, whole);
+    case 'value':
+      return Number.isFinite(marginal.value) ? lawPicture([[marginal.value, 1]]) : undefined;
+    case 'bins': {
+      const { lower, upper, shares } = marginal;
+      const ranges = Array.from(shares, (share, i) => ({ from: lower[i], to: upper[i], share }));
+      const finite = ranges.filter(({ from, to }) => to - from < Infinity);
+      if (!finite.some(({ share }) => share > 0)) return undefined;
+      const picture = whole ? pictureOfCounts(finite) : pictureOfRanges(finite);
+      return withTotal(picture, finite.length < ranges.length ? shareOf(finite) : 1);
+    }
+  }
+}
+
+/** Infinite values, as the time of what never happens, have no place in a picture, but their part of the probability. */
+function withTotal(picture: LawPicture, total: number): LawPicture {
+  if (total === 1) return picture;
+  const scaled = (line: [number, number][]) => line.map(([x, y]): [number, number] => [x, y * total]);
+  return { ...picture, points: scaled(picture.points), curve: scaled(picture.curve) };
+}
+
+/** What typed probabilities of ranges look like: within each, all numbers are as likely. */
+export function pictureOfStates(states: NodeStates, shares: ArrayLike<number>, whole: boolean): LawPicture {
+  const ranges = states.labels.map((_, state): Range => {
+    const [from, to] = closedRange(states, state);
+    return { from, to, share: shares[state] };
+  });
+  if (whole) return lawPicture([], evenNumbersLine(ranges.filter(({ share }) => share > 0)), { step: 1 });
+  const points = ranges.filter(({ from, to, share }) => from === to && share > 0);
+  return lawPicture(
+    points.map(({ from, share }) => [from, share]),
+    stepLine(ranges.filter(({ from, to }) => to > from)),
+  );
+}
+
+/** The chance of each whole number in ranges that hold some. */
+function evenNumbersLine(ranges: readonly Range[]): CurvePoint[] {
+  return ranges.flatMap(({ from, to, share }, i) => {
+    const height = share / (to - from + 1);
+    const before = ranges[i - 1]?.to ?? from - 1;
+    const empty = from - before > 1 ? [...new Set([before + 1, from - 1])] : [];
+    return [
+      ...empty.map((x): CurvePoint => [x, 0]),
+      [from, height],
+      ...(to > from ? [[to, height] as CurvePoint] : []),
+    ];
+  });
+}
+
+function pictureOfRanges(ranges: readonly Range[]): LawPicture {
+  const points = ranges.filter(({ from, to, share }) => from === to && share > 0);
+  const spread = ranges.filter(({ from, to }) => to > from);
+  const isDust = points.length >= MANY_POINTS && shareOf(spread) < LEAST_SPREAD;
+  return lawPicture(
+    points.map(({ from, share }) => [from, share]),
+    isDust ? [] : smoothRanges(spread),
+  );
+}
+
+/** Beside so many single values, less is what discretisation leaves of further ones. */
+const MANY_POINTS = 5;
+const LEAST_SPREAD = 1e-3;
+
+/** Whole numbers, some of them told in ranges. */
+function pictureOfCounts(ranges: readonly Range[]): LawPicture {
+  const single =
+    ranges.every(({ from, to }) => from === to) && ranges.map(({ from, share }): Chance => [from, share]);
+  const told = single || inSteps(ranges);
+  if (!told) return lawPicture([], numbersInRanges(ranges), { step: 1 });
+  return pictureOfValues({ values: told.map(([x]) => x), shares: told.map(([, chance]) => chance) }, true)!;
+}
+
+type Chance = [value: number, chance: number];
+
+/** A number with so much of the probability is surely possible. */
+const SURE = 0.01;
+/** What far ends may hold beside the possible numbers. */
+const STRAY = 0.02;
+
+/** Where the likely numbers lie in larger steps, what ranges hold belongs to the possible numbers in them. */
+function inSteps(ranges: readonly Range[]): Chance[] | undefined {
+  const sure = ranges.flatMap(({ from, to, share }) => (from === to && share >= SURE ? [from] : []));
+  const step = stepOf(sure) ?? 1;
+  if (sure.length < 3 || step === 1) return undefined;
+  const chances = new Map<number, number>();
+  let stray = 0;
+  for (const { from, to, share } of ranges) {
+    const start = sure[0] + step * Math.ceil((from - sure[0]) / step);
+    const count = Math.floor((to - start) / step) + 1;
+    if (count <= 0) stray += share;
+    const nearest = sure[0] + step * Math.round(((from + to) / 2 - sure[0]) / step);
+    const numbers = count > 0 ? Array.from({ length: count }, (_, i) => start + i * step) : [nearest];
+    for (const x of numbers) chances.set(x, (chances.get(x) ?? 0) + share / numbers.length);
+  }
+  return stray < STRAY ? [...chances].sort(([one], [other]) => one - other) : undefined;
+}
+
+/** Numbers of a wide range that are told; between them the chances hardly change. */
+const TOLD_IN_RANGE = 8;
+
+function numbersInRanges(ranges: readonly Range[]): Chance[] {
+  const line = smoothRanges(ranges.map(({ from, to, share }) => ({ from: from - 0.5, to: to + 0.5, share })));
+  return ranges.flatMap(({ from, to, share }): Chance[] => {
+    if (from === to) return [[from, share]];
+    const parts = Math.min(TOLD_IN_RANGE, to - from);
+    const numbers = Array.from({ length: parts + 1 }, (_, i) => from + Math.round((i * (to - from)) / parts));
+    return numbers.map((x) => [x, lineHeight(line, x)]);
+  });
+}
+
+interface DrawnNumber {
+  whole: boolean;
+  /** A triangle is looked for only where the node is written as one. */
+  table?: ModelTable;
+  /** So many draws of equal weight tell as much. */
+  effective: number;
+  mean?: number | null;
+  variance?: number | null;
+}
+
+/** What the law behind draws looks like. */
+export function pictureOfDraws(draws: SortedDraws, number: DrawnNumber): LawPicture | undefined {
+  const finite = finiteDraws(draws);
+  if (!finite.values.length) return undefined;
+  const picture = pictureOfFinite(finite, number);
+  return picture && withTotal(picture, finite === draws ? 1 : 1 - infiniteShare(draws));
+}
+
+function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture | undefined {
+  const draws = withoutRounding(finite);
+  if (number.whole) return pictureOfDrawnCounts(distinctValues(draws)!, number.effective);
+  const { heaps, alone, others: distinct } = repeatedDraws(draws);
+  const told = alone <= MOST_ALONE ? pictureOfValues(distinctValues(draws)!, false) : undefined;
+  if (told) return told;
+  const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(([value]) => value))) : draws;
+  const rest = 1 - heaps.reduce((sum, [, share]) => sum + share, 0);
+  // Copies of a draw tell no more than the one.
+  const worth = Math.min(rest * number.effective, distinct);
+  const line = (heaps.length ? undefined : simpleLaw(draws, worth, number)) ?? smoothLine(others, worth);
+  return lawPicture(heaps, line);
+}
+
+/** A value with so much of the probability is a single one, and a law of single values has so few drawn once. */
+const HEAP = 0.005;
+const MOST_HEAPS = 20;
+const GREAT_HEAP = 0.05;
+const MOST_ALONE = 0.02;
+
+function finiteDraws(draws: SortedDraws): SortedDraws {
+  const { values } = draws;
+  let [first, end] = [0, values.length];
+  while (values[first] === -Infinity) first++;
+  while (values[end - 1] === Infinity) end--;
+  return end - first === values.length ? draws : drawsAt(draws, (i) => i >= first && i < end);
+}
+
+/** The draws of some places, with their weights. */
+function drawsAt(draws: SortedDraws, isKept: (i: number) => boolean): SortedDraws {
+  const values: number[] = [];
+  const upTo: number[] = [];
+  let sum = 0;
+  for (let i = 0; i < draws.values.length; i++) {
+    if (!isKept(i)) continue;
+    values.push(draws.values[i]);
+    upTo.push((sum += drawShare(draws, i)));
+  }
+  return {
+    values: Float64Array.from(values),
+    ...(draws.upTo && { upTo: Float64Array.from(upTo, (share) => share / sum) }),
+    missing: 0,
+  };
+}
+
+function drawsWithout(draws: SortedDraws, heaps: ReadonlySet<number>) {
+  return drawsAt(draws, (i) => !heaps.has(draws.values[i]));
+}
+
+/** The values that many draws have, how many others there are, and the part of the draws that share theirs with none. */
+function repeatedDraws(draws: SortedDraws): { heaps: Chance[]; others: number; alone: number } {
+  const { values } = draws;
+  const heaps: Chance[] = [];
+  let [alone, distinct] = [0, 0];
+  for (let i = 0; i < values.length; ) {
+    const start = i;
+    while (values[i] === values[start]) i++;
+    distinct++;
+    if (i === start + 1) alone++;
+    if (i <= start + 2) continue;
+    let share = 0;
+    for (let k = start; k < i; k++) share += drawShare(draws, k);
+    if (share >= HEAP) heaps.push([values[start], share]);
+  }
+  // Copies of draws are no values that come again.
+  const told = heaps.length > MOST_HEAPS ? heaps.filter(([, share]) => share >= GREAT_HEAP) : heaps;
+  return {
+    heaps: told,
+    others: distinct - told.length,
+    alone: values.length > 1 ? alone / values.length : 0,
+  };
+}
+
+/** So many even shares stand for the draws in a test. */
+const TESTED = 5000;
+
+/** A simple law that the draws can't be told from is drawn as what it is. */
+function simpleLaw(
+  draws: SortedDraws,
+  effectiveN: number,
+  { mean, variance, table }: DrawnNumber,
+): CurvePoint[] | undefined {
+  const count = Math.min(TESTED, draws.values.length);
+  const samples = Float64Array.from({ length: count }, (_, i) => drawsQuantile(draws, (i + 0.5) / count));
+  const facts = { mean, variance, effectiveN, ...(table && triangleEnds(table)) };
+  const shape = recogniseSampleShape(samples, facts);
+  return shape ? shapeLine(shape) : undefined;
+}
+
+function triangleEnds(table: ModelTable) {
+  const [first] = table.kind === 'expressions' ? table.expressions : [];
+  if (first?.kind !== 'law' || first.law.name !== 'Triangle') return {};
+  const [lower, upper] = first.parameters.map((each) => (each.kind === 'number' ? each.value : undefined));
+  return { triangle: true, lower, upper };
+}
