@@ -82,17 +82,18 @@ export function driftingStep(spec: SeriesSpec): StepPart[] {
 /** Surprises of which a part stays, around a mean; the series itself or its differences. */
 export function averagingStep(spec: SeriesSpec): StepPart[] {
   const { data, learned, inputs, idOf } = learnedParts(spec, movingAverages);
-  const of = (word: string) => learned.filter(({ id }) => new RegExp(`^${word}\\d$`).test(id));
-  // What is learned are partial shares, which any series can have; the shares of each step follow from them.
-  const shares = (word: string, sign: string) =>
-    fromPartial(of(word).map(({ id }) => id)).map(
-      (text, k): StepPart => ({
-        id: `share_${word}${k + 1}`,
-        name: `${word === 'phi' ? 'Share of the value' : 'Share of the surprise'} ${k ? `${k + 1} steps` : 'a step'} before`,
-        role: 'static',
-        expression: `Arithmetic(${sign}(${text}))`,
-      }),
+  // What is sought are partial shares, which any series can have; those that the series is known by follow from them.
+  const partial = ({ id, name }: StepPart) => ({
+    id: `partial_${id}`,
+    name: `Partial ${name[0].toLowerCase()}${name.slice(1).replace(/ \(.*/, '')}`,
+  });
+  const isShare = ({ id }: StepPart, word = '(?:phi|theta)') => new RegExp(`^${word}\\d$`).test(id);
+  const shares = (word: string, sign: string) => {
+    const own = learned.filter((part) => isShare(part, word));
+    return fromPartial(own.map((part) => partial(part).id)).map(
+      (text, k): StepPart => ({ ...own[k], expression: `Arithmetic(${sign}(${text}))` }),
     );
+  };
   const [phi, theta] = [shares('phi', ''), shares('theta', '-')];
   const past = (parts: StepPart[], id: string) =>
     parts.map((part, k) => ` + ${part.id} * Previous(${id}${k ? `, ${k + 1}` : ''})`).join('');
@@ -108,7 +109,7 @@ export function averagingStep(spec: SeriesSpec): StepPart[] {
   });
   const usual = `Normal(${placed(data.mean, data.deviation)}, ${short(data.deviation ** 2)})`;
   return [
-    ...learned,
+    ...learned.map((part) => (isShare(part) ? { ...part, ...partial(part) } : part)),
     ...phi,
     ...theta,
     { id: 'surprise', name: 'Surprise', role: 'dynamic', expression: `Normal(0, ${idOf('sigma')}^2)` },
