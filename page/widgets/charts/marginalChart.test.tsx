@@ -157,8 +157,13 @@ test('the labels of the axes', () => {
   // Seven would leave holes in a chart of the inspector's width.
   const wide = states(['0 - 20', 0.5], ['20 - 40', 0.5]);
   expect(ticks(chartOf(wide, { width: 290 }))).toEqual(['0', '8', '16', '24', '32', '40']);
-  // Far from 0, numbers are told apart.
-  expect(new Set(ticks(chartOfLaw(lawOf(['Normal', [1e6, 1], 1]))).map(Number)).size).toBeGreaterThan(2);
+  // Counts too have their labels at even distances, however little room there is.
+  const counted = ticks(chartOf(countWords(1084), { integer: true, width: 300 })).map(Number);
+  const distances = counted.slice(1).map((value, i) => value - counted[i]);
+  expect([counted.length > 2, Math.max(...distances) - Math.min(...distances) <= 1]).toEqual([true, true]);
+  // Far from 0, a label is as exact as its place.
+  const far = ticks(chartOfLaw(lawOf(['Normal', [1e6, 1], 1]))).map(Number);
+  expect([far.length > 2, far[0] < 999_998, far.at(-1)! > 1_000_002]).toEqual([true, true, true]);
 
   const tail = chartOfLaw(
     {

@@ -1,5 +1,5 @@
 import type { CurvePoint, LawPicture, SummaryStatistics } from '../../../common/document/resultTypes';
-import { lineHeight } from '../../../common/results/lawPicture';
+import { cutLine } from '../../../common/results/lawPicture';
 import type { MarginalBin } from '../../../common/results/marginalBins';
 import { drawnHeight } from '../../kit/charts/drawnHeight';
 import { dashesApart } from '../../kit/charts/seriesPalette';
@@ -357,18 +357,6 @@ function plotRectangle(
     top: top + headroom,
     bottom: height - (vertical ? axisBand : side) - top - captionRoom,
   };
-}
-
-/** The part of a line between two values. */
-export function cutLine(line: readonly CurvePoint[], lo: number, hi: number): CurvePoint[] {
-  const inside = line.filter(([x]) => x >= lo && x <= hi);
-  const [first, last] = [line[0]?.[0] ?? hi, line.at(-1)?.[0] ?? lo];
-  if (first > hi || last < lo) return [];
-  return [
-    ...(first < lo && inside[0]?.[0] !== lo ? [[lo, lineHeight(line, lo)] as CurvePoint] : []),
-    ...inside,
-    ...(last > hi && inside.at(-1)?.[0] !== hi ? [[hi, lineHeight(line, hi)] as CurvePoint] : []),
-  ];
 }
 
 /** Heights from the base line; a logarithmic scale ends some decades below its top. */

@@ -75,22 +75,23 @@ function decadeTicks([from, to]: readonly [number, number], most: number) {
 
 function integerTicks([first, last]: [number, number], most: number, scales: ValueAxis): AxisTick[] {
   const { vertical, place } = scales;
-  const size = tickFontSize(scales);
-  const length = Math.max(1, Math.abs(place(last) - place(first)));
-  const digits = Math.max(String(first).length, String(last).length);
-  const slot = vertical ? digits * size * CHARACTER + 0.7 * size : 1.5 * size;
-  const fit = Math.max(2, Math.floor(length / slot) + 1);
   const range = last - first;
-  let step = Math.max(1, Math.ceil((range + 1) / fit), Math.floor(range / (most - 1)));
-  while (Math.floor(range / step) >= most) step++;
-  const values: number[] = [];
-  for (let value = first; value <= last; value += step) values.push(value);
-  values[values.length - 1] = last;
-  const ticks = anchored(
-    values.map((value) => ({ value, label: String(value) })),
-    vertical,
+  const ticks = (parts: number) => {
+    const values = Array.from({ length: parts + 1 }, (_, k) => first + Math.floor((range * k) / parts));
+    return anchored(
+      values.map((value) => ({ value, label: String(value) })),
+      vertical,
+    );
+  };
+  const length = Math.abs(place(last) - place(first));
+  const room = vertical ? Infinity : Math.floor(length / (1.5 * tickFontSize(scales)));
+  const parts = Math.max(1, Math.min(most - 1, range, room));
+  const fitting = Array.from({ length: parts }, (_, i) => parts - i).filter(
+    (each) => !vertical || withoutCrowding(ticks(each), scales).length === each + 1,
   );
-  return vertical ? withoutCrowding(ticks, scales) : ticks;
+  const [greatest = 1] = fitting;
+  // Not quite even distances are better than hardly any labels.
+  return ticks(fitting.find((each) => range % each === 0 && each > 1 && each >= greatest / 2) ?? greatest);
 }
 
 function evenValueTicks(from: number, to: number, most: number, scales: ValueAxis): AxisTick[] {
@@ -98,7 +99,7 @@ function evenValueTicks(from: number, to: number, most: number, scales: ValueAxi
   const size = tickFontSize(scales);
   // Against it, rounding noise beside zero reads "0".
   const range = to - from;
-  const digits = distinctDigits(from, to, compact ? 3 : 4, range);
+  const digits = Math.max(distinctDigits(from, to, compact ? 3 : 4, range), digitsWithin(from, to));
   const label = (value: number) => formatAxisNumber(value, digits, range);
   const length = Math.max(1, Math.abs(place(to) - place(from)));
   const widest = Math.max(...[from, to, (from + to) / 2].map((value) => labelWidth(label(value), size)));
@@ -120,6 +121,11 @@ function evenValueTicks(from: number, to: number, most: number, scales: ValueAxi
     if (withoutCrowding(all, scales).length === all.length) return all;
   }
   return ticks(1);
+}
+
+/** So many digits that rounding moves no label away from its place. */
+function digitsWithin(from: number, to: number) {
+  return Math.min(15, Math.ceil(Math.log10(Math.max(Math.abs(from), Math.abs(to)) / (to - from))) + 2);
 }
 
 /** Each label once, the outer ones first of all. */
