@@ -82,6 +82,8 @@ test.each<[string, (store: ModelStore) => void, Record<string, number[][]>, stri
   edit(act());
   for (const [id, grid] of Object.entries(grids)) expect(tableOf(id).probabilities, id).toEqual(grid);
   expect(told()).toEqual(waiting);
+  act().undo();
+  expect(told()).toEqual([]);
 });
 
 test('what a removed state had goes to the others in proportion, around the constants', () => {
