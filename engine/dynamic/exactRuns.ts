@@ -220,7 +220,7 @@ export async function linearRun(
       mixtureFigures(each, { curves, exact: laws }),
     );
     const filtered = mixtures((series) => series.filtered).map((each) =>
-      mixtureFigures(each, { fine: curves, exact: laws }),
+      mixtureFigures(each, { curves, exact: laws }),
     );
     const isFound = observed.some((value) => !Number.isNaN(value));
     const signalOf = (kindOf: (series: LinearSeries) => NormalSeries) => ({

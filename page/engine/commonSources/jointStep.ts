@@ -1,8 +1,7 @@
-import type { Model, Node, ObservationEntry } from '../../../common/document/documentTypes';
+import type { Model, Node, Observation } from '../../../common/document/documentTypes';
 import { isDiscreteStateType } from '../../../common/document/nodeTypeClasses';
+import { endsFound, readFinding } from '../../../common/document/readFinding';
 import type { DbnStepPlan, StepNode, StepTable } from '../../../common/routes/dynamicTypes';
-import { stateInCell } from '../../model/document/stateNames';
-import { labelRange } from '../../model/dynamic/numberResults';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { dynamicFeedsOf, dynamicSourcesOf, type SharedHubGroup, sharedInputsOf } from './sharedHubs';
 import { hubFindings, hubNodesOfRun, withHubsInCase } from './sharedHubsRequest';
@@ -324,13 +323,14 @@ function regimeFindings(
   const nodes: StepNode[] = [];
   const problems: string[] = [];
   const found = hubs.flatMap((hub) => hubFindings(model, hub, caseId));
-  for (const { network = '', node: id, constantName, entries } of found) {
+  for (const observation of found) {
+    const { network = '', node: id, constantName } = observation;
     const name = nameOf(model, network);
     const origin = resolveHubNode(model, hubs, network, id);
     const regime = regimes.find(({ at }) => at.some((each) => isSame(each, origin)))!;
     const row = regime.at.findIndex((each) => isSame(each, origin));
     const node = nodeAt(model, origin)!;
-    const states = entries.length === 1 ? statesFound(node, entries[0]) : [];
+    const states = statesFound(node, observation);
     if (constantName) problems.push(`${name} has constants in ${caseId ?? model.dataSets[0].id}`);
     else if (!states.length)
       problems.push(`${name} has a soft observation in ${caseId ?? model.dataSets[0].id}`);
@@ -357,15 +357,13 @@ function regimeFindings(
 }
 
 /** The states that a finding leaves possible; none where it says another thing of them. */
-function statesFound(node: Node, { value, censoring }: ObservationEntry): string[] {
+function statesFound(node: Node, observation: Observation): string[] {
   const { type, states = [] } = node.configuration;
-  const text = String(value ?? '').trim();
-  const named = stateInCell(node, text);
-  if (named !== null) return [named];
-  if (type !== 'DiscreteReal') return [];
-  const [from, to] = text
-    ? (labelRange(text) ?? [Number(text), Number(text)])
-    : [censoring?.min ?? -Infinity, censoring?.max ?? Infinity];
+  const found = readFinding(node, observation);
+  if (!found || found.kind === 'likelihood') return [];
+  if (found.state >= 0) return [states[found.state]];
+  if (type !== 'DiscreteReal' || found.kind === 'state') return [];
+  const [from, to] = endsFound(found);
   return states.filter((state) => Number(state) >= from && Number(state) <= to);
 }
 

@@ -8,7 +8,7 @@ import type {
 } from '../../../common/document/resultTypes';
 import { standardNormalMass, standardNormalQuantile } from '../../../common/laws/standardNormal';
 import { cumulativeQuantile, valuesOfCumulative } from '../../../common/results/cumulativeShares';
-import { lawPicture } from '../../../common/results/lawPicture';
+import { lawPicture, shareBetween, shareOf } from '../../../common/results/lawPicture';
 import { shapeLine } from '../../../common/results/shapeLine';
 
 /** What a dynamic network's answer tells of a number. */
@@ -50,14 +50,15 @@ export function numberResult(node: string, figures: NumberFigures, told: Summary
 /** The curve beside the single values; nothing where only ranges are known. */
 function pictureOf(curve: CurvePoint[], cumulative?: CumulativeShares | null): LawPicture | undefined {
   const { places = [], shares = [], whole } = cumulative ?? {};
+  if (whole) return curve.length > 1 ? lawPicture([], curve, { step: 1 }) : undefined;
   const steps = places.slice(1).map((to, i) => ({ from: places[i], to, share: shares[i + 1] - shares[i] }));
   const held = steps.filter(({ share }) => share > 0);
   const single = held.filter(({ from, to }) => from === to);
-  if (whole || (curve.length < 2 && (!held.length || single.length < held.length))) return undefined;
-  return lawPicture(
-    single.map(({ from, share }) => [from, share]),
-    curve,
-  );
+  if (curve.length < 2 && (!held.length || single.length < held.length)) return undefined;
+  // Copies of draws stand among the shares too: where the curve holds all, they are no values of their own.
+  const beside = 1 - shareBetween({ points: [], curve }, -Infinity, Infinity);
+  const areCopies = curve.length > 1 && beside < shareOf(single) / 2;
+  return lawPicture(areCopies ? [] : single.map(({ from, share }) => [from, share]), curve);
 }
 
 export function pointResult(node: string, value: number, summary: SummaryStatistics): NodeResult {
