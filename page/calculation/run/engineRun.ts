@@ -8,13 +8,13 @@ import {
   EngineObservationRefusedError,
   throwIfCancelled,
 } from '../../engine/client/calculateStream';
-import { reasonOf } from '../../engine/client/failureReason';
 import { heldToken } from '../../engine/client/modelToken';
 import { beginRunResources, takeRunResources } from '../../engine/client/runResources';
 import { adoptUnrolledAnswers } from '../../engine/dynamicRun/adoptUnrolledAnswers';
 import { dataRefusal } from '../../engine/planning/calculationRefusal';
 import { appendRunRecord } from '../../engine/records/runRecords';
 import { addSmoothCurves } from '../../engine/results/addSmoothCurves';
+import { reasonOf } from '../../engine/routes/routeClient';
 import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { pageTurn } from '../../model/document/pageTurns';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';

@@ -14,10 +14,10 @@ import type {
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { cancelledError, streamedEvents } from '../../model/bridge/engineFetch';
 import { registerDistinctDraws } from '../dynamic/distinctDraws';
+import { translated } from '../otherEngine/translated';
 import { fetchRoute, markedError, requireNetworks } from '../routes/routeClient';
 import { engineModel } from './engineDocument';
 import { SseEventSplitter } from './eventSplitter';
-import { failureReason } from './failureReason';
 import { rememberHeldBases, withBases } from './heldBases';
 import {
   documentText,
@@ -231,7 +231,8 @@ async function attempt(
   let outcome: Outcome | undefined;
   let failure: Error | undefined;
   let stale = false;
-  for await (const event of streamEvents(response)) {
+  for await (const told of streamEvents(response)) {
+    const event = told.type === 'error' ? translated(told) : told;
     if (event.type === 'progress') options.onProgress?.(event.current ?? 0, event.total ?? 0, event.message);
     else if (event.type === 'result') outcome = readAnswer(event, sending, options);
     else if (event.type === 'error' && isModelNotCached(event)) stale = true;
@@ -335,6 +336,6 @@ function failureOf(event: CalcFailure, earlier: Error | undefined): Error {
   if (event.reason === 'cancelled') return cancelledError();
   return (
     observationRefusedFrom(event) ??
-    Object.assign(new Error(event.message || 'calculation error'), { reason: failureReason(event) })
+    Object.assign(new Error(event.message || 'calculation error'), { reason: event.reason })
   );
 }

@@ -3,7 +3,6 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult, DbnResultEntry } from '../../../common/document/resultTypes';
 import { basesIn, basisOf, fitsBasis } from '../basis/basis';
 import { basisOfAnswer } from '../basis/resultBases';
-import { tableReaders } from '../dataTables/tableReaders';
 import { ensureTimeTable } from '../document/timeTable';
 import { withoutSubgraph } from '../dynamic/dbnResult';
 import { lagOf } from '../dynamic/lagRules';
@@ -14,7 +13,7 @@ import type { Draft } from '../store/drafts';
 import type { StoreTools } from '../store/storeActions';
 import { activeOrFirstCaseId, caseById, networkById, withNetwork } from '../store/storeModelHelpers';
 import { shownAlone } from './generatedNetworkEdits';
-import { withoutNetworksAndTheirs } from './removedNetworks';
+import { withoutNetworksAndTheirs, withoutSeriesView } from './removedNetworks';
 
 interface CaseAnswer {
   result: DbnResult;
@@ -207,13 +206,4 @@ function withoutFitting(
       return each && !fitsBasis(basis, basesIn(model, each)[networkId]);
     }),
   );
-}
-
-/** With the view go what was written out from it and its time table, unless others read that too. */
-function withoutSeriesView(model: Model, { id, dbn }: Network): Model {
-  const gone = new Set([id, ...unrolledViewsOf(model, id).map((each) => each.id)]);
-  const without = withoutNetworksAndTheirs(model, gone);
-  const tableId = dbn?.tableId;
-  if (!tableId || tableReaders(without, tableId).length) return without;
-  return { ...without, dataTables: without.dataTables?.filter((table) => table.id !== tableId) };
 }
