@@ -1,4 +1,4 @@
-import type { DbnSettings, Model, Network, NetworkKind } from '../../../common/document/documentTypes';
+import type { DbnSettings, Model, NetworkKind } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult, DbnResultEntry } from '../../../common/document/resultTypes';
 import { basesIn, basisOf, fitsBasis } from '../basis/basis';
