@@ -17,11 +17,18 @@ function guessedReaders({ task, answer }: Solved): number[] {
   });
 }
 
+/** Variables whose probabilities did not add up to 1: how they were meant is a guess too. */
+function scaledTables({ task: { group } }: Solved): number[] {
+  return group.variables.flatMap(({ index, node: { table, fedBy }, copies }) =>
+    table.kind === 'grid' && table.scaled && fedBy === undefined && !copies ? [index] : [],
+  );
+}
+
 /** What depends on a guess is not exact, also where it is computed. `start`: variables that take one from elsewhere. */
 export function withGuesses(solved: Solved, start: readonly number[]): Solved {
   const { task, answer } = solved;
   const { variables } = task.group;
-  const guessed = new Set([...start, ...guessedReaders(solved)]);
+  const guessed = new Set([...start, ...guessedReaders(solved), ...scaledTables(solved)]);
   if (!guessed.size || !answer.variables.length) return solved;
   // Findings let it tell something about all others too.
   if (variables.some(({ as }) => as.some((node) => task.setting.findings.has(nodeKey(node)))))

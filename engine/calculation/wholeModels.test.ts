@@ -20,6 +20,7 @@ const TYPES: Record<string, NodeType> = {
   int: 'IntegerInterval',
   bool: 'Boolean',
   rank: 'Ranked',
+  label: 'Labelled',
   real: 'DiscreteReal',
 };
 
@@ -403,6 +404,14 @@ const KNOWN: Record<string, Known> = {
       A.b -> B.b MarginalForward
       A.b -> C.b MarginalForward`,
     truth: { 'B.r: High': 0.7, 'C.r: High': 0.7, 'B.b: Yes': 0.7, 'C.b: False': 0.7 },
+  },
+  'labels that are called differently': {
+    text: `A.s: label[dry, wet, storm] = [[0.6],[0.3],[0.1]]
+      B.s: label[dry, wet, gale] = [[0.2],[0.3],[0.5]]
+      C.s: label[trocken, nass, Sturm] = [[0.2],[0.3],[0.5]]
+      A.s -> B.s Marginals
+      A.s -> C.s MarginalForward`,
+    truth: { 'B.s: gale': 0.1, 'C.s: trocken': 0.6 },
   },
   'whole numbers that are calculated from whole numbers': {
     text: `A.d: int = Uniform(1, 6)
@@ -1042,6 +1051,16 @@ test.each([
     see A.alone = ${found}
     see A.a = ${found}`);
   expect(results.map(({ summaryStatistics }) => summaryStatistics!.exact)).toEqual([exact, exact, exact]);
+});
+
+test('figures that rest on probabilities that were scaled to add up to 1 are not called exact', async () => {
+  const { results } = await calculated(`A.rain: bool[No, Yes] = [[0.7],[0.52]]
+    A.wet(rain): bool[No, Yes] = [[0.9,0.2],[0.1,0.8]]
+    A.wind: bool[No, Yes] = [[0.7],[0.3]]
+    B.wet: bool[No, Yes] = [[3],[1]]
+    A.wet -> B.wet MarginalForward`);
+  const exact = results.map(({ summaryStatistics }) => summaryStatistics!.exact);
+  expect(exact).toEqual([undefined, undefined, true, undefined]);
 });
 
 test('a network that cannot be calculated leaves the others their results', async () => {

@@ -104,9 +104,10 @@ export interface Piece {
 export type ModelTable =
   /**
    * One column after another, each the probabilities of the node's states (length: columns × states, so the node
-   * itself changes fastest and the first parent slowest: the layout of a factor over [...parents, node]). Sums are 1.
+   * itself changes fastest and the first parent slowest: the layout of a factor over [...parents, node]). Sums are 1;
+   * `scaled`: those of the stored table were not.
    */
-  | { kind: 'grid'; cells: Float64Array }
+  | { kind: 'grid'; cells: Float64Array; scaled?: boolean }
   /**
    * `partitions`: positions in `parents`; `expressions` has one entry per combination of their states, the first
    * changing slowest, or just one.

@@ -635,3 +635,35 @@ test('lets networks inform each other through a common source, but for those tha
     Math.abs(high - results.hubs.h.level.rows.filter((value: number) => value > 2).length / 4000),
   ).toBeLessThan(0.02);
 });
+
+test.each([
+  ['a variance below 0', 'Normal(0, 3 - t)', undefined, 'step 3'],
+  ['a value without an end', 'Arithmetic(10 * Previous(x))', 'Arithmetic(1)', 'step 310'],
+])('%s is told, not left empty', async (_, expression, initial, where) => {
+  const step: DbnStepPlan = {
+    nodes: [{ id: 'x', role: 'dynamic', expression, initial }],
+    table: { columns: [], rows: [] },
+    horizon: 400,
+  };
+  for (const calculationMode of ['auto', 'sampled']) {
+    const { messages } = await engine.ask('dbn/calculate', { step, calculationMode });
+    expect(messages[0]).toContain(`“x” has no value at ${where}`);
+  }
+});
+
+test('a reading that the network can hardly give is told', async () => {
+  const warningsAt = async (found: number) => {
+    const step: DbnStepPlan = {
+      nodes: [
+        { id: 'x', role: 'dynamic', expression: 'Uniform(0, 1)' },
+        { id: 'y', role: 'dynamic', expression: 'Arithmetic(x)' },
+      ],
+      table: { columns: ['y'], rows: [[found]] },
+      horizon: 0,
+    };
+    const { results } = await engine.ask('dbn/calculate', { step });
+    return results.warnings.join(' ');
+  };
+  expect(await warningsAt(3)).toContain('the row may be impossible');
+  expect(await warningsAt(0.3)).not.toContain('impossible');
+});

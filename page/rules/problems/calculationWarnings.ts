@@ -161,15 +161,17 @@ export function checkDynamicNetworks(model: Model, found: readonly ModelProblem[
   return model.networks
     .filter((network) => isDynamicNetwork(network) && network.nodes.length && !told.has(network.id))
     .flatMap((network) =>
-      planProblems(model, network).map(
-        (message): ModelProblem => ({
+      planProblems(model, network).map(({ message, nodeId }): ModelProblem => {
+        const node = network.nodes.find(({ id }) => id === nodeId);
+        return {
           code: 'dynamic.not-ready',
           severity: 'warning',
           message,
           networkId: network.id,
           networkName: network.name || network.id,
-        }),
-      ),
+          ...(node && { ...onNode(node), target: { kind: 'npt' } }),
+        };
+      }),
     );
 }
 

@@ -429,6 +429,21 @@ test('over time an input needs no formula, intervals are numbers, and what stops
   expect(checkDynamicNetworks(given, found).map(({ networkId, message }) => [networkId, message])).toEqual([
     ['given', 'Give the time table its rows (Data), or some forecast steps.'],
   ]);
+  const run = { ...network('run', [formula('x', 'Previous(x) + 1')]), kind: 'dynamic' as const };
+  run.links = [{ parent: 'x', child: 'x', lag: 1 }];
+  expect(checkDynamicNetworks(model([run]), [])).toContainEqual(
+    expect.objectContaining({
+      message: 'The x reads an earlier step (Previous): give its expression at the first step.',
+      nodeId: 'x',
+    }),
+  );
+});
+
+test('an input needs a formula until a link feeds it', () => {
+  const networks = [network('a', [formula('x', 'Normal(0, 1)')]), network('b', [formula('y', '')])];
+  const link = { sourceNetwork: 'a', sourceNode: 'x', targetNetwork: 'b', targetNode: 'y' };
+  expect(codesOf(model(networks))).toEqual(['y: npt.no-expression']);
+  expect(codesOf(model(networks, { links: [link] }))).toEqual([]);
 });
 
 test('an input that a link feeds must have the states of what it takes', () => {
@@ -447,6 +462,9 @@ test('an input that a link feeds must have the states of what it takes', () => {
   };
   expect(told('Labelled', ['Cold/Warm', 'Warm/Full'])).toEqual([
     'error: "The mood" takes the value of "The sky" in "Network air", but has no state "Cold". Give both nodes the same states.',
+  ]);
+  expect(told('Labelled', ['Cold/Warm', 'Kalt/Warm'])).toEqual([
+    'warning: "The mood" takes the value of "The sky" in "Network air", whose states are called differently: "Cold" counts as "Kalt", by its place.',
   ]);
   expect(told('DiscreteReal', ['1/2', '1.0/3'])[0]).toMatch(
     /^warning: .* no state "2", which then counts as/,
