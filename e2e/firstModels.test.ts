@@ -57,6 +57,9 @@ test('a diagnosis with a test is built by hand, and compared in three cases', as
   await press(application, 'Add case');
   await press(application, 'Add case');
   // The first ends the naming of the case.
+  await expect
+    .poll(() => page.evaluate(() => (document.activeElement as HTMLInputElement).value))
+    .toBe('Case 3');
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');
   await page.getByRole('treeitem', { name: /^Test/ }).click();

@@ -61,7 +61,7 @@ test('the description takes pasted pictures, is saved, and shows in a window of 
     await navigator.clipboard.write([new ClipboardItem({ 'image/png': await picture })]);
   });
   await page.keyboard.press('Control+v');
-  await expect.poll(() => description.inputValue()).toBe(`${model.about}\n![](image:img-1)`);
+  await expect.poll(() => description.inputValue()).toBe(`${model.about}\n![](image:img-1)\n`);
   // The first ends writing, the second closes the page.
   await page.keyboard.press('Escape');
   await page.keyboard.press('Escape');

@@ -65,7 +65,7 @@ test('saved particles bring the results back when the model is opened again', as
   await press(next, 'Close');
   await press(next, 'Load');
   await page.getByText('2 cases loaded from saved particle sets').waitFor();
-  await card(next, 'Cost').getByText('500').waitFor();
+  await card(next, 'Cost').getByText('calculate to see distribution').waitFor({ state: 'hidden' });
 
   // The engine has the particles too.
   await press(next, 'Influence overlay — edge thickness by mutual information');

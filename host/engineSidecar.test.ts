@@ -1,4 +1,5 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -78,6 +79,23 @@ test('requests share one start; a second app finds the running service; a crash 
   await two.service.connect();
   expect(one.statuses).toEqual(['starting', 'ready', 'restarting', 'ready']);
 });
+
+// Windows has no sockets that are files.
+test.skipIf(process.platform === 'win32')(
+  'a service that still lets clients in while it ends is followed by a new one',
+  async () => {
+    const pipe = join(home, 'ending.sock');
+    const ending = createServer((client) => {
+      client.destroy();
+      ending.close();
+    });
+    await new Promise<void>((resolve) => ending.listen(pipe, resolve));
+    writeFileSync(join(home, 'sidecar.json'), JSON.stringify({ pipe }));
+    const { service, statuses } = app('b1-1-gaaa');
+    await service.connect();
+    expect(statuses).toEqual(['starting', 'ready']);
+  },
+);
 
 test('a call in flight goes on in the service that takes over; a cancelled one ends', async () => {
   const { service } = app('b1-1-gaaa');

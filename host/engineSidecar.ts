@@ -190,6 +190,7 @@ export class EngineService {
     const { log } = this.options;
     const deadline = Date.now() + this.times.replace;
     let upgrading = false;
+    let hasMetEnding = false;
     for (;;) {
       const found = replace ? null : await this.fromDescriptor();
       let connection: Connection;
@@ -216,12 +217,15 @@ export class EngineService {
         connection.close();
         replace = upgrading = true;
       } catch (error) {
+        // A service that was killed may still let clients in for a moment.
+        const isEnding: boolean = !!found && connection.wasDropped && !hasMetEnding;
+        hasMetEnding ||= isEnding;
         connection.close();
         if (!(error instanceof SidecarError) || Date.now() > deadline) throw error;
         if (error.code === PROTOCOL_UNSUPPORTED && fitOf(error) === 'SIDECAR_TOO_OLD' && !replace) {
           log(`[engine] ${error.message} Starting this modeller's engine in its place.`);
           replace = true;
-        } else if (error.code === ENGINE_REPLACED) {
+        } else if (error.code === ENGINE_REPLACED || isEnding) {
           replace = false;
           await pause(this.times.retry);
         } else {

@@ -72,8 +72,8 @@ function spreadWithin(groups: readonly (readonly number[])[]): number | undefine
   return squares > 0 ? cautious({ deviation: Math.sqrt(squares / freedom), freedom }) : undefined;
 }
 
-export function logSpread(values: readonly number[]): number {
-  return spreadWithin([values.map(Math.log)]) ?? 1;
+export function logSpread(groups: readonly (readonly number[])[]): number {
+  return spreadWithin(groups.map((values) => values.map(Math.log))) ?? 1;
 }
 
 /** What groups say of an average: of the spread of all that is known, and typical sizes of the spreads in the model. */

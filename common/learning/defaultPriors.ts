@@ -174,10 +174,11 @@ function lifetime(spec: LifetimeSpec): Partial<LifetimeSpec> {
   const { typical, soon, logSpread } = lifeFigures(spec.rows ?? []);
   const rate = 1 / (spec.pooling === 'perGroup' ? soon : typical);
   const isLearned = spec.priorTreatment === 'learned';
-  const narrow = Math.min(1, 2 * logSpread);
+  // Each allows for spreads about as far beyond the likely one: between families the data decide, not these.
+  const narrow = Math.min(1, logSpread);
   const shapes: Record<LifetimeSpec['family'], Partial<LifetimeSpec>> = {
     exponential: {},
-    gamma: { shapePrior: uniform(0.2, Math.max(10, short(2.5 / logSpread ** 2))) },
+    gamma: { shapePrior: uniform(0.2, Math.max(10, short(5 / logSpread ** 2))) },
     weibull: { shapePrior: uniform(0.2, Math.max(5, short(3.2 / logSpread))) },
     lognormal: { sigmaPrior: uniform(short(0.05 * narrow), short(5 * narrow)) },
   };

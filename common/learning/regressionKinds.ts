@@ -36,6 +36,9 @@ export const REGRESSION_KINDS: readonly RegressionKind[] = [
   ),
 ];
 
+/** A logistic curve is about as steep as a normal one with this standard deviation. */
+export const LOGITS_PER_PROBIT = 1.702;
+
 /** A regression's link: its own, else the one the engine describes, else its family's. */
 export function regressionLink(
   spec: { link?: string; family?: string },

@@ -119,6 +119,18 @@ export function lineHeight(line: readonly CurvePoint[], x: number): number {
   return at ? between(line[at - 1], line[at], x) : line[0][1];
 }
 
+/** The part of a line between two values. */
+export function cutLine(line: readonly CurvePoint[], lo: number, hi: number): CurvePoint[] {
+  const inside = line.filter(([x]) => x >= lo && x <= hi);
+  const [first, last] = [line[0]?.[0] ?? hi, line.at(-1)?.[0] ?? lo];
+  if (first > hi || last < lo) return [];
+  return [
+    ...(first < lo && inside[0]?.[0] !== lo ? [[lo, lineHeight(line, lo)] as CurvePoint] : []),
+    ...inside,
+    ...(last > hi && inside.at(-1)?.[0] !== hi ? [[hi, lineHeight(line, hi)] as CurvePoint] : []),
+  ];
+}
+
 /** A stretch of values with its probability; a single value has equal ends. */
 export interface Piece {
   from: number;

@@ -28,10 +28,14 @@ export function recogniseSampleShape(samples: ArrayLike<number>, facts: SampleFa
   if (triangle) return triangleShape(sorted, mean, bound, facts);
 
   const sd = Math.sqrt(variance);
-  const [lo, hi] = [mean - Math.sqrt(3) * sd, mean + Math.sqrt(3) * sd];
-  const fromUniform = distance(sorted, (x) => Math.min(1, Math.max(0, (x - lo) / (hi - lo))));
+  // Only an even law reaches its ends evenly: by mean and spread alone, a hump or two would pass for one.
+  const [lo, hi] = [sorted[0], sorted[sorted.length - 1]];
+  const fromUniform = distance(sorted, (x) => (x - lo) / (hi - lo));
   const fromNormal = distance(sorted, (x) => normalCdf(x, mean, variance));
-  if (fromUniform <= bound && fromUniform < fromNormal) return { kind: 'uniform', lo, hi };
+  const isEven =
+    Math.abs(mean - (lo + hi) / 2) <= (3 * sd) / Math.sqrt(n) &&
+    Math.abs((sd * Math.sqrt(12)) / (hi - lo) - 1) <= 3 * Math.sqrt(0.2 / n);
+  if (isEven && fromUniform <= bound && fromUniform < fromNormal) return { kind: 'uniform', lo, hi };
   if (fromNormal > bound) return null;
 
   let [third, fourth] = [0, 0];

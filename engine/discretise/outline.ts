@@ -106,7 +106,8 @@ function sampleOf(
     if (!(share > OUTSIDE) || !row.load(i)) continue;
     let own = window ? cut : undefined;
     if (own && own.lower === own.upper) {
-      if (!range) sample.add(column, own.lower, own.upper, share);
+      const isSought = !range || (own.lower >= range.lower - half && own.lower <= range.upper + half);
+      if (isSought) sample.add(column, own.lower, own.upper, share);
       continue;
     }
     if (range) {

@@ -1,21 +1,21 @@
 import type { CumulativeShares } from '../../common/document/resultTypes';
-import { cumulativeOfDraws, densityOfDraws } from '../../common/results/cumulativeShares';
-import { drawsDistribution, drawsQuantile, type SortedDraws, sortDraws } from '../results/sortedDraws';
+import { cumulativeOfDraws } from '../../common/results/cumulativeShares';
+import { pictureOfDraws } from '../results/picture';
+import { drawsDistribution, drawsQuantile, sortDraws } from '../results/sortedDraws';
 
 /** What is told of one number: its mean, spread, and the 5th, 25th, 50th, 75th and 95th percentile. */
 export interface Figures {
   mean: number;
   sd: number;
   bands: number[];
+  /** Of whole numbers, the probability of each. */
   density?: [x: number[], f: number[]];
   cumulative?: CumulativeShares;
 }
 
 export interface FigureOptions {
-  /** With a curve of the density. */
+  /** With a curve of the density, and in many ranges: the answer is short enough. */
   curves?: boolean;
-  /** Told in many ranges: the answer is short enough. */
-  fine?: boolean;
   /** The values are whole numbers. */
   whole?: boolean;
 }
@@ -27,27 +27,22 @@ export const CURVE_POINTS = 32;
 export function drawnFigures(
   column: Float64Array,
   weights?: Float64Array,
-  { curves = false, fine = curves, whole = false }: FigureOptions = {},
+  { curves = false, whole = false }: FigureOptions = {},
 ): Figures {
   const sorted = sortDraws(column, weights);
-  const { mean, variance, mode } = drawsDistribution(sorted, whole);
-  const cumulative = cumulativeOfDraws(sorted, { whole, coarse: !fine });
-  const curve = curves && cumulative && densityOfDraws(alike(sorted), cumulative, CURVE_POINTS);
+  const { mean, variance, mode, effective = column.length } = drawsDistribution(sorted, whole);
+  const cumulative = cumulativeOfDraws(sorted, { whole, coarse: !curves });
+  const picture = curves && variance > 0 && pictureOfDraws(sorted, { whole, effective, mean, variance });
   return {
     mean,
     sd: Math.sqrt(variance),
     bands: LEVELS.map((level) => drawsQuantile(sorted, level, whole)),
-    ...(curve && { density: densityOf(curve) }),
+    // Single values are told with the shares, and so are numbers in larger steps.
+    ...(picture &&
+      picture.curve.length > 0 &&
+      (picture.step ?? 1) === 1 && { density: densityOf(picture.curve) }),
     ...(cumulative && variance > 0 && { cumulative: { ...cumulative, mode } }),
   };
-}
-
-const ALIKE = 400;
-
-/** Draws that weigh alike, in place of those that do not. */
-function alike(draws: SortedDraws): Float64Array {
-  if (!draws.upTo) return draws.values;
-  return Float64Array.from({ length: ALIKE }, (_, i) => drawsQuantile(draws, (i + 0.5) / ALIKE));
 }
 
 /** Curves are drawn, not calculated with: a few digits do, and answers are kept in files. */

@@ -18,15 +18,12 @@ interface MixtureOptions extends Omit<FigureOptions, 'whole'> {
 }
 
 /** Figures of a mixture of normal laws. */
-export function mixtureFigures(
-  given: Mixture,
-  { curves = false, fine = curves, exact }: MixtureOptions = {},
-): Figures {
+export function mixtureFigures(given: Mixture, { curves = false, exact }: MixtureOptions = {}): Figures {
   const { mixture, moments } = withMoments(given);
   const figures = { ...moments, bands: bandsOf(mixture, moments) };
   if (!(figures.sd > 0)) return figures;
   const density = curves && mixture.variances.some((variance) => variance > 0) && curveOf(mixture, figures);
-  const inner = () => (fine ? (exact ? quantilesOf(mixture, moments) : undefined) : figures.bands);
+  const inner = () => (curves ? (exact ? quantilesOf(mixture, moments) : undefined) : figures.bands);
   return {
     ...figures,
     ...(density && { density }),

@@ -79,7 +79,7 @@ export function sampledSeries(
     filteredAt &&
     groups.map((_, step) => {
       const { values, weights } = filteredAt(step);
-      return drawnFigures(values, weights, { fine: curves, whole });
+      return drawnFigures(values, weights, { curves, whole });
     });
   const lastingSe = groups.map(lastingIn);
   const meanSe = groups.map((each, step) => Math.hypot(standardError(each.map(mean)), lastingSe[step]));

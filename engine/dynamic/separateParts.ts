@@ -2,6 +2,7 @@ import type { CalculationMode } from '../../common/document/documentTypes';
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import type { StepClass } from './classify';
 import { givenInputs } from './inputErrors';
+import { withKnownWrittenOut } from './knownNodes';
 import { type StepRoute, stepRoute } from './stepRoute';
 
 /** A step as one, or in parts that have nothing to do with one another, each by its own route. */
@@ -56,10 +57,12 @@ function plansOfParts({ model, parameters }: StepRoute): DbnStepPlan[] {
   if (roots.length < 2) return [];
   const apart = new Set(changing.map(({ id }) => id));
   for (const { node } of parameters.uncertain) apart.add(node.id);
+  // As the slices have them: a number that others read may have gone into another part.
+  const nodes = withKnownWrittenOut(plan);
   return roots.map((own, place) => ({
     ...plan,
     forecastNodes: undefined,
-    nodes: plan.nodes.filter(({ id }) => {
+    nodes: nodes.filter(({ id }) => {
       if (!apart.has(id)) return true;
       // What nobody reads is told with the first part.
       return root(id) === own || (!place && !roots.includes(root(id)));

@@ -2,7 +2,7 @@ import { TRUE_STATE_NAMES, trueStateIndex } from '../../common/document/booleanS
 import { safeIdentifier } from '../../common/document/identifiers';
 import type { GlmSpec } from '../../common/document/learningTypes';
 import { CODED_OUTCOME } from '../../common/learning/outcomeLabels';
-import { regressionLink } from '../../common/learning/regressionKinds';
+import { LOGITS_PER_PROBIT, regressionLink } from '../../common/learning/regressionKinds';
 import { mainFactors } from '../../common/learning/regressionRows';
 import { coefficientId, type RegressionTerms, regressionTerms } from '../../common/learning/regressionTerms';
 import type {
@@ -26,8 +26,6 @@ export interface PriorsRequest {
   glm: GlmSpec;
 }
 
-/** A logistic curve is about as steep as a normal one with this standard deviation. */
-const LOGIT_PER_PROBIT = 1.702;
 /** The default standard deviation of a coefficient's prior. */
 const USUAL_SCALE = 2.5;
 
@@ -162,7 +160,7 @@ function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec, regression: Re
   if (glm.family !== 'categorical') {
     if (states.length > 2)
       throw new Refusal(`“${child.id}” has more than two states, and this regression’s outcome has not.`);
-    const turn = (yesState(child, glm) === 0 ? -1 : 1) / (link === 'probit' ? LOGIT_PER_PROBIT : 1);
+    const turn = (yesState(child, glm) === 0 ? -1 : 1) / (link === 'probit' ? LOGITS_PER_PROBIT : 1);
     return { equations, predictors: (config) => at(config).map((odds) => odds * turn) };
   }
   const categories = regression.categories.map((name) => ({ name, state: stateNamed(child, name) }));

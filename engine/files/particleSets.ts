@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
 import type { Case, Model } from '../../common/document/documentTypes';
+import { foundEntryText } from '../../common/document/readFinding';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import { readZipEntries } from '../../common/files/zipEntries';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
@@ -177,7 +178,7 @@ function orderOf({ networks, links = [] }: Model) {
 function evidenceOf({ observations }: SetResults['data']) {
   return Object.fromEntries(
     observations.map(({ node, entries }) => {
-      const values = entries.map(({ value }) => value);
+      const values = entries.map((entry) => (entry.censoring ? foundEntryText(entry) : entry.value));
       return [node, values.length === 1 ? values[0] : values];
     }),
   );

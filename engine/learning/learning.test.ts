@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import type { LearningKind } from '../../common/document/learningTypes';
+import type { LearningKind, LifetimeSpec } from '../../common/document/learningTypes';
 import { LAWS } from '../../common/laws/lawTable';
 import type { Law } from '../../common/laws/lawTypes';
 import { logBeta, logGamma } from '../../common/laws/specialFunctions';
+import { withDefaultPriors } from '../../common/learning/defaultPriors';
 import type { ConstructDescription } from '../../common/routes/learningRouteTypes';
 import { randomStream } from '../numeric/random';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
@@ -245,6 +246,19 @@ test('classical fits are found where values lie close together, and where a few 
   expect(heavy.failures).toContain('the data favour an extreme value of xi');
 });
 
+test('how far values vary within groups is found where the groups lie far apart', async () => {
+  const around = [0.94, 0.97, 0.99, 1, 1.01, 1.03, 1.06];
+  const rows = [10, 100, 1000].flatMap((size) =>
+    around.map((each) => ({ group: `G${size}`, value: size * each })),
+  );
+  for (const [family, shape] of Object.entries({ gamma: 700, weibull: 28 })) {
+    const spec = { family, pooling: 'perGroup', priorTreatment: 'fixed', rows };
+    const { mean } = (await learn('distributionFit', spec)).figures('k');
+    expect(mean! / shape, family).toBeGreaterThan(0.7);
+    expect(mean! / shape, family).toBeLessThan(1.3);
+  }
+});
+
 test('a unit that has outlived all others still has some time left', async () => {
   const rows = [0.5, 1.3, 2].map((time) => ({ group: '', time }));
   const spec = { family: 'weibull', priorTreatment: 'fixed', pooling: 'shared', rows, predict: { age: 4 } };
@@ -392,19 +406,49 @@ describe('specs', () => {
       expect(factors).toEqual(own.map((factor) => expect.closeTo(factor, 0.7)));
   });
 
+  test('families of lives are compared by what the data say, not by what was thought before', async () => {
+    const around = [0.45, 0.66, 0.84, 1.02, 1.22, 1.5, 2];
+    const rows = [500, 900, 1500, 2400].flatMap((life) =>
+      around.map((each) => ({ group: `G${life}`, time: life * each })),
+    );
+    const own = { pooling: 'perGroup', priorTreatment: 'fixed', compact: false, rows };
+    for (const family of ['weibull', 'exponential'] as const) {
+      const spec = withDefaultPriors('lifetime', { ...own, family } as LifetimeSpec);
+      const body = { construct: 'lifetime', spec, alternativeSpecs: ['family'] };
+      const told: ConstructDescription = (await engine.ask('constructs/describe', body)).describe;
+      const others = told.alternatives!.filter(({ type }) => type === 'family').map((each) => each.spec!);
+      const costs = await Promise.all(
+        [spec, ...others]
+          .filter((each) => each.family !== 'exponential')
+          .map(async (each) => {
+            const { classical } = await engine.ask('constructs/classical', {
+              construct: 'lifetime',
+              spec: each,
+            });
+            return classical.fitStats.logLik - (await learn('lifetime', each)).diagnostics.logEvidence!;
+          }),
+      );
+      expect(Math.max(...costs) - Math.min(...costs), `${family}: ${costs}`).toBeLessThan(1.5);
+    }
+  });
+
   test('counts are compared as counts, measured values with every law that allows them', async () => {
-    const familiesBeside = async (family: string) => {
-      const values = [0, 2, 1, 4, 3, 2].map((value) => ({ group: '', value }));
+    const familiesBeside = async (family: string, pooling = 'shared') => {
+      const values = [0, 2, 1, 4, 3, 2].map((value, i) => ({ group: i % 2 ? 'A' : 'B', value }));
       const { describe: told } = await engine.ask('constructs/describe', {
         construct: 'distributionFit',
-        spec: { family, rows: values },
+        spec: { family, pooling, rows: values },
         alternativeSpecs: true,
       });
       const { alternatives = [] } = told as ConstructDescription;
       return alternatives.flatMap(({ type, spec }) => (type === 'family' ? spec!.family : []));
     };
     expect(await familiesBeside('poisson')).toEqual(['negbin']);
-    expect(await familiesBeside('normal')).toEqual(expect.arrayContaining(['logistic', 'poisson']));
+    expect(await familiesBeside('normal')).toEqual(
+      expect.arrayContaining(['logistic', 'poisson', 'normalmix']),
+    );
+    // It knows no groups, so that two things would differ.
+    expect(await familiesBeside('normal', 'perGroup')).not.toContain('normalmix');
   });
 
   test('are read back from a network that was changed', async () => {

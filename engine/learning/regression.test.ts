@@ -428,13 +428,17 @@ describe('many rows', () => {
   });
 
   test('have alternatives that can be built', async () => {
-    const own = { ...spec, leftOut: [{ name: 'z', values: rows.map((_, i) => i % 7) }] };
+    const leftOut = [{ name: 'z', values: rows.map((_, i) => i % 7) }];
+    const own = { ...spec, leftOut, coefPriors: { b_x: 'Normal(1.702, 0.5794)' } };
     const body = { construct: 'glm', spec: own, alternativeSpecs: ['regressor', 'link', 'with:z'] };
     const told: ConstructDescription = (await engine.ask('constructs/describe', body)).describe;
     // Without `x` only the intercept is left.
     expect(told.alternatives!.map(({ id }) => id)).toEqual(['current', 'without:x', 'with:z', 'probit']);
     // Scores that say the same are smaller than logits, and so is their prior.
-    expect(told.alternatives!.at(-1)!.spec).toMatchObject({ coefPrior: { scale: 1.47 } });
+    expect(told.alternatives!.at(-1)!.spec).toMatchObject({
+      coefPrior: { scale: 1.47 },
+      coefPriors: { b_x: 'Normal(1, 0.2)' },
+    });
     for (const { spec: other } of told.alternatives!)
       expect((await build('glm', other!)).nodes.length).toBeGreaterThan(1);
   });

@@ -3,6 +3,7 @@ import type { SeriesSpec } from '../../common/document/learningTypes';
 import { TimeSeriesCatalogue } from '../../common/learning/timeSeriesCatalogue';
 import type { DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
+import { learnedNetwork } from '../testing/learnedNetwork';
 import type { seriesStep } from './seriesStep';
 
 type SeriesStep = ReturnType<typeof seriesStep>;
@@ -136,6 +137,29 @@ test.each<[string, Partial<SeriesSpec>, string]>([
   const { mean, observed } = results.nodes[followed];
   expect(observed.slice(0, 8)).toEqual(values);
   expect(Math.abs(mean[8] - 17)).toBeLessThan(4);
+});
+
+test('the parameters of a step are those that the series is known by', async () => {
+  const surprises = Array.from({ length: 80 }, (_, i) => Math.sin(i * i));
+  const series = surprises.map((each, i) => ({ y: 50 + each + 0.8 * (surprises[i - 1] ?? 0) }));
+  const spec = { model: 'arma', p: 1, q: 1, mean: true, series, horizon: 1 };
+  const { figures } = await learnedNetwork(engine, 'timeSeries', spec);
+  const { results: step } = await engine.ask('constructs/seriesstep', { spec });
+  const { results } = await engine.ask('dbn/calculate', { step: planOf(step) });
+  for (const id of ['phi1', 'theta1', 'mu', 'sigma'])
+    expect(Math.abs(results.parameters[id].mean - figures(id).mean!), id).toBeLessThan(0.1);
+});
+
+test('series far from 0 keep around their means, and still follow from each other', async () => {
+  const series = Array.from({ length: 16 }, (_, i) => {
+    const turn = i % 2 ? -5 : 5;
+    return { y: [1000 + turn + Math.sin(i), 500 - turn + Math.cos(2 * i)] };
+  });
+  const spec = { model: 'var', order: 1, variables: ['North', 'East'], series, horizon: 1 };
+  const { results: step } = await engine.ask('constructs/seriesstep', { spec });
+  const { results } = await engine.ask('dbn/calculate', { step: planOf(step) });
+  expect(Math.abs(results.nodes.y1.mean[16] - 1005)).toBeLessThan(1.5);
+  expect(results.nodes.y1.sd[16]).toBeLessThan(1.5);
 });
 
 const jump = Array.from({ length: 24 }, (_, i) => (i < 12 ? 2 : 12) + (i % 3));

@@ -24,7 +24,9 @@ export function pictureOfDrawnCounts(
   const told = pictureOfValues({ values, shares }, true);
   const step = stepOf(values) ?? 1;
   const cells = Math.round((values.at(-1)! - values[0]) / step) + 1;
-  if (values.length <= FEW || cells > MOST_CELLS) return told;
+  // Between numbers that lie apart in no even steps, nothing is to be smoothed.
+  const areApart = step === 1 && !!told?.points.length;
+  if (values.length <= FEW || cells > MOST_CELLS || areApart) return told;
   const counts = new Float64Array(cells);
   for (const [i, value] of values.entries())
     counts[Math.round((value - values[0]) / step)] = draws * shares[i];
@@ -35,17 +37,17 @@ export function pictureOfDrawnCounts(
   return pictureOfValues({ values: chances.map(([x]) => x), shares: chances.map(([, each]) => each) }, true);
 }
 
-/** The squared difference from the smooth count, in units of what chance makes, that is no chance. */
-const STANDS_OUT = 12;
+/** A greater difference from the smooth count, squared in units of what chance makes, is no chance among many numbers. */
+const STANDS_OUT = 18;
 /** At the first and the last number there is often a real one. */
-const STANDS_OUT_AT_END = 8;
+const STANDS_OUT_AT_END = 4;
 /** So many of their standard deviations may all numbers together lie from a smooth law. */
 const CHANCE = 6;
 
 function smoothCounts(counts: Float64Array): Float64Array | undefined {
   const last = counts.length - 1;
   let smooth = evenedOut(counts);
-  const distance = (i: number) => (counts[i] - smooth[i]) ** 2 / Math.max(1, smooth[i]);
+  const distance = (i: number) => deviance(counts[i], smooth[i]);
   const outstanding = new Set(
     [...counts.keys()].filter((i) => distance(i) > (i === 0 || i === last ? STANDS_OUT_AT_END : STANDS_OUT)),
   );
@@ -63,6 +65,12 @@ function smoothCounts(counts: Float64Array): Float64Array | undefined {
   }
   if (sum > free + CHANCE * Math.sqrt(2 * free)) return undefined;
   return smooth.map((count, i) => (outstanding.has(i) ? counts[i] : count));
+}
+
+/** Rare numbers are drawn more unevenly than the square of the difference would say. */
+function deviance(count: number, expected: number) {
+  const usual = Math.max(expected, 0.2);
+  return 2 * ((count && count * Math.log(count / usual)) - (count - usual));
 }
 
 function usualBeside(counts: Float64Array, outstanding: ReadonlySet<number>, i: number) {

@@ -48,6 +48,17 @@ test('draws that can’t be told from a simple law are drawn as one', () => {
   expect(lineHeight(curve, -2) / lineHeight(curve, 2)).toBeCloseTo(1, 0);
 });
 
+test('a broad hump and two close ones are no even law', () => {
+  // The middle one of three even quantities.
+  const hump = drawn(() => [random(), random(), random()].sort()[1]);
+  expect(lineHeight(hump.curve, 0.5)).toBeGreaterThan(2 * lineHeight(hump.curve, 0.1));
+  const two = drawn(() => 10 + 2 * normal() + (random() < 0.5 ? -5 : 5));
+  expect(lineHeight(two.curve, 10)).toBeLessThan(0.7 * lineHeight(two.curve, 15));
+  // A bell does not reach where no draw lies.
+  const time = drawn(() => 10 * exponential() ** (1 / 3.6));
+  expect(time.curve[0][0]).toBeGreaterThan(0);
+});
+
 test('many draws show what only looks simple, and leave no gaps between each other', () => {
   const sloping = drawn(() => 10 * random() + 2 * random(), { count: 8000 });
   expect(sloping.curve.length).toBeGreaterThan(2);
@@ -69,6 +80,8 @@ test('counts lose the hills that chance makes, but keep a number that stands out
   expect(held(rare)).toBeCloseTo(1, 2);
   const inSteps = drawn(() => 25 * poisson(12), { whole: true });
   expect(inSteps.points.every(([x]) => x % 25 === 0)).toBe(true);
+  const squares = drawn(() => poisson(12) ** 2, { whole: true });
+  expect([squares.curve, squares.points.every(([x]) => Number.isInteger(Math.sqrt(x)))]).toEqual([[], true]);
 });
 
 test('infinite values leave the rest its own probability', () => {

@@ -1,6 +1,6 @@
 import type { CurvePoint, LawPicture } from '../../common/document/resultTypes';
 import { pictureOfForm } from '../../common/results/formPicture';
-import { lawPicture, lineHeight, shareOf } from '../../common/results/lawPicture';
+import { cutLine, lawPicture, lineHeight, shareOf } from '../../common/results/lawPicture';
 import { recogniseSampleShape } from '../../common/results/sampleShape';
 import { shapeLine } from '../../common/results/shapeLine';
 import { pictureOfValues, stepOf } from '../../common/results/valuesPicture';
@@ -229,12 +229,14 @@ function simpleLaw(
   draws: SortedDraws,
   effectiveN: number,
   { mean, variance, table }: DrawnNumber,
-): CurvePoint[] | undefined {
+): CurvePoint[] | null {
   const count = Math.min(TESTED, draws.values.length);
   const samples = Float64Array.from({ length: count }, (_, i) => drawsQuantile(draws, (i + 0.5) / count));
   const facts = { mean, variance, effectiveN, ...(table && triangleEnds(table)) };
   const shape = recogniseSampleShape(samples, facts);
-  return shape ? shapeLine(shape) : undefined;
+  if (!shape || shape.kind === 'triangle') return shape && shapeLine(shape);
+  // A bell may reach where no value can lie.
+  return cutLine(shapeLine(shape), draws.values[0], draws.values[draws.values.length - 1]);
 }
 
 function triangleEnds(table: ModelTable) {

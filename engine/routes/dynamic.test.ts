@@ -685,3 +685,35 @@ test('a network over time reads the numbers of common sources, whatever states t
   expect(Math.abs(mean('f') - 3.5)).toBeLessThan(0.15);
   expect(Math.abs(mean('y') - 10 * level - 3.5)).toBeLessThan(1);
 });
+
+test.each([
+  ['a variance below 0', 'Normal(0, 3 - t)', undefined, 'step 3'],
+  ['a value without an end', 'Arithmetic(10 * Previous(x))', 'Arithmetic(1)', 'step 310'],
+])('%s is told, not left empty', async (_, expression, initial, where) => {
+  const step: DbnStepPlan = {
+    nodes: [{ id: 'x', role: 'dynamic', expression, initial }],
+    table: { columns: [], rows: [] },
+    horizon: 400,
+  };
+  for (const calculationMode of ['auto', 'sampled']) {
+    const { messages } = await engine.ask('dbn/calculate', { step, calculationMode });
+    expect(messages[0]).toContain(`“x” has no value at ${where}`);
+  }
+});
+
+test('a reading that the network can hardly give is told', async () => {
+  const warningsAt = async (found: number) => {
+    const step: DbnStepPlan = {
+      nodes: [
+        { id: 'x', role: 'dynamic', expression: 'Uniform(0, 1)' },
+        { id: 'y', role: 'dynamic', expression: 'Arithmetic(x)' },
+      ],
+      table: { columns: ['y'], rows: [[found]] },
+      horizon: 0,
+    };
+    const { results } = await engine.ask('dbn/calculate', { step });
+    return results.warnings.join(' ');
+  };
+  expect(await warningsAt(3)).toContain('the row may be impossible');
+  expect(await warningsAt(0.3)).not.toContain('impossible');
+});

@@ -14,7 +14,7 @@ const CAPABILITIES = {
   sharedOneWay: true,
   sharpenUnreached: true,
   takeOffered: false,
-  dbnPlan: false,
+  dbnPlan: true,
 };
 
 /** Kinds of exact routes that clients cannot know by themselves. */

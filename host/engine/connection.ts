@@ -97,6 +97,11 @@ export class Connection {
     return !this.socket.destroyed;
   }
 
+  /** The service ended the link without a word, as one does that is ending itself. */
+  get wasDropped(): boolean {
+    return !this.isOpen && this.refusal === null;
+  }
+
   request(method: string, params: object = {}, onProgress?: (value: unknown) => void): PendingReply {
     const id = this.nextId++;
     const reply = new Promise<unknown>((resolve, reject) => {

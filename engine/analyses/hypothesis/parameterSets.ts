@@ -13,8 +13,8 @@ export interface ParameterSet {
   nodes: ModelNode[];
   /** Each is also held against 0. */
   signTest?: true;
-  /** Its first node is an intercept, which is held against 0 only when asked. */
-  interceptZero?: true;
+  /** So many of its first nodes are intercepts, which are held against 0 only when asked. */
+  intercepts?: number;
   /** Node id → what is said of it beside the others; by default its name. */
   labels?: Map<string, string>;
 }
@@ -88,14 +88,14 @@ function regressionSets(spec: GlmSpec, network: ModelNetwork): ParameterSet[] {
     suffixes.flatMap((suffix) =>
       terms.flatMap(({ id }) => network.nodes[network.positions.get(`${id}${suffix}`) ?? -1] ?? []),
     );
-  const intercept = design.terms.filter(({ kind }) => kind === 'intercept');
+  const intercepts = nodesOf(design.terms.filter(({ kind }) => kind === 'intercept'));
   const slopes = design.terms.filter(({ kind }) => kind === 'slope');
   const coefficients: ParameterSet = {
     id: 'coefficients',
     label: 'Coefficients',
-    nodes: [...nodesOf(intercept), ...nodesOf(slopes)],
+    nodes: [...intercepts, ...nodesOf(slopes)],
     signTest: true,
-    ...(intercept.length && { interceptZero: true }),
+    intercepts: intercepts.length,
   };
   const factors = new Map<string, Term[]>();
   for (const term of design.terms) {

@@ -130,6 +130,15 @@ test('coefficients are held against 0', async () => {
   ]);
 });
 
+test('intercepts are held against 0 only when asked, those of further categories too', async () => {
+  const rows = Array.from({ length: 60 }, (_, i) => ({ x: [i % 7], y: ['a', 'b', 'c', 'a', 'a'][i % 5] }));
+  const spec = { family: 'categorical', intercept: true, covariates: ['x'], outcome: 'y', rows };
+  const labelsOf = async (interceptTest: boolean) =>
+    (await tested('glm', spec, { interceptTest })).parameters.map(({ label }: { label: string }) => label);
+  expect(await labelsOf(false)).toEqual(['x (b)', 'x (c)']);
+  expect(await labelsOf(true)).toHaveLength(4);
+});
+
 test('the clearer a coefficient differs from 0, the greater its factor: that of both networks', async () => {
   const rows = (slope: number, from = 0) =>
     Array.from({ length: 40 }, (_, i) => {

@@ -164,12 +164,12 @@ function chosenSet(
   const sets = parameterSetsOf(construct, network);
   const chosen = sets.find(({ id }) => id === parameterSet) ?? sets[0];
   if (!chosen) throw new Refusal(`“${network.name}” has no parameters to test.`);
-  const slopes = chosen.interceptZero && !interceptTest ? chosen.nodes.slice(1) : chosen.nodes;
+  const slopes = chosen.nodes.slice(interceptTest ? 0 : (chosen.intercepts ?? 0));
   return { set: { ...chosen, nodes: slopes.length ? slopes : chosen.nodes }, sets };
 }
 
-function told({ id, label, signTest, interceptZero }: ParameterSet): ParameterSetLabel {
-  return { id, label, ...(signTest && { signTest }), ...(interceptZero && { interceptZero }) };
+function told({ id, label, signTest, intercepts }: ParameterSet): ParameterSetLabel {
+  return { id, label, ...(signTest && { signTest }), ...(intercepts && { interceptZero: true }) };
 }
 
 /** Draws that weigh alike, each the same joint one for all nodes. */

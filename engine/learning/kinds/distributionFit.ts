@@ -22,6 +22,7 @@ import {
   groupLabel,
   groupsOf,
   isLearned,
+  isShared,
   poolingAlternatives,
   positive,
   predictedParameter,
@@ -192,7 +193,8 @@ export const distributionFit: KindRules<Spec> = {
     ...FIT_FAMILIES.filter(
       ({ value, support }) =>
         value !== spec.family &&
-        (FAMILIES[value] || value === 'normalmix') &&
+        // Classes take the place of groups: beside separate ones, a mixture would win or lose by its pooling.
+        (FAMILIES[value] || (value === 'normalmix' && (isShared(spec) || groupsOf(spec).length < 2))) &&
         value !== 'negbinr' &&
         // Counts are fitted as counts: no law of measured values is a rival, and each would take minutes.
         (typeOf(spec) === 'ContinuousInterval' || support.startsWith('count')) &&
@@ -221,7 +223,6 @@ function thresholdTerm(spec: Spec): number {
   return familyOf(spec).hasThreshold ? -Math.log(10 * spec.rows.length) : 0;
 }
 
-/** Classes take the place of groups. */
 const MIXED = { classes: 2, spreads: 'shared', pooling: 'shared', priorTreatment: 'fixed' } as const;
 
 /** Where the data lie. */
@@ -230,6 +231,8 @@ interface Scale {
   spread: number;
   /** Of their logarithms, for values above 0. */
   logSpread: number;
+  /** The same of values that share a typical one: what their shape says. */
+  withinGroups: number;
   least: number;
   /** The average of the groups' own rates: one may have far smaller values than the others. */
   rate: number;
@@ -289,22 +292,24 @@ const width: SharedParameter = {
   start: ({ spread }) => spread,
 };
 /** Wide on a logarithm, and no wider than the data need it. */
-const wideLog = ({ logSpread: spread }: Scale, most: number) => short(Math.min(most, 10 * spread));
+const wideLog = ({ logSpread: spread }: Scale, most = Math.max(2, 2 * spread)) =>
+  short(Math.min(most, 10 * spread));
 const typical: Family['parameter'] = {
   id: 'eta',
   name: 'Typical value (η)',
   support: 'positive',
   scale: 'log',
-  prior: (data) => `LogNormal(${logarithm(data.center)}, ${wideLog(data, 2)})`,
+  prior: (data) => `LogNormal(${logarithm(data.center)}, ${wideLog(data)})`,
   size: ({ logSpread: spread }) => Math.min(1, spread),
 };
-const shape = (likely: (logSpread: number) => number): SharedParameter => ({
+/** `times`: how far above the likely shape it may lie; one that goes with the square of the spread lies twice as far. */
+const shape = (likely: (logSpread: number) => number, times = 2.5): SharedParameter => ({
   id: 'k',
   name: 'Shape (k)',
   key: 'shapePrior',
   support: 'positive',
-  prior: (data) => `Uniform(0.1, ${Math.max(20, short(2.5 * likely(data.logSpread)))})`,
-  start: (data) => likely(data.logSpread),
+  prior: (data) => `Uniform(0.1, ${Math.max(20, short(times * likely(data.withinGroups)))})`,
+  start: (data) => likely(data.withinGroups),
 });
 const tail: SharedParameter = {
   id: 'xi',
@@ -346,7 +351,7 @@ const FAMILIES: Partial<Record<FitFamilyValue, Family>> = {
     text: 'ln y ~ Normal(μ, σ²)',
     parameter: {
       ...place('Log mean (μ)'),
-      prior: (data) => `Normal(${logarithm(data.center)}, ${short(wideLog(data, 5) ** 2)})`,
+      prior: (data) => `Normal(${logarithm(data.center)}, ${short(wideLog(data) ** 2)})`,
       size: ({ logSpread: spread }) => spread,
       between: undefined,
     },
@@ -362,7 +367,7 @@ const FAMILIES: Partial<Record<FitFamilyValue, Family>> = {
   gamma: {
     text: 'y ~ Gamma(k, η/k), mean η',
     parameter: typical,
-    shared: [shape((spread) => 1 / spread ** 2)],
+    shared: [shape((spread) => 1 / spread ** 2, 5)],
     law: (eta, [k]) => `Gamma(${k}, ${eta} / ${k})`,
   },
   weibull: {
@@ -488,14 +493,14 @@ function typeOf({ family }: Spec) {
 
 const figuresOf = keptFor((rows: Spec['rows']) => {
   const values = rows.map(({ value }) => value);
-  const rates = groupsOf({ rows }).map(
-    (group) => group.rows.length / sum(group.rows.map(({ value }) => value)),
-  );
+  const groups = groupsOf({ rows }).map((group) => group.rows.map(({ value }) => value));
+  const rates = groups.map((own) => own.length / sum(own));
   const least = values.reduce((a, b) => Math.min(a, b), Infinity);
   const above = least > 0 ? sum(values.map((value) => Math.log(value / least))) : 0;
   return {
     ...centerAndSpread(values),
-    logSpread: least > 0 ? logSpread(values) : 1,
+    logSpread: least > 0 ? logSpread([values]) : 1,
+    withinGroups: least > 0 ? logSpread(groups) : 1,
     least,
     rate: least > 0 ? sum(rates) / rates.length : 0,
     fall: above > 0 ? (values.length - 1) / above : 1,
@@ -512,6 +517,7 @@ function scaleOf(spec: Spec): Scale {
     center: real || center > 0 ? center : own.center > 0 ? own.center : 1,
     spread: spec.spread > 0 ? spec.spread : own.spread,
     rate: spec.pooling === 'perGroup' ? own.rate : 0,
+    withinGroups: spec.pooling === 'perGroup' ? own.withinGroups : own.logSpread,
     r: spec.family === 'negbinr' ? positive(spec.r ?? 1, 'The known number of successes r') : 1,
   };
 }

@@ -335,10 +335,14 @@ function withFamily(spec: LifetimeSpec, family: Family): LifetimeSpec {
     ...typed
   } = withTypedPriors('lifetime', spec);
   const { typicalLife = typed.mean && 1 / typed.mean } = typed;
+  // A life known to within a factor, and a rate by so many failures, say about the same.
+  const known = FAMILIES[familyOf(spec)].shape?.lives ? 1 / spec.lifeSpread! ** 2 : spec.strength;
   return withDefaultPriors('lifetime', {
     ...typed,
     ...{ family, compact: false },
     ...(typicalLife && { typicalLife, mean: 1 / typicalLife }),
+    ...(known &&
+      !isLearned(spec) && { strength: known, lifeSpread: Number((1 / Math.sqrt(known)).toPrecision(3)) }),
     ...(lifePrior && FAMILIES[family].shape?.lives && { lifePrior }),
   });
 }

@@ -48,7 +48,7 @@ export function rateSlots(spec: RateSpec, exact: boolean, shape?: number): Prior
     {
       key: 'ratePrior',
       node: 'rate',
-      label: shape ? 'Prior of the rate itself (k / mean life), above 0' : 'Rate prior, above 0',
+      label: shape ? 'Rate (k / mean life) prior, above 0' : 'Rate prior, above 0',
       default: conjugate,
       value,
       form: 'conjugate',
@@ -62,7 +62,7 @@ export function rateModel(spec: RateSpec, shape = ''): string[] {
   const times = shape && `${shape}·`;
   if (!isLearned(spec)) {
     const { events, scale } = fixedPrior(spec);
-    return [`rate ~ ${spec.ratePrior || `Gamma(${events}, ${times}${scale})`}`];
+    return [`rate ~ ${spec.ratePrior || `Gamma(${events}, ${times}${Number(scale.toPrecision(4))})`}`];
   }
   return [
     spec.strengthPrior ? `rate_g ~ Gamma(κ, ${times}μ/κ)` : `rate_g ~ Gamma(1/cv², ${times}μ·cv²)`,

@@ -1,5 +1,5 @@
 import type { GlmFactor, GlmRow, GlmSpec } from '../../../common/document/learningTypes';
-import { DEFAULT_LINKS } from '../../../common/learning/regressionKinds';
+import { DEFAULT_LINKS, LOGITS_PER_PROBIT } from '../../../common/learning/regressionKinds';
 import {
   mainFactors,
   nestedLevel,
@@ -7,7 +7,7 @@ import {
   regressionRows,
 } from '../../../common/learning/regressionRows';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
-import { DEFAULT_SCALE } from './priors';
+import { DEFAULT_SCALE, normalNumbers } from './priors';
 
 /** What a regression could be instead: other regressors, factors or links on the same outcome, all from the same rows. */
 export function regressionAlternatives(given: GlmSpec): Alternative[] {
@@ -93,25 +93,28 @@ export function regressionAlternatives(given: GlmSpec): Alternative[] {
   ];
 }
 
-/** So many times larger are the effects on a logit than on a probit that say the same. */
-const LOGITS_PER_PROBIT = 1.7;
-
 /** The regression with the other link, whose coefficients have another scale: priors that say the same weigh neither. */
-function withLink({ coefPriors: _, elicitedFrom: __, ...spec }: GlmSpec, link: 'logit' | 'probit'): GlmSpec {
+function withLink(spec: GlmSpec, link: 'logit' | 'probit'): GlmSpec {
   const ratio = link === 'logit' ? LOGITS_PER_PROBIT : 1 / LOGITS_PER_PROBIT;
   const scaled = (size: number) => Number((size * ratio).toPrecision(3));
-  const { coefPrior, factors, standardise } = spec;
+  const { coefPrior, coefPriors, factors, standardise } = spec;
   const typed = coefPrior?.treatment === 'fixed' ? coefPrior.scale : undefined;
+  // A scale that nobody typed is one of standardised covariates; laws that were given are in the units that they have now.
+  const isUsual = standardise === false && typed === undefined;
   return {
     ...spec,
     link,
     ...(coefPrior?.treatment === 'learned'
       ? { coefPrior: { ...coefPrior, scalePrior: coefPrior.scalePrior || `Uniform(0.0, ${scaled(10)})` } }
-      : {
+      : !(isUsual && coefPriors) && {
           coefPrior: { treatment: 'fixed', scale: scaled(typed ?? DEFAULT_SCALE) },
-          // A scale that nobody typed is one of standardised covariates.
-          standardise: standardise !== false || typed === undefined,
+          standardise: isUsual || standardise,
         }),
+    ...(coefPriors && {
+      coefPriors: Object.fromEntries(
+        Object.entries(coefPriors).map(([id, law]) => [id, timesLaw(law, ratio)]),
+      ),
+    }),
     ...(factors && {
       factors: factors.map((factor) =>
         factor.effect === 'fixed' || factor.spreadPrior || factor.slopes?.length
@@ -120,6 +123,14 @@ function withLink({ coefPriors: _, elicitedFrom: __, ...spec }: GlmSpec, link: '
       ),
     }),
   };
+}
+
+/** The law of so many times the value. Experts' answers give normal ones; another stays as it is. */
+function timesLaw(law: unknown, ratio: number): unknown {
+  const normal = typeof law === 'string' && normalNumbers(law);
+  if (!normal) return law;
+  const [mean, variance] = [normal.mean * ratio, normal.variance * ratio ** 2];
+  return `Normal(${Number(mean.toPrecision(4))}, ${Number(variance.toPrecision(4))})`;
 }
 
 /** Only the rows that the network learns from, in its own columns and in those that travel along. */

@@ -22,9 +22,8 @@ export function coefficientPrior(spec: GlmSpec, design: Design, term: Term, suff
   const given = givenLaw(spec, term, suffix);
   if (given) {
     const { quantile } = priorLaw(given, `the coefficient of ${term.name}`);
-    const [, mean, variance] = /^\s*Normal\s*\(\s*([^,()]+)\s*,\s*([^,()]+)\s*\)\s*$/.exec(given) ?? [];
-    if (Number(variance) > 0)
-      return { kind: 'normal', mean: Number(mean) * unit, sd: Math.sqrt(Number(variance)) * unit };
+    const normal = normalNumbers(given);
+    if (normal) return { kind: 'normal', mean: normal.mean * unit, sd: Math.sqrt(normal.variance) * unit };
     return { kind: 'law', quantile: (share) => quantile(share) * unit };
   }
   if (term.spread) return { kind: 'spread', spread: term.spread };
@@ -66,6 +65,12 @@ export function atZero(
     .join(' ')
     .replaceAll('- -', '+ ')
     .replaceAll('+ -', '- ');
+}
+
+/** The numbers of a normal law; nothing for any other. */
+export function normalNumbers(law: string): { mean: number; variance: number } | undefined {
+  const [, mean, variance] = /^\s*Normal\s*\(\s*([^,()]+)\s*,\s*([^,()]+)\s*\)\s*$/.exec(law) ?? [];
+  return Number(variance) > 0 ? { mean: Number(mean), variance: Number(variance) } : undefined;
 }
 
 function givenLaw({ coefPriors }: GlmSpec, { id }: Term, suffix: string): string | undefined {

@@ -82,17 +82,18 @@ export function driftingStep(spec: SeriesSpec): StepPart[] {
 /** Surprises of which a part stays, around a mean; the series itself or its differences. */
 export function averagingStep(spec: SeriesSpec): StepPart[] {
   const { data, learned, inputs, idOf } = learnedParts(spec, movingAverages);
-  const of = (word: string) => learned.filter(({ id }) => new RegExp(`^${word}\\d$`).test(id));
-  // What is learned are partial shares, which any series can have; the shares of each step follow from them.
-  const shares = (word: string, sign: string) =>
-    fromPartial(of(word).map(({ id }) => id)).map(
-      (text, k): StepPart => ({
-        id: `share_${word}${k + 1}`,
-        name: `${word === 'phi' ? 'Share of the value' : 'Share of the surprise'} ${k ? `${k + 1} steps` : 'a step'} before`,
-        role: 'static',
-        expression: `Arithmetic(${sign}(${text}))`,
-      }),
+  // What is sought are partial shares, which any series can have; those that the series is known by follow from them.
+  const partial = ({ id, name }: StepPart) => ({
+    id: `partial_${id}`,
+    name: `Partial ${name[0].toLowerCase()}${name.slice(1).replace(/ \(.*/, '')}`,
+  });
+  const isShare = ({ id }: StepPart, word = '(?:phi|theta)') => new RegExp(`^${word}\\d$`).test(id);
+  const shares = (word: string, sign: string) => {
+    const own = learned.filter((part) => isShare(part, word));
+    return fromPartial(own.map((part) => partial(part).id)).map(
+      (text, k): StepPart => ({ ...own[k], expression: `Arithmetic(${sign}(${text}))` }),
     );
+  };
   const [phi, theta] = [shares('phi', ''), shares('theta', '-')];
   const past = (parts: StepPart[], id: string) =>
     parts.map((part, k) => ` + ${part.id} * Previous(${id}${k ? `, ${k + 1}` : ''})`).join('');
@@ -108,7 +109,7 @@ export function averagingStep(spec: SeriesSpec): StepPart[] {
   });
   const usual = `Normal(${placed(data.mean, data.deviation)}, ${short(data.deviation ** 2)})`;
   return [
-    ...learned,
+    ...learned.map((part) => (isShare(part) ? { ...part, ...partial(part) } : part)),
     ...phi,
     ...theta,
     { id: 'surprise', name: 'Surprise', role: 'dynamic', expression: `Normal(0, ${idOf('sigma')}^2)` },
@@ -178,23 +179,36 @@ export function vectorStep(spec: SeriesSpec): StepPart[] {
     }),
   );
   const noise = factorNodes(covariance, 'noise', 'Noise factor');
+  const usual = values.map((column) => {
+    const known = column.filter((value) => !Number.isNaN(value));
+    const deviation = deviationOf(known) || 1;
+    return { mean: placed(meanOf(known), deviation), deviation };
+  });
+  const shares = ids.map((id) =>
+    Array.from({ length: order }, (_, lag) =>
+      ids.map((other, j) => ({ id: idOf(`a_${id}_${other}_${lag + 1}`), lag, j })),
+    ).flat(),
+  );
+  // Whatever the shares are, the series keep around their means.
+  const constants = new Map(
+    ids.map((id, i) => {
+      const rest = shares[i].map((share) => ` - ${share.id} * (${usual[share.j].mean})`).join('');
+      return [idOf(`c_${id}`), `Normal(${usual[i].mean}${rest}, ${short(25 * usual[i].deviation ** 2)})`];
+    }),
+  );
   const series = ids.map((id, i): StepPart => {
-    const known = values[i].filter((value) => !Number.isNaN(value));
-    const [mean, deviation] = [meanOf(known), deviationOf(known) || 1];
-    const past = Array.from({ length: order }, (_, lag) =>
-      ids.map((other, j) => {
-        const value = `Previous(y${j + 1}${lag ? `, ${lag + 1}` : ''})`;
-        return `${idOf(`a_${id}_${other}_${lag + 1}`)} * ${value}`;
-      }),
-    ).flat();
+    const past = shares[i].map(
+      (share) => `${share.id} * Previous(y${share.j + 1}${share.lag ? `, ${share.lag + 1}` : ''})`,
+    );
     return {
       id: `y${i + 1}`,
       name: names[i],
       role: 'dynamic',
       expression: `Arithmetic(${[idOf(`c_${id}`), ...past, ...noise.row(i, 'w').filter(Boolean)].join(' + ')})`,
-      first: `Normal(${placed(mean, deviation)}, ${short(deviation ** 2)})`,
+      first: `Normal(${usual[i].mean}, ${short(usual[i].deviation ** 2)})`,
       column: ({ y }) => (y as (number | null)[] | undefined)?.[i],
     };
   });
-  return [...learned, ...noise.nodes, ...drivers('w', 'Driver', [noise]), ...series];
+  const known = learned.map((part) => ({ ...part, expression: constants.get(part.id) ?? part.expression }));
+  return [...known, ...noise.nodes, ...drivers('w', 'Driver', [noise]), ...series];
 }

@@ -1,5 +1,6 @@
-import type { Case, Model, Node, ObservationEntry } from '../../../common/document/documentTypes';
+import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
 import { isContinuousNode, stateCount } from '../../../common/document/nodePredicates';
+import { type FoundEntry, type FoundRange, readFinding } from '../../../common/document/readFinding';
 import type { Fact } from '../../../common/routes/comparisonRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -19,7 +20,7 @@ interface Finding {
   node: Node;
   kind: Fact['kind'];
   value: string | number;
-  range?: NonNullable<ObservationEntry['censoring']>;
+  range?: FoundRange;
   /** The same for findings of nodes of one name that say the same. */
   key: string;
 }
@@ -76,18 +77,26 @@ function findingsIn(model: Model, { observations }: Case, network: string): Find
   const nodes = new Map(networkById(model, network)?.nodes.map((node) => [node.id, node]));
   return observations.flatMap((observation) => {
     const node = nodes.get(observation.node);
-    const [entry, ...others] = observation.entries;
     const isOwn = !observation.network || observation.network === network;
-    if (!node || !isOwn || observation.constantName || !entry || others.length) return [];
-    const range = entry.censoring;
-    if (!range && entry.value === '') return [];
-    const number = Number(entry.value);
-    const kind = range ? 'range' : isContinuousNode(node) && Number.isFinite(number) ? 'value' : 'state';
-    const value = kind === 'value' ? number : String(entry.value);
+    const found = node && isOwn && readFinding(node, observation);
+    if (!found || found.kind === 'likelihood') return [];
+    const told = toldBy(found, node, observation);
+    const { kind, value, range } = told;
     const said = range ? [range.min, range.max].join(':') : normaliseFactName(String(value));
-    const key = `${normaliseFactName(node.name || node.id)}|${kind}:${said}`;
-    return [{ network, node, kind, value, ...(range && { range }), key }];
+    return [{ network, node, ...told, key: `${normaliseFactName(node.name || node.id)}|${kind}:${said}` }];
   });
+}
+
+/** A state is told by its name, also one that is a range. */
+function toldBy(
+  found: FoundEntry,
+  node: Node,
+  { entries: [{ value }] }: Observation,
+): Pick<Finding, 'kind' | 'value' | 'range'> {
+  if (found.kind === 'value' && isContinuousNode(node)) return { kind: 'value', value: found.value };
+  if (found.kind !== 'range' || found.state >= 0) return { kind: 'state', value: String(value) };
+  const { kind, state: _, ...range } = found;
+  return { kind, value: '', range };
 }
 
 /** Whether the fact is what the case says of its node in that network. */

@@ -24,7 +24,8 @@ const read = (kind: LearningKind, before?: DataFitData) =>
     { model: modelOf(kind), signal: new AbortController().signal, calcId: 'run' },
     { networkId: 'net', caseId: '', before },
   );
-const failWith = (message: string) => vi.mocked(runFitCheck).mockRejectedValue(new Error(message));
+const failWith = (message: string, marks = {}) =>
+  vi.mocked(runFitCheck).mockRejectedValue(Object.assign(new Error(message), marks));
 
 beforeEach(() => void vi.mocked(runFitCheck).mockReset().mockResolvedValue(fit));
 
@@ -39,7 +40,9 @@ test('a failure takes the place of no good result, and missing particles are cal
   failWith('No room.');
   await expect(read('distributionFit')).rejects.toThrow('No room.');
   await expect(read('glm', { fit, pairwise })).rejects.toThrow('No room.');
-  failWith('“Net” has not been calculated with the particle engine in this case.');
+  failWith('“Net” has not been calculated with the particle engine in this case.', {
+    reason: 'not_calculated',
+  });
   await expect(read('glm')).rejects.toThrow('not been calculated');
 });
 

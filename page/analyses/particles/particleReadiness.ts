@@ -1,8 +1,8 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
-import { reasonOf } from '../../engine/client/failureReason';
 import { isHeldAsNow } from '../../engine/client/heldBases';
 import { tokenForModel } from '../../engine/client/modelToken';
+import { reasonOf } from '../../engine/routes/routeClient';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { type CaseCalcStatus, caseCalcStatus } from '../../model/cases/caseCalcStatus';
 import { caseById } from '../../model/store/storeModelHelpers';

@@ -289,6 +289,7 @@ function tailOf({ key }: RiskNode, of: RiskCaseResult, { model, outdated, level,
       picture,
       bins,
       statistics: found?.result.summaryStatistics,
+      integer: isInteger,
       pctGrid: gridWith(figures.percentiles, level, figuresOf(figures, of).var.value),
       pct: level,
     };

@@ -13,6 +13,7 @@ export interface TailChartProps {
   picture: LawPicture;
   bins: MarginalBins;
   statistics?: SummaryStatistics;
+  integer?: boolean;
   /** The figures' own grid, which the tables read too. */
   pctGrid?: PercentileGrid;
   color: string;
@@ -34,6 +35,7 @@ export function TailChart({
   picture,
   bins,
   statistics,
+  integer,
   pctGrid = [],
   color,
   caption,
@@ -56,6 +58,7 @@ export function TailChart({
           picture={picture}
           bins={bins.bins}
           frame={high > low ? { lo: low, hi: high } : undefined}
+          integer={integer}
           mode="line"
           orientation="vertical"
           color={color}

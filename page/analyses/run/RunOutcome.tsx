@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { plainEngineError } from '../../engine/client/plainEngineError';
 
 interface RunOutcomeProps {
   error?: string;
@@ -17,7 +16,7 @@ export function RunOutcome({
   if (error)
     return (
       <span role="alert" style={{ color: 'var(--colorStatusDangerForeground1)', whiteSpace: 'pre-line' }}>
-        {plainEngineError(error)}
+        {error}
       </span>
     );
   if (!cancelled) return null;

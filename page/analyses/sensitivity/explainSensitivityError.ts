@@ -1,5 +1,4 @@
-import { reasonOf } from '../../engine/client/failureReason';
-import { plainEngineError } from '../../engine/client/plainEngineError';
+import { reasonOf } from '../../engine/routes/routeClient';
 
 const NOT_CONVERTED =
   'The engine could not run this sensitivity analysis on this case (a known limit of Dynamic Discretisation for some models). Try the TRAVEX engine in Model settings → Engine, then recalculate.';
@@ -8,7 +7,7 @@ const NOT_CONVERTED =
 export function explainSensitivityError(error: Error): string {
   const reason = reasonOf(error);
   if (reason === 'not_convertible') return NOT_CONVERTED;
-  return reason === 'empty_table' ? unfinishedModel(error.message) : plainEngineError(error.message);
+  return reason === 'empty_table' ? unfinishedModel(error.message) : error.message;
 }
 
 function unfinishedModel(message: string) {

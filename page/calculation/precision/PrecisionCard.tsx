@@ -4,18 +4,18 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { PrecisionReport } from '../../../common/document/resultTypes';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useModelStore } from '../../model/store/modelStore';
-import { maxParticlesUsed, modelExactOffer, modelExactOfferText } from '../routing/exactRouteOffers';
-import { MakeExactButton } from '../routing/MakeExactButton';
-import { useCalculate } from '../run/calculateCommand';
-import { useCalculationBusy } from '../run/useCalculationBusy';
-import { type NodeNameOf, offerLineText, takenRoutesText, wholeModelOffer } from './offerTexts';
-import { OfferTakeButton } from './PrecisionOfferSections';
+import { maxParticlesUsed, modelExactOffer, modelExactOfferText } from '../offers/exactRouteOffers';
+import { MakeExactButton } from '../offers/MakeExactButton';
+import { type NodeNameOf, offerLineText, takenRoutesText, wholeModelOffer } from '../offers/offerTexts';
+import { OfferTakeButton } from '../offers/PrecisionOfferSections';
 import {
   largestParticleCount,
   mergedPrecisionReport,
   type OfferChoice,
   runRequestForOffer,
-} from './precisionOffers';
+} from '../offers/precisionOffers';
+import { useCalculate } from '../run/calculateCommand';
+import { useCalculationBusy } from '../run/useCalculationBusy';
 import { precisionStaleNote } from './runSummary';
 
 const useStyles = makeStyles({

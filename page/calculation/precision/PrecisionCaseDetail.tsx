@@ -13,8 +13,9 @@ import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
+import { reachedPrecisionWords } from '../offers/offerTexts';
+import { exactOfferCovering } from '../offers/precisionOffers';
 import { caseStopText, networkStopText, stopKindWords } from '../run/stopReasonTexts';
-import { reachedPrecisionWords } from './offerTexts';
 import {
   achievedText,
   climbText,
@@ -28,7 +29,6 @@ import {
   widthAllowed,
 } from './precisionAnalysis';
 import { type PrecisionMark, precisionMark } from './precisionMarks';
-import { exactOfferCovering } from './precisionOffers';
 import { percentWords } from './precisionWords';
 import { figureValue, halfWidthText, sharePercent } from './reportNumbers';
 import { type DescribedRun, exactnessOfCase } from './runSummary';

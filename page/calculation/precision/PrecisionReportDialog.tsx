@@ -18,17 +18,21 @@ import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { DialogFooterSlot, FloatingWindow } from '../../widgets/FloatingWindow';
 import { CaseSelector } from '../../widgets/pickers/CaseSelector';
+import { maxParticlesUsed } from '../offers/exactRouteOffers';
+import { reportTimesNote, scopeLabel } from '../offers/offerTexts';
+import {
+  PrecisionCostsSection,
+  PrecisionSummarySection,
+  ReportSection,
+} from '../offers/PrecisionOfferSections';
+import { mergedPrecisionReport, type OfferChoice, runRequestForOffer } from '../offers/precisionOffers';
 import { useSaveParticleSetDialog } from '../particleSets/particleDialogStores';
-import { maxParticlesUsed } from '../routing/exactRouteOffers';
 import { calculateCommand } from '../run/calculateCommand';
 import { useCalculationBusy } from '../run/useCalculationBusy';
-import { reportTimesNote, scopeLabel } from './offerTexts';
 import { nodeNames } from './PrecisionCard';
 import { PrecisionCaseDetail } from './PrecisionCaseDetail';
-import { PrecisionCostsSection, PrecisionSummarySection, ReportSection } from './PrecisionOfferSections';
 import { type PrecisionAnalysis, precisionAnalysis } from './precisionAnalysis';
 import { type PrecisionMark, withPrecisionMark } from './precisionMarks';
-import { mergedPrecisionReport, type OfferChoice, runRequestForOffer } from './precisionOffers';
 import { type DescribedRun, lastAccuracyRun, precisionStaleNote, runSummaryLine } from './runSummary';
 
 const useStyles = makeStyles({

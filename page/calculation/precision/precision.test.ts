@@ -6,11 +6,11 @@ import type {
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
 import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
+import { offerLineText, takenRoutesText, wholeModelOffer } from '../offers/offerTexts';
+import { mergedPrecisionReport, offerToRunRequest, runRequestForOffer } from '../offers/precisionOffers';
 import { exactErrorText } from './figureErrorTexts';
-import { offerLineText, takenRoutesText, wholeModelOffer } from './offerTexts';
 import { particleDiagnosticsTsv } from './particleDiagnosticsTsv';
 import { climbText, precisionAnalysis, precisionStatusLine } from './precisionAnalysis';
-import { mergedPrecisionReport, offerToRunRequest, runRequestForOffer } from './precisionOffers';
 import { nameList, preciseDuration } from './precisionWords';
 import { lastAccuracyRun, precisionStaleNote, precisionStatusWords, runSummaryLine } from './runSummary';
 

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { PrecisionReport } from '../../../common/document/resultTypes';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
-import { exactRouteRows, precisionBandRows } from './offerRows';
-import { caseSummaryRow, engineWordsOr, reachedPrecisionWords } from './offerTexts';
+import { exactRouteRows, precisionBandRows } from '../offers/offerRows';
+import { caseSummaryRow, engineWordsOr, reachedPrecisionWords } from '../offers/offerTexts';
+import { mergedPrecisionReport } from '../offers/precisionOffers';
 import { precisionMark, withPrecisionMark } from './precisionMarks';
-import { mergedPrecisionReport } from './precisionOffers';
 import { attachPrecisionReports, fetchPrecisionReport, stampReportCase } from './precisionReport';
 
 afterEach(() => vi.unstubAllGlobals());

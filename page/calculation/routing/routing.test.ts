@@ -1,16 +1,16 @@
 import { expect, test } from 'vitest';
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import type { ExactRouteOffer, RoutingRecord } from '../../../common/document/resultTypes';
-import { computationClass, kindTexts, setEngineExactKinds } from './computationKinds';
 import {
   modelExactOffer,
   modelExactOfferText,
   modelOfferTotal,
   nodeOfferText,
   runToPrecisionRequest,
-} from './exactRouteOffers';
-import { exactRouteSpeeds, speedText } from './exactRouteSpeeds';
-import { cheapestNodeOffer } from './offerReading';
+} from '../offers/exactRouteOffers';
+import { exactRouteSpeeds, speedText } from '../offers/exactRouteSpeeds';
+import { cheapestNodeOffer } from '../offers/offerReading';
+import { computationClass, kindTexts, setEngineExactKinds } from './computationKinds';
 import { routingMapLayout } from './routingMapLayout';
 import { demoteUnconfirmedExact, isJoinedRecord, mergedRouting, sampledNetworkText } from './routingRecords';
 

@@ -1,8 +1,8 @@
 import type { Network } from '../../../common/document/documentTypes';
 import type { RoutingNode, RoutingRecord } from '../../../common/document/resultTypes';
 import { figureExactness, unverifiedExactText } from '../../model/cases/figureExactness';
+import { exactRouteSpeeds, type SpeedRecord } from '../offers/exactRouteSpeeds';
 import { effectiveKind, isExactEntry } from './computationKinds';
-import { exactRouteSpeeds, type SpeedRecord } from './exactRouteSpeeds';
 
 export type RoutingBoxKind = 'island' | 'whole' | 'tree' | 'sampled' | 'readers';
 

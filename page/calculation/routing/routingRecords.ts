@@ -5,8 +5,8 @@ import type {
   RoutingNode,
   RoutingRecord,
 } from '../../../common/document/resultTypes';
+import { offerCovers, offerPrice, purchasableOffers, takenAtMaximumOf } from '../offers/offerReading';
 import { computationClass, effectiveKind, isExactEntry, isSampledEntry, kindTexts } from './computationKinds';
-import { offerCovers, offerPrice, purchasableOffers, takenAtMaximumOf } from './offerReading';
 
 interface MergedRouting {
   nodes: Record<string, RoutingNode>;

@@ -7,8 +7,8 @@ import type {
   RoutingVerifier,
 } from '../../../common/document/resultTypes';
 import { counted } from '../../../common/text/countTexts';
+import { speedText } from '../offers/exactRouteSpeeds';
 import { kindTexts } from './computationKinds';
-import { speedText } from './exactRouteSpeeds';
 import {
   type RoutingBox,
   type RoutingChip,

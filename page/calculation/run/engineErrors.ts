@@ -1,7 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
-import { reasonOf } from '../../engine/client/failureReason';
-import { plainEngineError } from '../../engine/client/plainEngineError';
+import { reasonOf } from '../../engine/routes/routeClient';
 import { useModelStore } from '../../model/store/modelStore';
 import { blockedEntryMessages } from '../../rules/entries/entryChecks';
 
@@ -17,9 +16,8 @@ const ADVICE: Partial<Record<string, string>> = {
 
 /** The engine's message in plain words, and with advice where there is some. */
 export function cleanEngineError(error: Error): string {
-  const plain = plainEngineError(error.message);
   const advice = ADVICE[reasonOf(error) ?? ''];
-  return advice ? `${plain}\n\n${advice}` : plain;
+  return advice ? `${error.message}\n\n${advice}` : error.message;
 }
 
 /** A few words on why a run did not end well. */

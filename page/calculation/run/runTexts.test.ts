@@ -4,16 +4,10 @@ import type { PlanStage } from '../../engine/planning/planStages';
 import type { CalcProgress } from '../../model/store/storeRecords';
 import { linkedModel } from '../../model/store/testing/storeFixture';
 import { remainingSeconds, sequenceFraction, stageKey } from './calculationStages';
-import { cleanEngineError, failureReasonWords } from './engineErrors';
+import { failureReasonWords } from './engineErrors';
 import { calcProgressThrottle } from './runOutcome';
 import { stageWhat } from './stageTexts';
 import { caseStopText, networkStopText, precisionStopText } from './stopReasonTexts';
-
-test.each([
-  ['engine.core.TableException: Bad table', 'Bad table'],
-  ['RuntimeException: x', 'RuntimeException: x'],
-  ['The value 3.5: Error: none', 'The value 3.5: Error: none'],
-])('the engine says "%s"', (message, shown) => expect(cleanEngineError(new Error(message))).toBe(shown));
 
 test.each([
   ['cancelled', 'whatever', 'was cancelled'],

@@ -11,6 +11,7 @@ import type {
   Position,
 } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { findingText, readFinding } from '../../../common/document/readFinding';
 import type {
   CurvePoint,
   CurveShape,
@@ -20,7 +21,6 @@ import type {
 } from '../../../common/document/resultTypes';
 import { formatStateLabel } from '../../../common/document/stateIntervals';
 import { pointResultValues } from '../../../common/results/marginalBins';
-import { observationEntryText } from '../../../common/results/resultTexts';
 import { type ElicitationStatus, elicitationStatus } from '../../elicitation/record/elicitationStatus';
 import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
 import { textWidth } from '../../kit/charts/textMeasure';
@@ -136,8 +136,6 @@ export interface CanvasNode {
   position: Position;
   data: CanvasNodeData;
 }
-
-export const SOFT_OBSERVATION = 'soft observation';
 
 /** A network as the canvas draws it; the model's first network when there is none of the id. */
 export function projectNetworkCanvas(
@@ -336,7 +334,7 @@ const NOTHING_COUNTED: CountRouting = { marks: [], count: null };
 
 function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkContext): CaseFigures {
   const { shown, observation, current, earlier } = source;
-  const observed = observedValue(observation);
+  const observed = observedValue(node, observation);
   const point = pointResultValues(node, observed);
   if (point) return { observed, rawMarginals: point, stale: false };
 
@@ -359,14 +357,11 @@ function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkC
   };
 }
 
-/** The one value that was observed, a range as text, or the words for several entries. */
-function observedValue(observation: Observation | null): number | string | null {
-  const entries = observation?.entries ?? [];
-  if (entries.length > 1) return SOFT_OBSERVATION;
-  const [entry] = entries;
-  if (!entry) return null;
-  const { min, max } = entry.censoring ?? {};
-  return min !== undefined || max !== undefined ? observationEntryText(entry) : entry.value;
+/** The number that was observed, or the finding's words. */
+function observedValue(node: Node, observation: Observation | null): number | string | null {
+  if (!observation?.entries.length) return null;
+  const found = readFinding(node, observation);
+  return found?.kind === 'value' ? found.value : findingText(observation.entries);
 }
 
 function entryWarning(

@@ -17,7 +17,7 @@ const node = (type: Node['configuration']['type'], states?: string[]): Node => (
   name: 'N',
   configuration: { type, states },
 });
-const level = node('Labelled', ['Low', 'High', '=odd']);
+const level = node('Labelled', ['Low', 'High', '=odd', ' a|b\t"c" ']);
 const time = node('Labelled', ['10:30', 'Ratio 1:2']);
 const wet = node('Boolean', ['Dry', 'Wet']);
 const amount = node('ContinuousInterval', ['0 - 10', '10 - Infinity']);
@@ -77,6 +77,7 @@ function observedModel(): Model {
     found('level', [
       { value: 'Low', weight: 0.5 },
       { value: 'High', weight: 2 },
+      { value: ' a|b\t"c" ', weight: 1 },
     ]),
     found('amount', [{ value: '', censoring: { min: -4 }, weight: 1 }]),
   ];
@@ -145,7 +146,9 @@ test('a name that several nodes have is refused with their ids, unless one alone
 test('a desktop template fills one case, and clears nothing in it', () => {
   const model = observedModel();
   const text = writeLegacyCasesFile(model, 'Case 2');
-  expect(text).toContain(`,,,Soft Evidence {Low=0.5|High=2},"'=Level, ""of"" it",,level,Weather,,,`);
+  expect(text).toContain(
+    `,,,"Soft Evidence {Low=0.5|High=2|"" a|b\t""""c"""" ""=1}","'=Level, ""of"" it",,level,Weather,,,`,
+  );
   const store = storeWith(model);
   const read = importCasesText(model, text, 'Case 1');
   expect(read).toMatchObject({ mode: 'java', summary: { set: 2, cleared: 0 } });

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import type { Case } from '../../../common/document/documentTypes';
 import { calculateBatch, calculateCloudCase, configureCloudClient } from './cloudCalculation';
+import { readCsv } from './cloudCases';
 
 afterEach(() => {
   vi.unstubAllGlobals();
@@ -60,4 +61,20 @@ test.each([
   );
   expect(await calculateBatch({ server, dataSets })).toHaveLength(10);
   expect(batches).toEqual(sizes);
+});
+
+test('cases are read from a table, a column for each node or state', () => {
+  const data = ' id;network;Level; Rain = Heavy;Rain=Light\nDay 1; "Dam" ;"3.5";0.8;0.2\r\nDay 2;Dam;;1;\n';
+  const rain = (...entries: object[]) => ({ network: 'Dam', node: 'Rain', entries });
+  expect(readCsv({ data, separator: ';' })).toMatchObject([
+    {
+      id: 'Day 1',
+      observations: [
+        { network: 'Dam', node: 'Level', entries: [{ value: '3.5', weight: 1 }] },
+        rain({ value: 'Heavy', weight: 0.8 }, { value: 'Light', weight: 0.2 }),
+      ],
+    },
+    { id: 'Day 2', observations: [rain({ value: 'Heavy', weight: 1 })] },
+  ]);
+  expect(() => readCsv({ data: ['id,Rain=Heavy', 'Day 1,often'], network: 'Dam' })).toThrow('no probability');
 });

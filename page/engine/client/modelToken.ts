@@ -2,7 +2,6 @@ import { listNames } from '../../../common/bridge/repeatedLists';
 import type { Model } from '../../../common/document/documentTypes';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
-import { failureReason } from './failureReason';
 
 /** The engine's name for a document that it still holds. */
 interface ModelTokenSlot {
@@ -70,7 +69,7 @@ export function modelOrTokenBody(document: object | null, token: string | null, 
 
 /** The engine has dropped the document that the token named. */
 export function isModelNotCached(answer: EngineReply | null | undefined): boolean {
-  return !!answer && failureReason(answer) === 'model_not_cached';
+  return answer?.reason === 'model_not_cached';
 }
 
 /** Notes the build of the engine that answers now. */

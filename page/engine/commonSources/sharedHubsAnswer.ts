@@ -272,27 +272,23 @@ function hubResult(
   { id, configuration: { type } }: Node,
   { states, marginal, mean, sd = 0, rows = [], marginalSe, meanSe, percentileSe }: HubFigures,
 ): NodeResult | null {
-  const ofStates = states &&
-    marginal && {
-      resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })),
-      ...(marginalSe && {
-        summaryStatistics: { stateSamplingErrors: states.map((label) => marginalSe[0][label] ?? 0) },
-      }),
-    };
-  if (!isFiniteNumber(mean)) return ofStates ? { node: id, ...ofStates } : null;
   const figures = numberFigures(rows.filter(isFiniteNumber), type === 'IntegerInterval');
-  const number = numberResult(
-    id,
-    { ...figures, mean, sd },
-    { particleSamplingError: meanSe?.[0], percentileSamplingErrors: percentileSe },
-  );
-  if (!ofStates) return number;
-  // The states tell where the number lies.
+  const errors = { particleSamplingError: meanSe?.[0], percentileSamplingErrors: percentileSe };
+  const number = isFiniteNumber(mean) ? numberResult(id, { ...figures, mean, sd }, errors) : null;
+  if (!states || !marginal) return number;
+  const stateSamplingErrors = marginalSe && states.map((label) => marginalSe[0][label] ?? 0);
   return {
     ...number,
-    ...ofStates,
-    numbers: number.resultValues,
-    summaryStatistics: { ...number.summaryStatistics, ...ofStates.summaryStatistics },
+    node: id,
+    resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })),
+    // A node whose states are ranges is a number, too.
+    ...(number && { numbers: number.resultValues }),
+    ...((number || stateSamplingErrors) && {
+      summaryStatistics: {
+        ...number?.summaryStatistics,
+        ...(stateSamplingErrors && { stateSamplingErrors }),
+      },
+    }),
   };
 }
 

@@ -10,10 +10,9 @@ import { changedLaws, startedSeries } from '../../model/learning/givenLaws';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { reasonOf } from '../client/failureReason';
-import { plainEngineError } from '../client/plainEngineError';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { seriesStep } from '../routes/dbnRoutes';
+import { reasonOf } from '../routes/routeClient';
 import { specWithPredictionInputs } from './predictionInputs';
 import { failedToBuild, tryAllAgain, unbuiltConstruct, unbuiltSeries } from './unbuiltNetworks';
 
@@ -96,7 +95,7 @@ async function build(construct: LearningConstruct, next: LearningSpec): Promise<
   } catch (error) {
     await calculationEnded();
     if (isStillOwed(error, next) || store().networkBuilt(next))
-      outcomes.push({ ...outcome, problem: plainEngineError((error as Error).message) });
+      outcomes.push({ ...outcome, problem: (error as Error).message });
   }
 }
 

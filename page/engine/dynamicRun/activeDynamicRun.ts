@@ -3,7 +3,6 @@ import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { StageOutcome } from '../calcRunner';
-import { plainEngineError } from '../client/plainEngineError';
 import { beginRunResources, takeRunResources } from '../client/runResources';
 import { foldRunResources, runActionField } from '../records/runRecords';
 import { cancelDbnRun } from '../routes/dbnRoutes';
@@ -181,7 +180,7 @@ export function tellDynamicFailure(
     });
   else {
     const network = networkById(useModelStore.getState().model, networkId);
-    const body = refusalWithNames(plainEngineError(error.message), network);
+    const body = refusalWithNames(error.message, network);
     notify({ id, intent: 'error', timeout: 0, title: `${name} was not calculated`, body });
   }
 }

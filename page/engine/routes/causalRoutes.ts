@@ -18,7 +18,6 @@ import { stripGeneratedNetworks } from '../../model/networks/generatedNetworks';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
 import { engineModel } from '../client/engineDocument';
-import { failureReason } from '../client/failureReason';
 import {
   documentText,
   forgetModelToken,
@@ -123,7 +122,7 @@ export async function causalCounterfactual<Report = CounterfactualReport | Neces
   throwIfMissingOrStopped(reply);
   // Older engines know only the other form of the question.
   const { answer } = reply;
-  const asksForMore = answer && answer.status !== 'success' && failureReason(answer) === 'needs_treatment';
+  const asksForMore = answer && answer.status !== 'success' && answer.reason === 'needs_treatment';
   if (request.interventions && asksForMore) throw new EngineUnavailableError();
   return answerMember(reply, 'results', 'The counterfactual could not be calculated') as Report;
 }

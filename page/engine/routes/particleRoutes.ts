@@ -4,6 +4,7 @@ import { apiRoot } from '../../model/bridge/engineAddress';
 import { engineModel } from '../client/engineDocument';
 import { basesToRead } from '../client/heldBases';
 import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForModel } from '../client/modelToken';
+import { translated } from '../otherEngine/translated';
 import { fetchRoute, type RouteOptions, requireNetworks } from './routeClient';
 
 export interface ParticleFile {
@@ -100,7 +101,7 @@ function fileKind(response: Response, order: string[]) {
 }
 
 async function fileFailure(response: Response, fallback: string): Promise<Error> {
-  const answer = (await response.json().catch(() => null)) as EngineReply | null;
+  const answer = await refusalOf(response);
   return new Error(answer?.messages?.join('\n') || `${fallback} (${response.status})`);
 }
 
@@ -111,13 +112,14 @@ export async function heldFileFailure(
   dropped: string,
   fallback: string,
 ): Promise<Error> {
-  const answer = await response
-    .clone()
-    .json()
-    .catch(() => null);
-  if (!isModelNotCached(answer)) return fileFailure(response, fallback);
+  if (!isModelNotCached(await refusalOf(response.clone()))) return fileFailure(response, fallback);
   forgetModelToken(token);
   return new Error(dropped);
+}
+
+async function refusalOf(response: Response): Promise<EngineReply | null> {
+  const answer = (await response.json().catch(() => null)) as EngineReply | null;
+  return answer && translated(answer);
 }
 
 function exactLawColumnsOf({ headers }: Pick<Response, 'headers'>): string[] {

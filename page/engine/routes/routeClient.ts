@@ -3,7 +3,6 @@ import type { EngineReply } from '../../../common/routes/calculationTypes';
 import type { FailureReason } from '../../../common/routes/failureReasons';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { engineFetch } from '../../model/bridge/engineFetch';
-import { failureReason } from '../client/failureReason';
 import {
   documentText,
   forgetModelToken,
@@ -14,6 +13,7 @@ import {
   tokenForModel,
   tokenForModelId,
 } from '../client/modelToken';
+import { translated } from '../otherEngine/translated';
 
 export interface RouteOptions {
   /** In place of the page's own engine. */
@@ -32,6 +32,11 @@ interface FailureMarks {
 
 export function markedError(message: string, marks: FailureMarks): Error & FailureMarks {
   return Object.assign(new Error(message), marks);
+}
+
+/** Why the engine refused; nothing where only the user can act on it. */
+export function reasonOf(error: unknown): FailureReason | undefined {
+  return error instanceof Error ? (error as FailureMarks).reason : undefined;
 }
 
 export const NEEDS_CURRENT_ENGINE = 'Needs the current engine: this engine build cannot read this figure.';
@@ -61,7 +66,8 @@ export async function askRoute(
 ): Promise<RouteReply> {
   const response = await fetchRoute(route, body, { server, signal });
   const answer = (await response.json().catch(() => null)) as EngineReply | null;
-  return { ok: response.ok, status: response.status, answer };
+  const isRefusal = answer && answer.status !== 'success';
+  return { ok: response.ok, status: response.status, answer: isRefusal ? translated(answer) : answer };
 }
 
 /** The same for a route that may answer with a file. */
@@ -94,7 +100,7 @@ export function answerMember<Member extends keyof EngineReply>(
 
 function failure({ status, answer }: Omit<RouteReply, 'ok'>, fallback: string, joint = '\n') {
   const message = answer?.messages?.join(joint) || `${fallback} (${status})`;
-  return markedError(message, { reason: answer ? failureReason(answer) : undefined });
+  return markedError(message, { reason: answer?.reason as FailureReason | undefined });
 }
 
 /**

@@ -13,7 +13,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard, tsvCell } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
-import { figureExactness } from '../../model/cases/figureExactness';
+import { figureExactness, scaledBelow } from '../../model/cases/figureExactness';
 import { isOnParticles } from '../../model/cases/isOnParticles';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -113,10 +113,18 @@ function ResultNotes({ node, shown: { networkId, dataSet, step, result }, exact 
   const routing = step.dynamic ? undefined : routingOf(dataSet, networkId, node.id);
   const source = String(routing?.label || 'From a DD calculation (discretised)');
   const { values, bins } = result?.compacted ?? {};
+  const model = useModelStore((state) => state.model);
+  const isScaled =
+    !!dataSet &&
+    !!scaledBelow(figureExactness(model, dataSet, networkId, node.id, result?.summaryStatistics));
   return (
     <>
       {exact && (
-        <MutedText>Exact: these figures come from the node's exact law, not from particles.</MutedText>
+        <MutedText>
+          {isScaled
+            ? 'These figures come from probabilities that were scaled to add up to 1, not from particles.'
+            : "Exact: these figures come from the node's exact law, not from particles."}
+        </MutedText>
       )}
       {routing?.kind === 'discretised' && (
         <MutedText>

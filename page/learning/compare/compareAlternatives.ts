@@ -1,6 +1,7 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type {
   ConstructSubgraph,
+  GlmSpec,
   LearningConstruct,
   LearningKind,
   LearningSpec,
@@ -24,6 +25,7 @@ import { generatingAnalysisId, isGeneratedNetwork } from '../../model/networks/g
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { openOrCreateComparison } from '../../model/views/analysisOpeners';
+import { blanksProblem } from './regressionInPlace';
 
 const store = useModelStore.getState;
 
@@ -50,7 +52,7 @@ export async function compareWithAlternatives(networkId: string, vary: Variation
   const wanted = typeof vary === 'string' ? [vary] : vary.ids;
   const { alternatives = [] } = await describeAlternatives(kind, spec, wanted);
   const others = alternatives.filter(({ current }) => !current);
-  if (!others.length) throw new Error(NOTHING_TO_COMPARE);
+  if (!others.length) throw new Error(blanksProblem(spec as GlmSpec, wanted) ?? NOTHING_TO_COMPARE);
 
   const built: (string | BuiltAlternative)[] = [];
   for (const alternative of others) {

@@ -3,6 +3,7 @@ import type { GlmSpec } from '../../../common/document/learningTypes';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
 import { useModelStore } from '../../model/store/modelStore';
+import { compareWithAlternatives } from './compareAlternatives';
 import { compareWithoutRegressor, restoreRegressor } from './regressionInPlace';
 
 engineForTests();
@@ -41,4 +42,22 @@ test('a regressor that is left out and comes back leaves the others with all tha
   await restoreRegressor('net', 'with:θ');
   for (const { id, name } of regressors()) expect(name).toBe(before.get(id)!.name);
   expect(regressors()).toHaveLength(4);
+});
+
+test('a column with blanks cannot come back among the same rows, and says what to do', async () => {
+  const spec: GlmSpec = {
+    ...{ family: 'gaussian', outcome: 'loss', covariates: ['x'] },
+    rows: [1, 3, 2, 5].map((x) => ({ x: [x], y: 2 * x })),
+    leftOut: [{ name: 'load', values: [1, null, 4, 2] }],
+  };
+  useModelStore.setState({
+    model: {
+      networks: [{ id: 'net', name: 'Losses', nodes: [], links: [] }],
+      dataSets: [{ id: 'Case 1', observations: [], results: [] }],
+      constructs: [{ id: 'construct1', kind: 'glm', network: 'net', group: '', spec }],
+    },
+  });
+  const reason = 'have no value of load. Tick it in Settings';
+  await expect(restoreRegressor('net', 'with:load')).rejects.toThrow(reason);
+  await expect(compareWithAlternatives('net', { ids: ['with:load'] })).rejects.toThrow(reason);
 });

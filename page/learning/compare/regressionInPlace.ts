@@ -1,3 +1,4 @@
+import type { GlmSpec } from '../../../common/document/learningTypes';
 import { withLabelIds } from '../../../common/learning/labelIds';
 import { networksBuilt } from '../../engine/constructs/networksBuilt';
 import { specWithPredictionInputs } from '../../engine/constructs/predictionInputs';
@@ -5,6 +6,18 @@ import { buildConstructSubgraph, describeAlternatives } from '../../engine/route
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
+
+/** Why a column that was left out cannot come back by itself: as an alternative it learns from the same rows. */
+export function blanksProblem({ leftOut = [], leftOutFactors = [] }: GlmSpec, ids: readonly string[]) {
+  const named = [
+    ...leftOut.map(({ name }) => ({ name, id: `with:${name}` })),
+    ...leftOutFactors.map(({ factor: { name } }) => ({ name, id: `withFactor:${name}` })),
+  ].find(({ id }) => ids.includes(id));
+  return (
+    named &&
+    `Some rows that this network learns from have no value of ${named.name}. Tick it in Settings, which leaves those rows out; from there it can be compared.`
+  );
+}
 
 /** Builds a regression anew as one of its alternatives; `missingText` is the error when that is not offered. */
 async function applyGlmAlternative(
@@ -19,7 +32,7 @@ async function applyGlmAlternative(
   const spec = withLabelIds('glm', specWithPredictionInputs(model, construct));
   const { alternatives = [] } = await describeAlternatives('glm', spec, [alternativeId]);
   const chosen = alternatives.find(({ id }) => id === alternativeId);
-  if (!chosen) throw new Error(missingText);
+  if (!chosen) throw new Error(blanksProblem(spec as GlmSpec, [alternativeId]) ?? missingText);
   const subgraph = await buildConstructSubgraph({ construct: 'glm', spec: chosen.spec });
   await calculationEnded();
   const now = constructOfNetwork(useModelStore.getState().model, networkId);

@@ -47,6 +47,16 @@ test('the numbers of the rows are no measurement', () => {
   expect([rolesOf('unit'), rolesOf('hours')]).toEqual([['group'], ['time']]);
 });
 
+test.each([
+  ['status', ['F', 'S'], ['status']],
+  ['outcome', ['failed', 'running'], ['group', 'status']],
+  ['site', ['East', 'West'], ['group']],
+])('“%s” with %j, which no status is called, is not taken for something else', (name, words, roles) => {
+  const data = { ...table, columns: [name], rows: words.map((word) => [word]) };
+  const construct = { kind: 'lifetime' as const, spec: dialogSpec(formForKind(FIRST_FORM, 'lifetime')) };
+  expect(rolesForTick(construct, data, {}, name).map(({ key }) => key)).toEqual(roles);
+});
+
 test('a ticked column that is nothing yet is asked for', () => {
   const open = ['event', 'hours', 'gone'];
   expect(openColumnsProblems({ table, map: { time: 'hours' }, open })).toEqual([

@@ -21,7 +21,8 @@ export function rolesForTick(
   const roles = dataRolesOf(construct);
   const free = roles.filter(({ key }) => !map[key] && hasUse(key, construct, map));
   const fitting = free.filter(roleTest(table, name, roles));
-  const named = fitting.filter((role) => isCalled(role, name));
+  // A status with words that cannot be read is told as one, and not taken for something else.
+  const named = free.filter((role) => isCalled(role, name));
   // Numbers may stand for groups, but other roles suit them better.
   const { label } = columnOutline(table, name);
   const needed = fitting.filter(({ optional, type }) => !optional && (label || type !== 'group'));
@@ -40,12 +41,12 @@ function roleTest(table: DataTable, name: string, roles: DataRole[]): (role: Dat
   const isMeasured = !label && !looksLikeRowId(outline, table.rows.length);
   const { present } = columnFacts(table.rows, table.columns.indexOf(name));
   const coding = statusCoding(present);
-  const saysStatus =
-    present.length > 0 &&
-    present.every((text) => isSurvivalWord(text, coding) || isFailureWord(text, coding));
+  const words = present.filter((text) => isSurvivalWord(text, coding) || isFailureWord(text, coding));
+  const saysStatus = words.length > 0 && words.length === present.length;
   const isStatus = saysStatus && roles.some(({ type }) => type === 'status');
   return (role) => {
-    if (role.type === 'status') return saysStatus;
+    // "running" beside "failed" is one too, in words that have to be changed.
+    if (role.type === 'status') return saysStatus || (label && words.length > 0);
     // Statuses are nothing else; only 1 and 2 may also number groups.
     if (isStatus) return role.type === 'group' && coding === '1/2';
     if (role.type === 'number') return isMeasured;

@@ -16,8 +16,8 @@ import { isOnParticles } from './isOnParticles';
 
 /**
  * "exact": computed, not sampled. "unverified": computed too, but no known law claims the shape: that of the node
- * itself (`own`) or of one it depends on (`root`, and `more` of them). `scaled`: tables of the network that don't add
- * up to 1, by their nodes' names.
+ * itself (`own`) or of one it depends on (`root`, and `more` of them). `scaled`: the figure rests on tables that don't
+ * add up to 1, among those of these nodes.
  */
 export type FigureExactness =
   | { state: 'exact' | 'sampled'; scaled?: string[] }
@@ -41,11 +41,13 @@ export function figureExactness(
   const entries = recordOf(networkId);
   const entry = entries[nodeId];
   const network = networkById(model, networkId);
-  if (statistics?.exact) {
-    const scaled = network ? scaledTables(network).map(({ id, name }) => name || id) : [];
-    return { state: 'exact', ...(scaled.length && { scaled }) };
+  if (statistics?.exact) return { state: 'exact' };
+  if (!entry?.unlawed) {
+    const isComputed =
+      !!statistics && !statistics.stateSamplingErrors && statistics.particleSamplingError === undefined;
+    const scaled = network && isComputed ? scaledTables(network).map(({ id, name }) => name || id) : [];
+    return scaled.length ? { state: 'exact', scaled } : { state: 'sampled' };
   }
-  if (!entry?.unlawed) return { state: 'sampled' };
   const { missingLaw, unlawedRoot, unlawedRootNetwork } = entry;
   if (!entry.upstream) return { state: 'unverified', own: true, missingLaw };
 
@@ -97,15 +99,20 @@ export function isExactState({ state }: FigureExactness): boolean {
   return state !== 'sampled';
 }
 
+/** The tables that the calculation had to scale: a computed figure that rests on them is not called exact. */
+export function scaledBelow(exactness: FigureExactness): string[] | undefined {
+  return 'scaled' in exactness ? exactness.scaled : undefined;
+}
+
 export function exactMark(exactness: FigureExactness): string {
-  return isExactState(exactness) ? 'exact' : '';
+  return isExactState(exactness) && !scaledBelow(exactness) ? 'exact' : '';
 }
 
 export function exactTooltip(exactness: FigureExactness): string {
   if (!isExactState(exactness)) return '';
-  const { scaled } = exactness as { scaled?: string[] };
-  const note = scaled ? ` ${scaledTablesText(scaled)}` : '';
-  return `Exact: computed, not sampled - the same result on every run; each figure’s numerical error is in its tooltip.${note}`;
+  const scaled = scaledBelow(exactness);
+  const [word, note] = scaled ? ['Computed', ` ${scaledTablesText(scaled)}`] : ['Exact: computed', ''];
+  return `${word}, not sampled - the same result on every run; each figure’s numerical error is in its tooltip.${note}`;
 }
 
 /** What is said of figures that rest on tables whose columns don't add up to 1. */

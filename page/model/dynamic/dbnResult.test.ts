@@ -227,6 +227,8 @@ it('draws a number at a step with its single values beside the rest', () => {
   const { picture } = numberResult('x', { mean: 1, sd: 1, cumulative, density }).summaryStatistics!;
   expect(picture!.points).toEqual([[0, 0.4]]);
   expect(shareBetween(picture!, 0.1, 5)).toBeCloseTo(0.6, 1);
+  const counts = numberResult('x', { mean: 1, sd: 1, cumulative: { ...cumulative, whole: true }, density });
+  expect(counts.summaryStatistics!.picture).toMatchObject({ points: [], step: 1 });
   const normal = numberResult('x', { mean: 3, sd: 2, normal: true }).summaryStatistics!.picture!;
   expect(lineHeight(normal.curve, 3)).toBeCloseTo(0.2, 2);
 });

@@ -65,6 +65,7 @@ it('shares the data table of a series unless a column would be misread', () => {
   });
   expect(seriesDataBinding(model, binding, [y, { ...y, id: 'l', name: 'level' }], 0)).toBeNull();
   expect(seriesDataBinding(model, binding, [y], 1)).toBeNull();
+  expect(seriesDataBinding(model, { ...binding, rows: { column: 'site', only: ['A'] } }, [y], 0)).toBeNull();
 });
 
 it.each([

@@ -97,7 +97,9 @@ export function seriesDataBinding(
 ): SeriesTableBinding | null {
   const table = model.dataTables?.find(({ id }) => id === binding?.id);
   const { y: valueColumn, time: timeColumn } = binding?.map ?? {};
-  if (!table || covariates > 0 || !valueColumn || !table.columns.includes(valueColumn)) return null;
+  // A dynamic network runs over every row of its table.
+  if (!table || binding?.rows || covariates > 0) return null;
+  if (!valueColumn || !table.columns.includes(valueColumn)) return null;
   if (timeColumn && !table.columns.includes(timeColumn)) return null;
   // Any other column with a node's name would be read as that node's values.
   const plain = (text: string) => text.trim().toLowerCase();

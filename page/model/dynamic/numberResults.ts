@@ -8,7 +8,7 @@ import type {
 } from '../../../common/document/resultTypes';
 import { standardNormalMass, standardNormalQuantile } from '../../../common/laws/standardNormal';
 import { cumulativeQuantile, valuesOfCumulative } from '../../../common/results/cumulativeShares';
-import { lawPicture } from '../../../common/results/lawPicture';
+import { lawPicture, shareBetween, shareOf } from '../../../common/results/lawPicture';
 import { shapeLine } from '../../../common/results/shapeLine';
 
 /** What a dynamic network's answer tells of a number. */
@@ -50,14 +50,15 @@ export function numberResult(node: string, figures: NumberFigures, told: Summary
 /** The curve beside the single values; nothing where only ranges are known. */
 function pictureOf(curve: CurvePoint[], cumulative?: CumulativeShares | null): LawPicture | undefined {
   const { places = [], shares = [], whole } = cumulative ?? {};
+  if (whole) return curve.length > 1 ? lawPicture([], curve, { step: 1 }) : undefined;
   const steps = places.slice(1).map((to, i) => ({ from: places[i], to, share: shares[i + 1] - shares[i] }));
   const held = steps.filter(({ share }) => share > 0);
   const single = held.filter(({ from, to }) => from === to);
-  if (whole || (curve.length < 2 && (!held.length || single.length < held.length))) return undefined;
-  return lawPicture(
-    single.map(({ from, share }) => [from, share]),
-    curve,
-  );
+  if (curve.length < 2 && (!held.length || single.length < held.length)) return undefined;
+  // Copies of draws stand among the shares too: where the curve holds all, they are no values of their own.
+  const beside = 1 - shareBetween({ points: [], curve }, -Infinity, Infinity);
+  const areCopies = curve.length > 1 && beside < shareOf(single) / 2;
+  return lawPicture(areCopies ? [] : single.map(({ from, share }) => [from, share]), curve);
 }
 
 export function pointResult(node: string, value: number, summary: SummaryStatistics): NodeResult {
@@ -127,6 +128,15 @@ export function percentilesToBins(bands: readonly number[] | null | undefined): 
 function rangeToBin(points: readonly number[]): ResultValue[] | null {
   const [first, last] = [points[0], points.at(-1)!];
   return points.length >= 2 && last > first ? [{ label: `${first} - ${last}`, value: 1 }] : null;
+}
+
+const NUMBER = String.raw`[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?`;
+const NUMBER_RANGE = new RegExp(`^(${NUMBER}|) - (${NUMBER}|)$`, 'i');
+
+/** The two ends of a label such as "-1 - 2.5"; an end left out is 0. */
+export function labelRange(label: string): [low: number, high: number] | null {
+  const [found, low, high] = NUMBER_RANGE.exec(label) ?? [];
+  return found === undefined ? null : [Number(low), Number(high)];
 }
 
 /** The spread is nothing but rounding. */

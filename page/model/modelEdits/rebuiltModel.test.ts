@@ -169,3 +169,19 @@ test('cards that somebody has moved stay, with new ones below them; others follo
     rebuild(['C', 'A', 'B'], (model) => model, ['C', 'A', 'B']).after.networks,
   );
 });
+
+test('what shows the network as it was before goes, unless an analysis asks about it', () => {
+  const view = (id: string) => ({
+    ...{ id, name: id, nodes: [], links: [], ownedBy: 'learning' as const },
+    ...{ seriesViewOf: { network: 'net', key: '' }, dbn: { tableId: `dt_${id}` } },
+  });
+  const { after } = rebuild(['A', 'B'], (model) => ({
+    ...model,
+    networks: [...model.networks, view('shown'), view('asked')],
+    dataTables: ['dt_shown', 'dt_asked'].map((id) => ({ id, name: id, columns: [], rows: [] })),
+    analyses: [{ id: 'a', kind: 'dataFit', title: 'Fit', scope: { networkId: 'asked' }, settings: {} }],
+  }));
+  expect(after.networks.map(({ id }) => id)).toEqual(['net', 'cost', 'asked']);
+  expect(after.networks[2]).not.toHaveProperty('seriesViewOf');
+  expect(after.dataTables!.map(({ id }) => id)).toEqual(['dt_asked']);
+});

@@ -25,6 +25,7 @@ import { nextNodeGroupId } from '../networks/groups';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { nodeMadeAgain, type Rebuild, withStatesOf } from './nodeMadeAgain';
+import { withoutFormerViews } from './removedNetworks';
 
 /**
  * The model with a construct built anew; nothing when its network is gone. The engine says which nodes there are and how
@@ -61,7 +62,7 @@ export function rebuiltModel(
     dataSets: changed.dataSets.map((each) => withData(built, each, rebuild)),
     constructs: changed.constructs!.map((each) => (each.id === constructId ? own : each)),
   };
-  return withNamesInReaders(model, rebuilt, rebuild);
+  return withoutFormerViews(withNamesInReaders(model, rebuilt, rebuild), network.id);
 }
 
 /** What the engine made. */

@@ -45,10 +45,12 @@ type Selection = Pick<StoreState, 'activeNetworkId' | 'activeCaseId' | 'selected
 
 /** The fields for a changed model put in place at once, keeping what is selected and still there. */
 export function keepSelectionOnNewModel(
-  state: Selection,
+  state: Selection & Pick<StoreState, 'model'>,
   model: Model,
 ): Selection & Pick<StoreState, 'model'> {
-  const network = model.networks.find(({ id }) => id === state.activeNetworkId) ?? model.networks[0];
+  const { activeNetworkId } = state;
+  const series = networkById(state.model, activeNetworkId)?.seriesViewOf?.network;
+  const network = networkById(model, activeNetworkId) ?? networkById(model, series) ?? model.networks[0];
   const shown = caseById(model, state.activeCaseId) ?? model.dataSets[0];
   const selected = network?.nodes.some(({ id }) => id === state.selectedNodeId);
   return {

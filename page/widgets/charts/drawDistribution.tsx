@@ -1,10 +1,11 @@
 import type { ReactNode } from 'react';
 import type { CurvePoint } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
+import { cutLine } from '../../../common/results/lawPicture';
 import type { MarginalBin } from '../../../common/results/marginalBins';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
-import { type ChartScales, cutLine, type DrawnDistribution } from './marginalChartScales';
+import type { ChartScales, DrawnDistribution } from './marginalChartScales';
 import { formatProbabilityWithPercent } from './numberFormats';
 import type { Pin } from './seenPicture';
 

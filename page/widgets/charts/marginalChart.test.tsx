@@ -39,6 +39,23 @@ const ticks = (chart: MarginalChartProps, frame?: ChartFrame) =>
 const countWords = (count: number) =>
   states(...Array.from({ length: count }, (_, i): [string, number] => [String(i), 1 / count]));
 
+test('labels of the value axis stand whole at their values', () => {
+  const small = chartOfLaw(lawOf(['Normal', [0.0005, 1e-8], 1]), {
+    compact: true,
+    orientation: 'horizontal',
+  });
+  const scales = marginalChartScales(small);
+  const widest = Math.max(...valueTicks(small, scales).map(({ label }) => label.length));
+  expect(scales.left).toBeGreaterThan(6 * widest);
+  const anchors = (mean: number) => {
+    const chart = chartOfLaw(lawOf(['LogNormal', [mean, 0.25], 1]), { logX: true });
+    return valueTicks(chart, marginalChartScales(chart)).map(({ label, anchor }) => `${label} ${anchor}`);
+  };
+  expect(anchors(2)).toEqual(['1e1 middle']);
+  // At its end none stands out.
+  expect(anchors(1.5)).toEqual(['1e1 end']);
+});
+
 test('up to ten whole numbers are drawn as single values, more as an outline', () => {
   const few = renderToStaticMarkup(
     <MarginalChart {...chartOf(countWords(10), { integer: true, hover: true })} />,
@@ -140,8 +157,13 @@ test('the labels of the axes', () => {
   // Seven would leave holes in a chart of the inspector's width.
   const wide = states(['0 - 20', 0.5], ['20 - 40', 0.5]);
   expect(ticks(chartOf(wide, { width: 290 }))).toEqual(['0', '8', '16', '24', '32', '40']);
-  // Far from 0, numbers are told apart.
-  expect(new Set(ticks(chartOfLaw(lawOf(['Normal', [1e6, 1], 1]))).map(Number)).size).toBeGreaterThan(2);
+  // Counts too have their labels at even distances, however little room there is.
+  const counted = ticks(chartOf(countWords(1084), { integer: true, width: 300 })).map(Number);
+  const distances = counted.slice(1).map((value, i) => value - counted[i]);
+  expect([counted.length > 2, Math.max(...distances) - Math.min(...distances) <= 1]).toEqual([true, true]);
+  // Far from 0, a label is as exact as its place.
+  const far = ticks(chartOfLaw(lawOf(['Normal', [1e6, 1], 1]))).map(Number);
+  expect([far.length > 2, far[0] < 999_998, far.at(-1)! > 1_000_002]).toEqual([true, true, true]);
 
   const tail = chartOfLaw(
     {

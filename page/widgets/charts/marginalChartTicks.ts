@@ -7,8 +7,14 @@ interface AxisTick {
   anchor: 'start' | 'middle' | 'end';
 }
 
+/** What the ticks of the value axis hang on. */
+type ValueAxis = Pick<ChartScales, 'range' | 'isLog' | 'degenerate' | 'vertical' | 'compact' | 'place'>;
+
 /** The share of the font size that a character is wide. */
 const CHARACTER = 0.62;
+
+/** Between an axis up the side and its labels. */
+export const LABEL_GAP = 4;
 
 export const tickFontSize = ({ compact }: Pick<ChartScales, 'compact'>) => (compact ? 10.5 : 11);
 
@@ -20,12 +26,12 @@ export function integerRange(
   return integer ? [Math.ceil(lo), Math.floor(hi)] : null;
 }
 
-export function valueTicks(props: Pick<MarginalChartProps, 'integer'>, scales: ChartScales): AxisTick[] {
+export function valueTicks(props: Pick<MarginalChartProps, 'integer'>, scales: ValueAxis): AxisTick[] {
   const { range, isLog, degenerate, vertical, compact } = scales;
   const most = compact ? 3 : 7;
   if (isLog) {
-    const ticks = anchored(decadeTicks(range, most), vertical);
-    return vertical ? withoutCrowding(ticks, scales) : ticks;
+    const ticks = decadeTicks(range, most).map((tick) => ({ ...tick, anchor: middle(vertical) }));
+    return vertical ? withoutCrowding(insideAxis(ticks, scales), scales) : ticks;
   }
 
   const [lo, hi] = range;
@@ -37,7 +43,7 @@ export function valueTicks(props: Pick<MarginalChartProps, 'integer'>, scales: C
   return whole ? integerTicks(whole, most, scales) : evenValueTicks(lo, hi, most, scales);
 }
 
-const middle = (vertical: boolean) => (vertical ? 'middle' : 'end');
+const middle = (vertical: boolean): AxisTick['anchor'] => (vertical ? 'middle' : 'end');
 
 /** Along the bottom the outer labels stay inside the chart; up the side all end at the axis. */
 function anchored(ticks: Omit<AxisTick, 'anchor'>[], vertical: boolean): AxisTick[] {
@@ -45,6 +51,15 @@ function anchored(ticks: Omit<AxisTick, 'anchor'>[], vertical: boolean): AxisTic
     if (!vertical) return { ...tick, anchor: 'end' };
     if (ticks.length === 1) return { ...tick, anchor: 'middle' };
     return { ...tick, anchor: i === 0 ? 'start' : i === ticks.length - 1 ? 'end' : 'middle' };
+  });
+}
+
+/** Labels under their ticks, but for those that would stand out at an end of the axis. */
+function insideAxis(ticks: AxisTick[], scales: ValueAxis): AxisTick[] {
+  const [from, to] = scales.range.map(scales.place);
+  return ticks.map((tick) => {
+    const [at, half] = [scales.place(tick.value), labelWidth(tick.label, tickFontSize(scales)) / 2];
+    return { ...tick, anchor: at - half < from ? 'start' : at + half > to ? 'end' : 'middle' };
   });
 }
 
@@ -58,32 +73,33 @@ function decadeTicks([from, to]: readonly [number, number], most: number) {
   return decades.filter((_, i) => i % step === 0).map((k) => ({ value: 10 ** k, label: `1e${k}` }));
 }
 
-function integerTicks([first, last]: [number, number], most: number, scales: ChartScales): AxisTick[] {
+function integerTicks([first, last]: [number, number], most: number, scales: ValueAxis): AxisTick[] {
   const { vertical, place } = scales;
-  const size = tickFontSize(scales);
-  const length = Math.max(1, Math.abs(place(last) - place(first)));
-  const digits = Math.max(String(first).length, String(last).length);
-  const slot = vertical ? digits * size * CHARACTER + 0.7 * size : 1.5 * size;
-  const fit = Math.max(2, Math.floor(length / slot) + 1);
   const range = last - first;
-  let step = Math.max(1, Math.ceil((range + 1) / fit), Math.floor(range / (most - 1)));
-  while (Math.floor(range / step) >= most) step++;
-  const values: number[] = [];
-  for (let value = first; value <= last; value += step) values.push(value);
-  values[values.length - 1] = last;
-  const ticks = anchored(
-    values.map((value) => ({ value, label: String(value) })),
-    vertical,
+  const ticks = (parts: number) => {
+    const values = Array.from({ length: parts + 1 }, (_, k) => first + Math.floor((range * k) / parts));
+    return anchored(
+      values.map((value) => ({ value, label: String(value) })),
+      vertical,
+    );
+  };
+  const length = Math.abs(place(last) - place(first));
+  const room = vertical ? Infinity : Math.floor(length / (1.5 * tickFontSize(scales)));
+  const parts = Math.max(1, Math.min(most - 1, range, room));
+  const fitting = Array.from({ length: parts }, (_, i) => parts - i).filter(
+    (each) => !vertical || withoutCrowding(ticks(each), scales).length === each + 1,
   );
-  return vertical ? withoutCrowding(ticks, scales) : ticks;
+  const [greatest = 1] = fitting;
+  // Not quite even distances are better than hardly any labels.
+  return ticks(fitting.find((each) => range % each === 0 && each > 1 && each >= greatest / 2) ?? greatest);
 }
 
-function evenValueTicks(from: number, to: number, most: number, scales: ChartScales): AxisTick[] {
+function evenValueTicks(from: number, to: number, most: number, scales: ValueAxis): AxisTick[] {
   const { vertical, compact, place } = scales;
   const size = tickFontSize(scales);
   // Against it, rounding noise beside zero reads "0".
   const range = to - from;
-  const digits = distinctDigits(from, to, compact ? 3 : 4, range);
+  const digits = Math.max(distinctDigits(from, to, compact ? 3 : 4, range), digitsWithin(from, to));
   const label = (value: number) => formatAxisNumber(value, digits, range);
   const length = Math.max(1, Math.abs(place(to) - place(from)));
   const widest = Math.max(...[from, to, (from + to) / 2].map((value) => labelWidth(label(value), size)));
@@ -107,6 +123,11 @@ function evenValueTicks(from: number, to: number, most: number, scales: ChartSca
   return ticks(1);
 }
 
+/** So many digits that rounding moves no label away from its place. */
+function digitsWithin(from: number, to: number) {
+  return Math.min(15, Math.ceil(Math.log10(Math.max(Math.abs(from), Math.abs(to)) / (to - from))) + 2);
+}
+
 /** Each label once, the outer ones first of all. */
 function withoutRepeats(ticks: AxisTick[]): AxisTick[] {
   const [first, last] = [ticks[0], ticks[ticks.length - 1]];
@@ -116,7 +137,7 @@ function withoutRepeats(ticks: AxisTick[]): AxisTick[] {
 }
 
 /** Leaves out inner labels that would touch the one before or the last. */
-function withoutCrowding(ticks: AxisTick[], scales: ChartScales): AxisTick[] {
+function withoutCrowding(ticks: AxisTick[], scales: ValueAxis): AxisTick[] {
   if (ticks.length <= 2) return ticks;
   const size = tickFontSize(scales);
   const gap = 0.6 * size;
@@ -134,6 +155,11 @@ function withoutCrowding(ticks: AxisTick[], scales: ChartScales): AxisTick[] {
     taken = end;
     return true;
   });
+}
+
+/** How far from the left edge of the chart the labels beside an axis end. */
+export function labelRoom(ticks: readonly AxisTick[], scales: ValueAxis): number {
+  return LABEL_GAP + Math.max(...ticks.map(({ label }) => labelWidth(label, tickFontSize(scales))));
 }
 
 function labelWidth(label: string, size: number) {

@@ -58,7 +58,10 @@ export function formatScientific(x: number, digits: number): string {
 export function formatAxisNumber(x: number, digits: number, range = 0): string {
   const size = Math.abs(x);
   if (x === 0 || (range > 0 && size < range * 1e-6)) return '0';
-  return size >= 1e6 || size < 1e-4 ? formatScientific(x, digits) : formatSignificant(x, digits);
+  // With all digits before the point, it is shorter plain.
+  return size >= Math.max(1e6, 10 ** digits) || size < 1e-4
+    ? formatScientific(x, digits)
+    : formatSignificant(x, digits);
 }
 
 /** So many digits that the two ends of an axis read differently. */

@@ -7,6 +7,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
+import { exactFigureCounts, exactnessOfCase } from '../precision/runSummary';
 import { exactRouteRows, type OfferRow, precisionBandRows, wholeModelOfferRow } from './offerRows';
 import {
   caseSummaryRow,
@@ -18,7 +19,6 @@ import {
   wholeModelOffer,
 } from './offerTexts';
 import { largestParticleCount, type OfferChoice, offerToRunRequest } from './precisionOffers';
-import { exactFigureCounts, exactnessOfCase } from './runSummary';
 
 const useStyles = makeStyles({
   section: { display: 'flex', flexDirection: 'column', gap: '8px', minWidth: 0 },

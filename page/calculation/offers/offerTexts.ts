@@ -1,5 +1,6 @@
 import type { PrecisionOffer, PrecisionReport, TakenRoute } from '../../../common/document/resultTypes';
 import { countOf, grouped } from '../../../common/text/countTexts';
+import { percentWords, preciseDuration } from '../precision/precisionWords';
 import {
   casesOf,
   coveredNodes,
@@ -8,7 +9,6 @@ import {
   groupedByKey,
   staySampledCount,
 } from './precisionOffers';
-import { percentWords, preciseDuration } from './precisionWords';
 
 export type NodeNameOf = (nodeId: string, networkId?: string) => string;
 

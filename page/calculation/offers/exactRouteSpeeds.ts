@@ -1,7 +1,7 @@
 import type { Network } from '../../../common/document/documentTypes';
 import type { RoutingRecord } from '../../../common/document/resultTypes';
 import { roughDuration, twoDigitCount } from '../precision/precisionWords';
-import { computationClass } from './computationKinds';
+import { computationClass } from '../routing/computationKinds';
 import { offerCovers, takenAtMaximumOf } from './offerReading';
 
 /** A node that was sampled only because its exact route would have taken longer. */

@@ -1,5 +1,6 @@
 import type { PrecisionBandRow, PrecisionReport } from '../../../common/document/resultTypes';
 import { grouped } from '../../../common/text/countTexts';
+import { percentWords, preciseDuration } from '../precision/precisionWords';
 import {
   casePrecisionFigure,
   type NodeNameOf,
@@ -9,7 +10,6 @@ import {
   wholeModelOffer,
 } from './offerTexts';
 import { memoryLimit, rowsBeyondMemory, untakenExactOffersByKey } from './precisionOffers';
-import { percentWords, preciseDuration } from './precisionWords';
 
 /** A line of what more precision would cost. */
 export interface OfferRow {

@@ -6,11 +6,11 @@ import { engineCaps } from '../../engine/routes/engineCaps';
 import { useModelStore } from '../../model/store/modelStore';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { nameList, particleCountWords, roughDuration, twoDigitCount } from '../precision/precisionWords';
+import { isSampledEntry } from '../routing/computationKinds';
+import { mergedRouting, offerKey, roundedSeconds } from '../routing/routingRecords';
 import { runToPrecisionOffer } from '../run/calcButtonState';
 import { useCalculate } from '../run/calculateCommand';
-import { isSampledEntry } from './computationKinds';
 import { offerCovers, offerParticles, offerPrice, purchasableOffers, takenAtMaximumOf } from './offerReading';
-import { mergedRouting, offerKey, roundedSeconds } from './routingRecords';
 
 const isNumber = (value: unknown): value is number => typeof value === 'number' && Number.isFinite(value);
 const sumOf = (numbers: readonly number[]) => numbers.reduce((sum, each) => sum + each, 0);

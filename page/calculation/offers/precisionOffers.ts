@@ -7,7 +7,7 @@ import type {
 } from '../../../common/document/resultTypes';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type { RunRequest } from '../../model/store/storeRecords';
-import { maxParticlesUsed } from '../routing/exactRouteOffers';
+import { maxParticlesUsed } from './exactRouteOffers';
 
 /** The reports of all cases as one; null without any. */
 export function mergedPrecisionReport(reports: readonly PrecisionReport[]): PrecisionReport | null {
