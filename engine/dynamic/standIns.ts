@@ -1,5 +1,6 @@
 import { isStatisticLink } from '../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink, Node, ParentLink } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import { dynamicLinkNames } from '../../common/document/linkedValueNames';
 import type {
   DbnForecast,
@@ -183,7 +184,7 @@ function servedNode(
     ...nodeWith({ states: states?.length ? states : undefined, nodeType: type }, id, table!),
     name: own.name,
   });
-  const series = result.nodes?.[id];
+  const series = entryOf(result.nodes, id);
   const at = (step ?? result.steps ?? (series?.mean ?? series?.probabilities ?? []).length) - 1;
   if (series?.probabilities) {
     const shares = series.probabilities[at];
@@ -204,7 +205,7 @@ function servedNode(
   }
   const figures: DbnParameter | DbnForecast | undefined = series
     ? figuresAt(series, at)
-    : (result.parameters?.[id] ?? result.forecasts?.[id]);
+    : (entryOf(result.parameters, id) ?? entryOf(result.forecasts, id));
   const law = figures && lawOfFigures(figures, result);
   if (!law) return undefined;
   const node = named({ type: 'Expression', expressions: [law] });

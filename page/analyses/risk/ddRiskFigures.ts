@@ -1,4 +1,5 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { type Distribution, storedDistribution } from '../../../common/results/distribution';
 import { buildMarginalBins, type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
@@ -37,7 +38,7 @@ export function ddRiskFigures(model: Model, caseId: string, refs: readonly NodeR
         law.quantile(percent / 100),
       ]),
       exceedance: exceedanceOf(law),
-      ...samplingOf(found.result, caseById(model, caseId)?.diagnostics?.[ref.network ?? '']),
+      ...samplingOf(found.result, entryOf(caseById(model, caseId)?.diagnostics, ref.network ?? '')),
     };
   });
 }

@@ -9,6 +9,7 @@ import {
   resolvedNetworkEngine,
   TPX_COMBINED_BADGE,
 } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { counted } from '../../../common/text/countTexts';
 import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
@@ -102,7 +103,7 @@ export function NetworkCalcCardSwitch({ networkId, floating = false }: NetworkCa
 function DynamicNetworkCalcCard({ network }: { network: Network }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const latest = useModelStore(({ dbnResults }) => dbnResults[network.id]?.result);
+  const latest = useModelStore(({ dbnResults }) => entryOf(dbnResults, network.id)?.result);
   const result = latest ?? network.dbnResult?.result;
   return result ? (
     <div className={styles.card}>

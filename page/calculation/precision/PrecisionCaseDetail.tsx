@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses, Select } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import type { Case, Model, NodeRef } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { PrecisionReport, SharpenedFigure } from '../../../common/document/resultTypes';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
@@ -404,7 +405,7 @@ function DynamicNetworks({ caseId }: { caseId: string }) {
   const lines = model.networks
     .filter(({ kind, unrolledFrom }) => kind === 'dynamic' && !unrolledFrom)
     .flatMap(({ id, dbnResult, dbnCaseResults }) => {
-      const entry = dbnCaseResults?.[caseId] ?? latest[id] ?? dbnResult;
+      const entry = entryOf(dbnCaseResults, caseId) ?? entryOf(latest, id) ?? dbnResult;
       const line = dbnPrecisionLine(model, id, entry?.result);
       return line ? [{ id, line }] : [];
     });

@@ -1,4 +1,5 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { particleCountOf } from '../../../common/document/particleSettings';
 import { counted } from '../../../common/text/countTexts';
 import { dynamicNetworksToCalculate } from '../../engine/dynamicRun/dynamicStepKeys';
@@ -94,7 +95,7 @@ export function calcButtonState(facts: Facts): CalcButtonState {
     if (errors) return `Fix ${counted(errors, 'problem')} before calculating — see the Problems tab`;
     if (isAutomatic) return 'Auto-calculate is on — recalculates automatically after each change';
     if (failed.length) {
-      const why = failed.map((id) => firstLine(caseCalcErrors[id])).find(Boolean);
+      const why = failed.map((id) => firstLine(entryOf(caseCalcErrors, id))).find(Boolean);
       return `Some cases failed to calculate — ${why ? `${why} — ` : ''}fix the cause and recalculate`;
     }
     return needs

@@ -1,5 +1,6 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { integerSmoothCurve } from '../../../common/results/densityCurves';
 import { marginalBins } from '../../../common/results/marginalBins';
@@ -138,7 +139,7 @@ function tidied(
   const isInteger = types.get(`${network}|${node}`) === 'IntegerInterval';
   const { exact, exactForm, picture } = summaryStatistics ?? {};
   if (!isInteger || smoothCurve || exact || exactForm || picture) return result;
-  const { ess, particles } = diagnostics?.[network] ?? {};
+  const { ess, particles } = entryOf(diagnostics, network) ?? {};
   const curve =
     ess !== undefined && particles && ess < particles
       ? integerSmoothCurve(resultValues, ess / particles)

@@ -4,10 +4,10 @@ import {
   modelDefaultEngine,
   resolvedNetworkEngine,
 } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, DbnResultEntry, NodeResult } from '../../../common/document/resultTypes';
 import { holdsWhatIsRead } from '../dynamic/valuesHeld';
 import { basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
-import { entryOf } from './entryOf';
 
 const NO_RESULTS: never[] = [];
 const byNetwork = new WeakMap<NodeResult[], Map<string, NodeResult[]>>();
@@ -103,7 +103,7 @@ export function answerFor(
 export function hasCurrentAnswer(model: Model, network: Network, each: Case): boolean {
   const answer = answerFor(network, each.id);
   return (
-    fitsBasis(answer?.basis, basesIn(model, each)[network.id]) &&
+    fitsBasis(answer?.basis, entryOf(basesIn(model, each), network.id)) &&
     holdsWhatIsRead(model, network.id, answer!.result)
   );
 }

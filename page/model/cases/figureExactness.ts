@@ -1,5 +1,6 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
 import type {
   NodeResult,
@@ -37,9 +38,9 @@ export function figureExactness(
   nodeId: string,
   statistics: SummaryStatistics | null | undefined,
 ): FigureExactness {
-  const recordOf = (id: string) => dataSet.diagnostics?.[id]?.routing?.nodes ?? {};
+  const recordOf = (id: string) => entryOf(dataSet.diagnostics, id)?.routing?.nodes ?? {};
   const entries = recordOf(networkId);
-  const entry = entries[nodeId];
+  const entry = entryOf(entries, nodeId);
   const network = networkById(model, networkId);
   if (statistics?.exact) return { state: 'exact' };
   if (!entry?.unlawed) {
@@ -88,7 +89,7 @@ function unclaimedAncestors(
   // A set also goes through what is added to it on the way.
   for (const id of reached)
     for (const { parent, child } of network?.links ?? []) if (child === id) reached.add(parent);
-  return [...reached].filter((id) => id !== nodeId && entries[id]?.unlawed && !entries[id].upstream);
+  return [...reached].filter((id) => id !== nodeId && entryOf(entries, id)?.unlawed && !entries[id].upstream);
 }
 
 function nodeName(network: Network | undefined, nodeId: string) {
@@ -183,7 +184,7 @@ function sampledNames(model: Model, networkId: string, sampled: readonly NodeRes
   const network = networkById(model, networkId);
   const construct = constructOfNetwork(model, networkId);
   const ids = sampled.map(({ node }) => node);
-  const isWorking = (id: string) => !!construct?.roles?.[id]?.working;
+  const isWorking = (id: string) => !!entryOf(construct?.roles, id)?.working;
   const working = ids.filter(isWorking).length;
   const coefficients = coefficientNames(construct);
   return [
