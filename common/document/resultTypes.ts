@@ -310,6 +310,8 @@ export interface RunStopReason {
   kind: string;
   /** The relative precision that the widest figure reached. */
   figure?: number;
+  /** The state asked for that no particle reached: it has no precision yet. */
+  unreached?: string;
   target?: number;
   particles?: number;
   attempts?: number;

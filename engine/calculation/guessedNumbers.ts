@@ -1,13 +1,16 @@
 import { nodeKey } from '../document/networkModel';
+import { asKnown } from '../document/numberSetting';
 import { guessedShare, sharesOf } from '../results/nodeResult';
 import { hasErrors } from './doubts';
 import type { Solved } from './solveInStages';
 
 /** Variables that read numbers inside a range without an end, whose width is a guess. */
-function guessedReaders({ task: { group }, answer }: Solved): number[] {
+function guessedReaders({ task, answer }: Solved): number[] {
   if (!answer.variables.length) return [];
-  return group.variables.flatMap(({ index, node, children, copies }) => {
-    const { states } = node;
+  const { group } = task;
+  return group.variables.flatMap((variable) => {
+    const { index, children, copies } = variable;
+    const { states } = asKnown(variable, task).node;
     // The state of a number is no guess.
     if (!states?.lower || copies) return [];
     if (!guessedShare(states, sharesOf(answer, index, states.labels.length))) return [];

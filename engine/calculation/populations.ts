@@ -181,7 +181,7 @@ const INSIDE = 1;
 
 /** The draws of a variable; of a number that is told by states both. Where only the state was drawn, the number lies evenly in it. */
 function drawnNode(
-  { group: { model }, setting, address }: GroupTask,
+  task: GroupTask,
   variable: Variable,
   { columns }: JointDraws,
 ): Pick<DrawnNode, 'column' | 'numbers'> {
@@ -195,10 +195,11 @@ function drawnNode(
     };
   if (!isNumber(node)) return { column: drawn };
   const numbers = sharedColumn(drawn.length);
-  const key = { seed: model.settings.particle.seed, group: address.place };
+  const { group, address } = task;
+  const key = { seed: group.model.settings.particle.seed, group: address.place };
   fillNoise([numbers], { variable, noises: 1 }, key, INSIDE);
   for (let i = 0; i < numbers.length; i++) numbers[i] = standardNormalCdf(numbers[i]);
-  numbersInside(numbers, drawn, numbers, asKnown(variable, setting).node, numbers.length);
+  numbersInside(numbers, drawn, numbers, asKnown(variable, task).node, numbers.length);
   return { column: drawn, numbers };
 }
 

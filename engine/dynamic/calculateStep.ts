@@ -28,6 +28,8 @@ export interface StepOptions extends LawRequest {
 
 const PARTICLES = 1000;
 const PATH_DRAWS = 1000;
+/** Each takes a pass over the table, so that there are fewer. */
+const POINTS_PER_PARTICLE = 0.4;
 /** More points of a posterior take too long. */
 const MOST_POINTS = 4000;
 /** The engine's usual seed. */
@@ -40,8 +42,11 @@ export async function calculateStep(
   mode: CalculationMode | undefined,
   calculation: Calculation,
 ): Promise<DbnResult> {
-  const answer = await stepAnswer(plan, options, mode, calculation);
-  return withInputErrors(plan, answer, options, (moved, few) => stepAnswer(moved, few, mode, calculation));
+  const learned: Calculation['learned'] = new Map();
+  const answer = await stepAnswer(plan, options, mode, { ...calculation, learned });
+  const moving = { ...calculation, learned, isMoved: true };
+  const calculate = (moved: DbnStepPlan, few: StepOptions) => stepAnswer(moved, few, mode, moving);
+  return withInputErrors(plan, answer, options, calculate, learned.size > 0);
 }
 
 async function stepAnswer(
@@ -143,9 +148,10 @@ async function exactRun(
   // So many draws bring the error of a mean below the target.
   const wanted = precision ? Math.ceil((1.645 / precision.target) ** 2) : particles;
   const most = Math.min(mostParticles(model), precision?.maxParticles ?? particles);
+  const points = precision ? wanted : particles * POINTS_PER_PARTICLE;
   const counts = {
     pathCount: followed ? Math.max(draws, GROUPS, Math.min(wanted, most)) : draws,
-    pointCount: precision && Math.min(Math.max(wanted, POSTERIOR_POINTS), most, MOST_POINTS),
+    pointCount: Math.floor(Math.min(Math.max(points, POSTERIOR_POINTS), mostParticles(model), MOST_POINTS)),
   };
   if (followed) calculation.run.expect(workOfFollowing(model));
   const calculate = kind.route === 'forward-backward' ? discreteRun : linearRun;

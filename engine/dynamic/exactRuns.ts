@@ -3,6 +3,7 @@ import { lawOf } from '../../common/laws/lawTable';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type RandomKey, randomStream } from '../numeric/random';
 import { valuesOf } from '../particles/sampling';
+import { Refusal } from '../work/refusal';
 import type { Run } from '../work/taskContext';
 import type { StepClass } from './classify';
 import { type DiscreteAnswer, discreteSolver } from './discreteSteps';
@@ -10,6 +11,7 @@ import type { Origins } from './givenDraws';
 import {
   type FixedPosterior,
   fixedAnswers,
+  IMPOSSIBLE,
   learnFixed,
   pointErrors,
   type ShareError,
@@ -103,6 +105,7 @@ export async function discreteRun(
     likelihoodsOf(model, kind.route, key, calculation),
     key,
     pointCount,
+    calculation,
   );
   const mixed = changing.map(({ states }) =>
     Array.from({ length: steps }, () => ({
@@ -179,6 +182,7 @@ export async function linearRun(
     likelihoodsOf(model, kind.route, key, calculation),
     key,
     pointCount,
+    calculation,
   );
   const filter = linearSteps(model, posterior.points, posterior.weights.length);
   const answers: { weight: number; answer: LinearAnswer }[] = [];
@@ -193,6 +197,8 @@ export async function linearRun(
     if (paths) collected.push({ point, count: paths, paths: answer.draws });
     answers.push({ weight, answer: { ...answer, draws: [] } });
   });
+  // What has no value at a step is told as the run comes there.
+  if (posterior.logEvidence === -Infinity) throw new Refusal(IMPOSSIBLE);
   const exact = kind.exact === 'exact';
   const laws = exact ? (kind.route === 'kalman' ? 'normal' : 'mixture') : undefined;
   const weights = answers.map(({ weight }) => weight);

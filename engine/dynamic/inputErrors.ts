@@ -34,6 +34,8 @@ export async function withInputErrors(
   answer: DbnResult,
   options: StepOptions,
   calculate: Calculate,
+  /** It takes no part of the first answer, as it rests on less. */
+  isThinner = false,
 ): Promise<DbnResult> {
   const doubts = Object.entries(plan.inputErrors ?? {}).flatMap(([id, [first]]) =>
     // What one of two states gains the other loses.
@@ -45,7 +47,7 @@ export async function withInputErrors(
   const reached = answer.diagnostics?.precision;
   const taken = (typeof reached === 'object' && reached.particles) || particles;
   const few = Math.ceil(Math.max(Math.min(taken, FEWEST_PARTICLES), taken * LEAST_SHARE));
-  const isRepeated = isSampled && !precision && few === particles;
+  const isRepeated = isSampled && !precision && few === particles && !isThinner;
   const own = isRepeated ? options : { particles: few, seed };
   const still = isSampled && !isRepeated ? await calculate(plan, own) : answer;
   // What fewer particles are off by must not count as an error of the inputs.

@@ -73,11 +73,12 @@ export async function nodeMarginal(body: NodeOfCase, context: RouteContext) {
   return { results: values.map((value, i): ResultValue => ({ label: String(value), value: shares[i] })) };
 }
 
-/** Draws that weigh alike. Position i is the same joint draw for every node of a case. */
+/** Draws that weigh alike: numbers, or states where a node has no numbers. Position i is the same joint draw for every node. */
 export async function nodeSamples({ max, ...body }: NodeOfCase & { max?: number }, context: RouteContext) {
   const { draws, drawn } = await drawnNode(body, context);
   const count = Math.min(draws.count, max !== undefined && max > 0 ? Math.floor(max) : Infinity);
-  const { column, states } = drawn;
+  const column = drawn.numbers ?? drawn.column;
+  const states = drawn.numbers ? undefined : drawn.states;
   const samples = Array.from({ length: count }, (_, i) => {
     const value = column[draws.index ? draws.index[i] : i];
     return states ? (states[value] ?? null) : value;

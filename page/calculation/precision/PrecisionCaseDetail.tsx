@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import type { Case, Model, NodeRef } from '../../../common/document/documentTypes';
 import type { PrecisionReport, SharpenedFigure } from '../../../common/document/resultTypes';
 import { countOf, grouped } from '../../../common/text/countTexts';
+import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
 import { dbnPrecisionLine } from '../../engine/routes/dbnRoutes';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
@@ -12,6 +13,7 @@ import { exactWord } from '../../model/cases/figureExactness';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
 import { reachedPrecisionWords } from '../offers/offerTexts';
 import { exactOfferCovering } from '../offers/precisionOffers';
 import { caseStopText, networkStopText, stopKindWords } from '../run/stopReasonTexts';
@@ -176,11 +178,22 @@ function SharpenedLine({ figure }: { figure: SharpenedFigure }) {
     statistic === 'mean' ? 'mean' : statistic === 'percentile' ? `${percentile}th percentile` : `P(${state})`;
   const climb = attempts.map((each) => `${grouped(each.particles)} → ${halfWidthText(each.halfWidth)}`);
   const end = (SHARPENED_FIGURES[status] ?? SHARPENED_FIGURES.met)(figureValue(toleranceAbs));
+  const isUnreached = statistic === 'state' && value === 0 && halfWidth === undefined;
   return (
     <span>
-      <b>Sharpened figure · {name}</b> {what}: <b>{figureValue(value)}</b>
-      {` ${halfWidthText(halfWidth)} from ${grouped(particles)} particles${end}.`}
-      {climb.length > 1 && <MutedText>{` Attempts: ${climb.join(' · ')}.`}</MutedText>}
+      <b>Sharpened figure · {name}</b> {what}:{' '}
+      {isUnreached ? (
+        <>
+          <b>≤ {formatProbabilityPercent(wilsonUpperBound(0, particles))}</b>
+          {`, as none of ${grouped(particles)} particles reached it.`}
+        </>
+      ) : (
+        <>
+          <b>{figureValue(value)}</b>
+          {` ${halfWidthText(halfWidth)} from ${grouped(particles)} particles${end}.`}
+        </>
+      )}
+      {climb.length > 1 && !isUnreached && <MutedText>{` Attempts: ${climb.join(' · ')}.`}</MutedText>}
     </span>
   );
 }

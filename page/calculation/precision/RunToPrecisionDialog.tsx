@@ -37,8 +37,8 @@ import {
   currentFigure,
   EMPTY_PRECISION_FORM,
   figureWords,
-  isPrecisionFormValid,
   isUnreached,
+  lackingInForm,
   type OfferedNetwork,
   offeredFigures,
   openedPrecisionForm,
@@ -122,8 +122,8 @@ function OpenDialog({ form, setForm }: FormProps) {
     .find(({ network }) => network.id === form.network)
     ?.nodes.find(({ id }) => id === form.node);
   const figure = currentFigure(model, dataSet, form);
-  const isValid = isPrecisionFormValid(form, node, figure, canSharpenUnreached);
-  const mayStart = !calculating && !allExact && (form.rule === 'model' ? offer.enabled : isValid);
+  const lacking = lackingInForm(form, node, figure, canSharpenUnreached);
+  const mayStart = !calculating && !allExact && (form.rule === 'model' ? offer.enabled : !lacking);
 
   const start = (request: RunRequest) => {
     close();
@@ -141,7 +141,7 @@ function OpenDialog({ form, setForm }: FormProps) {
     if (allExact)
       return `Nothing to run: every figure in this case is ${exactWord(dataSet)}, so there is no sampling error to tighten.`;
     if (form.rule === 'model') return offer.hint;
-    if (!isValid) return 'Choose a node and a positive tolerance first.';
+    if (lacking) return lacking;
     return `Recalculate until ${figureWords(form)} of ${node?.name || 'the node'} is within the closeness you asked for, using up to ${grouped(maximum)} particles.`;
   };
   const note = () => {

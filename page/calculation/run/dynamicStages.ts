@@ -1,5 +1,6 @@
 import { refineTargetOf } from '../../../common/document/particleSettings';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import type { DbnPrecisionRequest } from '../../../common/routes/dynamicTypes';
 import { counted } from '../../../common/text/countTexts';
 import type { StageOutcome } from '../../engine/calcRunner';
 import { engineModel } from '../../engine/client/engineDocument';
@@ -43,7 +44,7 @@ type DynamicStage = DbnStage | SharedStage;
 
 /** Calculates the dynamic networks of a stage, together where they read common sources. */
 export async function runDynamicStage(stage: DynamicStage, request: RunRequest): Promise<StageOutcome> {
-  const { refine, sharpen, maxParticles, auto } = request;
+  const { auto } = request;
   // Nobody who is still drawing the network wants to be told so after each change.
   const { model: planned } = useModelStore.getState();
   const isReady = (id: string) => canBePlanned(planned, networkById(planned, id)!);
@@ -53,8 +54,7 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
     useModelStore.getState().setCalcError(refusal);
     return 'failed';
   }
-  const isPrecise = refine || sharpen;
-  const options = isPrecise ? { precision: dbnPrecisionRequest(settingsAsked(request), maxParticles) } : {};
+  const options = { precision: dynamicPrecision(request) };
   const { caseIds } = stage;
   const alone = (id: string, cases?: string[], where = '') =>
     runAsPlanned(planned, { kind: 'dbn', id, caseIds: cases }, () =>
@@ -89,6 +89,12 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
     return firstNotOk(chainsInFeedOrder(model, left), (id) => alone(id, cases, where));
   };
   return caseIds ? firstNotOk(caseIds, (id) => runAsPlanned(planned, stage, () => together(id))) : together();
+}
+
+/** How precise the request wants dynamic networks; nothing unless it is a run to a precision. */
+export function dynamicPrecision(request: RunRequest): DbnPrecisionRequest | undefined {
+  const { refine, sharpen, maxParticles } = request;
+  return refine || sharpen ? dbnPrecisionRequest(settingsAsked(request), maxParticles) : undefined;
 }
 
 /** The model's settings, with the precision that the request names in place of theirs. */

@@ -272,21 +272,24 @@ function hubResult(
   { id, configuration: { type } }: Node,
   { states, marginal, mean, sd = 0, rows = [], marginalSe, meanSe, percentileSe }: HubFigures,
 ): NodeResult | null {
-  if (states && marginal)
-    return {
-      node: id,
-      resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })),
-      ...(marginalSe && {
-        summaryStatistics: { stateSamplingErrors: states.map((label) => marginalSe[0][label] ?? 0) },
-      }),
-    };
-  if (!isFiniteNumber(mean)) return null;
   const figures = numberFigures(rows.filter(isFiniteNumber), type === 'IntegerInterval');
-  return numberResult(
-    id,
-    { ...figures, mean, sd },
-    { particleSamplingError: meanSe?.[0], percentileSamplingErrors: percentileSe },
-  );
+  const errors = { particleSamplingError: meanSe?.[0], percentileSamplingErrors: percentileSe };
+  const number = isFiniteNumber(mean) ? numberResult(id, { ...figures, mean, sd }, errors) : null;
+  if (!states || !marginal) return number;
+  const stateSamplingErrors = marginalSe && states.map((label) => marginalSe[0][label] ?? 0);
+  return {
+    ...number,
+    node: id,
+    resultValues: states.map((label, i) => ({ label, value: marginal[i] ?? 0 })),
+    // A node whose states are ranges is a number, too.
+    ...(number && { numbers: number.resultValues }),
+    ...((number || stateSamplingErrors) && {
+      summaryStatistics: {
+        ...number?.summaryStatistics,
+        ...(stateSamplingErrors && { stateSamplingErrors }),
+      },
+    }),
+  };
 }
 
 function isFiniteNumber(value: unknown): value is number {

@@ -282,15 +282,13 @@ function seriesProblems({ nodes }: Network, planned: StepNode[], draws: PlannedN
   );
 }
 
-/** One row of values per draw; as many draws as every node has, without those in which one has no value. */
+/** One row of values per draw; as many draws as every node has. */
 function particlePrior(draws: PlannedNodes['draws']): StepParticlePrior {
   const columns = [...draws.values()];
   const count = Math.min(...columns.map(({ length }) => length));
   return {
     names: [...draws.keys()],
-    draws: Array.from({ length: count }, (_, i) => columns.map((column) => column[i])).filter((draw) =>
-      draw.every(Number.isFinite),
-    ),
+    draws: Array.from({ length: count }, (_, i) => columns.map((column) => column[i])),
   };
 }
 
