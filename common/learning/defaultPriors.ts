@@ -172,7 +172,7 @@ function eventRate(spec: EventRateSpec): Partial<EventRateSpec> {
 }
 
 function lifetime(spec: LifetimeSpec): Partial<LifetimeSpec> {
-  const { typical, soon, logSpread } = lifeFigures(spec.rows ?? []);
+  const { typical, soon, logSpread } = lifeFigures(spec);
   const rate = 1 / (spec.pooling === 'perGroup' ? soon : typical);
   const isLearned = spec.priorTreatment === 'learned';
   // Each allows for spreads about as far beyond the likely one: between families the data decide, not these.

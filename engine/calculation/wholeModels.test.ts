@@ -910,6 +910,18 @@ test.each([true, false])(
   },
 );
 
+test.each(['rank[Low, High]', 'real[1, 2]', 'bool[No, Yes]'])(
+  'a label is no state of %s, though there are as many',
+  async (type) => {
+    const text = `A.part: label[good, bad] = [[0.3],[0.7]]
+      B.risk: ${type} = [[0.5],[0.5]]
+      A.part -> B.risk Marginals`;
+    await expect(calculated(text)).rejects.toThrow(
+      '“risk” takes the value of “part”, but has no state “good”.',
+    );
+  },
+);
+
 test('a thousand draws tell of events that come once in ten thousand', async () => {
   const { figure } = await calculated(
     `A.fire: bool[No, Yes] = [[0.9999],[0.0001]]

@@ -10,6 +10,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { exactWord } from '../../model/cases/figureExactness';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -140,8 +141,9 @@ function caseHeadline(
   report: PrecisionReport | null,
 ): string {
   const exactness = exactnessOfCase(model, dataSet);
-  if (exactness === 'exact') return 'Every figure exact: no sampling error';
-  if (exactness === 'but over time') return 'Every figure exact, but for the dynamic networks';
+  if (exactness === 'exact') return `Every figure ${exactWord(dataSet)}: no sampling error`;
+  if (exactness === 'but over time')
+    return `Every figure ${exactWord(dataSet)}, but for the dynamic networks`;
   if (!sampled) return 'No network ran under the particle engine.';
   const counts =
     particlesMin === particles ? grouped(particles) : `${grouped(particlesMin)}–${grouped(particles)}`;

@@ -6,7 +6,7 @@ import { dynamicNetworksToCalculate } from '../../engine/dynamicRun/dynamicStepK
 import { type PrecisionOffer, precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { isSmallModel } from '../../engine/planning/workEstimate';
 import { caseCalcStatus, caseNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
+import { exactWord, isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
@@ -120,9 +120,10 @@ function shownCase(model: Model, caseId: string): Case | undefined {
   return caseById(model, caseId) ?? model.dataSets[0];
 }
 
-/** The case (the first one when there is none of the id) has results, and no figure of it was sampled. */
-export function caseAllExact(model: Model, caseId: string): boolean {
-  return isExactThroughout(model, shownCase(model, caseId));
+/** What all figures of the case (the first one when there is none of the id) are; false where some were sampled. */
+export function caseAllExact(model: Model, caseId: string): false | 'exact' | 'computed' {
+  const each = shownCase(model, caseId);
+  return isExactThroughout(model, each) && exactWord(each);
 }
 
 /** What a run to precision would do from the results of the case. */
@@ -139,7 +140,7 @@ export function runToPrecisionOffer(
   );
   const largest = (values: (number | undefined)[]) => Math.max(0, ...values.map((value) => value ?? 0));
   const calculated = each?.engine === 'particle' && sampledResultCounts(model, each).results > 0;
-  const exact = calculated && isExactThroughout(model, each);
+  const exact = calculated && caseAllExact(model, caseId);
   return precisionLadderOffer(
     settings,
     largest(networks.map(({ particles }) => particles)) || particleCountOf(settings),

@@ -107,8 +107,9 @@ function NumericStatistics({ node }: { node: Node }) {
     });
   const missing = missingDecimals(statistics?.rows.map(({ text }) => text) ?? []);
   const hasErrors = !!statistics?.rows.some(({ error }) => error !== undefined);
-  // A guessed width is no matter of particles, nor is what lies outside of the states.
-  const isComputed = !!summaryStatistics?.guessedWidth || !!summaryStatistics?.outsideStates;
+  // A guess is no matter of particles, nor is what lies outside of the states.
+  const { computed, guessedWidth, outsideStates } = summaryStatistics ?? {};
+  const isComputed = !!(computed || guessedWidth || outsideStates);
   const isSampled = isParticle && !exact && (hasErrors || !isComputed);
   const { particles = 0, replicates } = entryOf(dataSet?.diagnostics, networkId) ?? {};
   const sharpened = dataSet?.sharpen;

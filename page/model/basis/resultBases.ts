@@ -6,6 +6,7 @@ import {
 } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, DbnResultEntry, NodeResult } from '../../../common/document/resultTypes';
+import { isComputed } from '../../../common/results/isComputed';
 import { holdsWhatIsRead } from '../dynamic/valuesHeld';
 import { basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
 
@@ -74,7 +75,9 @@ export function basesOfResults(
 
 function isExact({ diagnostics }: Case, networkId: string, results: NodeResult[] = NO_RESULTS) {
   const routes = entryOf(diagnostics, networkId)?.routing?.nodes;
-  return results.every(({ node, summaryStatistics }) => summaryStatistics?.exact || routes?.[node]?.unlawed);
+  return results.every(
+    ({ node, summaryStatistics }) => isComputed(summaryStatistics) || routes?.[node]?.unlawed,
+  );
 }
 
 const NO_LINKS: never[] = [];

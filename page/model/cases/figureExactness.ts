@@ -44,9 +44,7 @@ export function figureExactness(
   const network = networkById(model, networkId);
   if (statistics?.exact) return { state: 'exact' };
   if (!entry?.unlawed) {
-    const isComputed =
-      !!statistics && !statistics.stateSamplingErrors && statistics.particleSamplingError === undefined;
-    const scaled = network && isComputed ? scaledTables(network).map(({ id, name }) => name || id) : [];
+    const scaled = statistics?.computed ? scaledFor(model, network).map(({ id, name }) => name || id) : [];
     return scaled.length ? { state: 'exact', scaled } : { state: 'sampled' };
   }
   const { missingLaw, unlawedRoot, unlawedRootNetwork } = entry;
@@ -94,6 +92,12 @@ function unclaimedAncestors(
 
 function nodeName(network: Network | undefined, nodeId: string) {
   return network?.nodes.find(({ id }) => id === nodeId)?.name || nodeId;
+}
+
+/** The nodes of the network whose tables were scaled, else those of others, which it may read. */
+function scaledFor({ networks }: Model, network: Network | undefined): Node[] {
+  const own = network ? scaledTables(network) : [];
+  return own.length ? own : networks.flatMap(scaledTables);
 }
 
 export function isExactState({ state }: FigureExactness): boolean {
@@ -265,6 +269,15 @@ export function sampledResultCounts(model: Model, dataSet: Case): { results: num
   );
   const overTime = sampledOverTime(model, dataSet);
   return { results: dataSet.results.length + overTime, sampled: sampled.length + overTime };
+}
+
+/** What computed figures of the case (of one network of it) are called: those that rest on a guess are not exact. */
+export function exactWord(dataSet: Case | undefined, networkId?: string): 'exact' | 'computed' {
+  const isGuessed = dataSet?.results.some(
+    ({ network, summaryStatistics }) =>
+      summaryStatistics?.computed && (networkId === undefined || network === networkId),
+  );
+  return isGuessed ? 'computed' : 'exact';
 }
 
 /**
