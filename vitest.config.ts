@@ -9,6 +9,7 @@ export default defineConfig({
   test: {
     // Only what hangs ends: a busy machine may take long.
     testTimeout: 120_000,
+    setupFiles: ['common/document/everyKey.ts'],
     projects: [
       {
         extends: true,

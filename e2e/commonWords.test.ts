@@ -4,7 +4,7 @@ import { expect, test } from 'vitest';
 import { startApplication } from './application';
 import { calculate, card, dropFile, engineIsReady, press, titleShows } from './workbenchPage';
 
-const words = ['constructor', 'toString', '__proto__'];
+const words = ['constructor', '__proto__', 'toString'];
 const yesNo = (id: string) => ({
   id,
   name: id,
@@ -14,9 +14,12 @@ const yesNo = (id: string) => ({
     table: { type: 'Manual', probabilities: [[0.7], [0.3]] },
   },
 });
+const network = (id: string) => ({ id, name: id, nodes: ['valueOf', '__proto__'].map(yesNo), links: [] });
+/** Each of its steps is as likely. */
+const dynamic = (id: string) => ({ ...network(id), kind: 'dynamic', dbn: { horizon: 3 } });
 const model = {
   id: 'words',
-  networks: words.map((id) => ({ id, name: id, nodes: [yesNo('valueOf'), yesNo(id)], links: [] })),
+  networks: [network(words[0]), dynamic(words[1]), network(words[2])],
   links: [],
   dataSets: words.map((id) => ({ id, observations: [], results: [] })),
 };

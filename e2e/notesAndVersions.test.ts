@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from './application';
-import { addNode, dropFile, networksAre, press, startNetwork, titleShows } from './workbenchPage';
+import { addNode, card, dropFile, networksAre, press, startNetwork, titleShows } from './workbenchPage';
 
 const model = {
   id: 'harbour',
@@ -11,10 +11,11 @@ const model = {
   dataSets: [{ id: 'Case 1', observations: [], results: [] }],
 };
 
-async function openHarbour(): Promise<{ application: Application; path: string }> {
+async function openHarbour(sea = {}): Promise<{ application: Application; path: string }> {
   const application = await startApplication();
   const path = join(application.documents, 'Harbour.cmpx');
-  writeFileSync(path, JSON.stringify({ model }));
+  const networks = [{ ...model.networks[0], ...sea }];
+  writeFileSync(path, JSON.stringify({ model: { ...model, networks } }));
   await dropFile(application, path);
   await titleShows(application, /Harbour.cmpx.*Sea/s);
   return { application, path };
@@ -76,4 +77,18 @@ test('the description takes pasted pictures, is saved, and shows in a window of 
   await panel.waitFor({ state: 'detached' });
   await own.close({ runBeforeUnload: true });
   await panel.waitFor();
+});
+
+test('a formula that is wider than its note covers no card beside it', async () => {
+  const text = `$${'\\rule{20em}{20em}'.repeat(9)}$`;
+  const tide = {
+    ...{ id: 'tide', name: 'Tide', configuration: { type: 'Boolean', states: ['False', 'True'] } },
+    graphics: { graph: { position: { x: 400, y: 60 } } },
+  };
+  const { application } = await openHarbour({
+    nodes: [tide],
+    annotations: [{ id: 'wide', x: 0, y: 0, width: 200, text }],
+  });
+  await application.page.locator('.react-flow__node .katex').waitFor();
+  await card(application, 'Tide').click();
 });

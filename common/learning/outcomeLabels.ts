@@ -1,3 +1,4 @@
+import { entryOf } from '../document/entryOf';
 import type { GlmSpec } from '../document/learningTypes';
 
 type OutcomeStates = NonNullable<GlmSpec['outcomeStates']>;
@@ -15,9 +16,9 @@ const sayItThemselves = (labels: readonly string[]) => labels.every((text) => te
  */
 export function yesOf(labels: readonly string[], before: OutcomeStates = {}): string {
   if (sayItThemselves(labels)) return '1';
-  const known = labels.find((text) => before[text] === 'True');
-  const other = labels.some((text) => before[text] === 'False')
-    ? labels.find((text) => !before[text])
+  const known = labels.find((text) => entryOf(before, text) === 'True');
+  const other = labels.some((text) => entryOf(before, text) === 'False')
+    ? labels.find((text) => !entryOf(before, text))
     : undefined;
   return known ?? other ?? labels.find((text) => YES.test(text)) ?? labels[1] ?? '';
 }

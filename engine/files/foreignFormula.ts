@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import { type Formula, FormulaError, parseFormula } from '../../common/expressions/formula';
 import { functionNamed } from '../../common/functions/functionLookup';
 
@@ -53,7 +54,7 @@ function translatedLaw(formula: Formula, spread: Spread): Formula {
       return translatedLaw({ ...error, args: [sum, width] }, spread);
     }
   }
-  const law = formula.kind === 'call' ? LAWS[formula.name.toLowerCase()] : undefined;
+  const law = formula.kind === 'call' ? entryOf(LAWS, formula.name.toLowerCase()) : undefined;
   if (formula.kind !== 'call' || !law || formula.args.length !== law.order.length) {
     return { kind: 'call', name: 'Arithmetic', args: [translated(formula)], at };
   }
@@ -98,7 +99,7 @@ function translatedCall(foreign: string, args: Formula[], at: number): Formula {
     const [condition, whenTrue, whenFalse] = args;
     return { kind: 'if', condition, whenTrue, whenFalse, at };
   }
-  const name = FUNCTIONS[lowerCased] ?? lowerCased;
+  const name = entryOf(FUNCTIONS, lowerCased) ?? lowerCased;
   const known = functionNamed(name);
   if (!known || args.length < known.arity.min || args.length > known.arity.max) {
     throw new FormulaError(`“${foreign}” has no counterpart`, at);

@@ -155,15 +155,20 @@ describe('GeNIe', () => {
     const { model, warnings } = await read(`<smile><nodes>${cause('A')}
       <equation id="W"><definition>W=Triangular(1,2,5)</definition></equation>
       <equation id="min"><parents>W</parents><definition>min=Normal(0,3)+If(A="yes",2,Ln(W))</definition></equation>
-      <equation id="Z"><definition>Z=Bessel(min)</definition></equation></nodes></smile>`);
+      <equation id="Z"><definition>Z=Bessel(min)</definition></equation>
+      <equation id="O"><definition>O=constructor(min)</definition></equation></nodes></smile>`);
     const { nodes, links } = model.networks[0];
     expect(nodes.slice(1).map(({ configuration }) => configuration.table!.expressions)).toEqual([
       ['Triangle(1, 5, 2)'],
       ['Normal(if(A == "yes", 2, ln(W)), 9)'],
       ['Normal(0, 1)'],
+      ['Normal(0, 1)'],
     ]);
     expect(links.map(({ parent }) => parent)).toEqual(['W', 'A']);
-    expect(warnings).toEqual([expect.stringMatching(/`Z`.*“Bessel” has no counterpart/)]);
+    expect(warnings).toEqual([
+      expect.stringMatching(/`Z`.*“Bessel” has no counterpart/),
+      expect.stringMatching(/`O`.*“constructor” has no counterpart/),
+    ]);
   });
 });
 

@@ -1,4 +1,5 @@
 import type { Position } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import { formulaNames } from '../../common/expressions/formula';
 import { type Block, inner, numbersOf, readBlocks, textOf, wordsOf } from './blocks';
 import {
@@ -105,7 +106,7 @@ function xmlNode(
   return {
     id: attributes.id ?? refuseAt(reading, at, 'the node has no id.'),
     at,
-    kind: XML_KINDS[name] ?? 'unknown',
+    kind: entryOf(XML_KINDS, name) ?? 'unknown',
     title: look && childText(look, 'name'),
     description: look && childText(look, 'comment'),
     position: flat && bottom !== undefined ? { x: (left + right) / 2, y: (top + bottom) / 2 } : undefined,

@@ -447,8 +447,8 @@ describe('specs', () => {
   });
 
   test('counts are compared as counts, measured values with every law that allows them', async () => {
-    const familiesBeside = async (family: string, pooling = 'shared') => {
-      const values = [0, 2, 1, 4, 3, 2].map((value, i) => ({ group: i % 2 ? 'A' : 'B', value }));
+    const familiesBeside = async (family: string, pooling = 'shared', counts = [0, 2, 1, 4, 3, 2]) => {
+      const values = counts.map((value, i) => ({ group: i % 2 ? 'A' : 'B', value }));
       const { describe: told } = await engine.ask('constructs/describe', {
         construct: 'distributionFit',
         spec: { family, pooling, rows: values },
@@ -463,6 +463,8 @@ describe('specs', () => {
     );
     // It knows no groups, so that two things would differ.
     expect(await familiesBeside('normal', 'perGroup')).not.toContain('normalmix');
+    // Two classes would be refused.
+    expect(await familiesBeside('normal', 'shared', [0, 2, 1, 4, 3])).not.toContain('normalmix');
   });
 
   test('are read back from a network that was changed', async () => {

@@ -1,3 +1,4 @@
+import '../../common/document/everyKey';
 import { ROUTES } from '../routes/routeTable';
 import { runService } from './runService';
 

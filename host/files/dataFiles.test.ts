@@ -48,6 +48,8 @@ it('tells a missing file from one that cannot be read', async () => {
   });
   if (process.platform !== 'win32')
     expect(await read('/dev/zero')).toMatchObject({ ok: false, message: '“zero” is not a data file.' });
+  if (process.platform === 'linux')
+    expect(await read('/proc/self/pagemap')).toMatchObject({ ok: true, size: 0 });
   host.chosen.push(unreadable);
   expect(await host.invoke('file:pickDataFile')).toMatchObject({ ok: false, path: unreadable });
 });

@@ -97,8 +97,9 @@ async function dataFileInfo(path: string): Promise<DataFileInfo> {
   if (!found.isFile() && !found.isDirectory()) throw new Error(`“${basename(path)}” is not a data file.`);
   const file = await open(path);
   try {
-    const { mtimeMs } = await file.stat();
-    const bytes = await file.readFile();
+    const { mtimeMs, size } = await file.stat();
+    // Files that the system makes up as they are read say that they are empty, and some have no end.
+    const bytes = size ? await file.readFile() : Buffer.alloc(0);
     const name = basename(path);
     const format = dataFileFormatIn(name, bytes) ?? 'csv';
     const hash = createHash('sha256').update(bytes).digest('hex');

@@ -32,7 +32,7 @@ import {
 import { heldPosterior, heldToken } from './heldValues';
 import type { KindRules } from './kindRules';
 import { mixtureClassical, mixtureLaw } from './mixtureFit';
-import { buildMixture, mixturePosterior, mixturePriors } from './normalMixture';
+import { buildMixture, CLASS_VALUES, mixturePosterior, mixturePriors } from './normalMixture';
 
 type Spec = DistributionFitSpec;
 type PriorKey = 'paramPrior' | 'nuisancePrior' | 'shapePrior' | 'meanPrior' | 'spreadPrior';
@@ -193,8 +193,7 @@ export const distributionFit: KindRules<Spec> = {
     ...FIT_FAMILIES.filter(
       ({ value, support }) =>
         value !== spec.family &&
-        // Classes take the place of groups: beside separate ones, a mixture would win or lose by its pooling.
-        (FAMILIES[value] || (value === 'normalmix' && (isShared(spec) || groupsOf(spec).length < 2))) &&
+        (FAMILIES[value] || (value === 'normalmix' && canBeMixed(spec))) &&
         value !== 'negbinr' &&
         // Counts are fitted as counts: no law of measured values is a rival, and each would take minutes.
         (typeOf(spec) === 'ContinuousInterval' || support.startsWith('count')) &&
@@ -224,6 +223,11 @@ function thresholdTerm(spec: Spec): number {
 }
 
 const MIXED = { classes: 2, spreads: 'shared', pooling: 'shared', priorTreatment: 'fixed' } as const;
+
+/** Classes take the place of groups: beside separate ones, a mixture would win or lose by its pooling. */
+function canBeMixed(spec: Spec): boolean {
+  return spec.rows.length >= CLASS_VALUES * MIXED.classes && (isShared(spec) || groupsOf(spec).length < 2);
+}
 
 /** Where the data lie. */
 interface Scale {

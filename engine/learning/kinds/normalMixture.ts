@@ -126,13 +126,17 @@ export const mixturePosterior: NonNullable<KindRules<Spec>['posterior']> = (spec
   );
 };
 
+/** The fewest values for each class. */
+export const CLASS_VALUES = 3;
+
 /** How many classes there are, and whether they share one spread. */
 export function mixtureClasses({ classes = 2, spreads, rows = [] }: Spec): {
   count: number;
   shared: boolean;
 } {
   const count = Math.max(2, Math.min(4, Math.round(classes)));
-  if (rows.length < 3 * count) throw new Refusal(`${count} classes need at least ${3 * count} values.`);
+  const least = CLASS_VALUES * count;
+  if (rows.length < least) throw new Refusal(`${count} classes need at least ${least} values.`);
   return { count, shared: spreads !== 'perClass' };
 }
 

@@ -52,7 +52,10 @@ export function useCaseRuns(part?: string): CaseRuns {
       const found: Record<string, string> = {};
       let done = 0;
       tell({ errors: found, answered: done });
-      await linkedFilesRead();
+      if (!(await linkedFilesRead())) {
+        end();
+        return false;
+      }
       const asked = cases.map(([caseId]) => caseId);
       for (const [caseId, ...alike] of cases) {
         if (current.signal.aborted) return false;

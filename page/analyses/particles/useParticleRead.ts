@@ -6,6 +6,7 @@ import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { heldCalculation } from '../../engine/client/heldBases';
 import { markedError } from '../../engine/routes/routeClient';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
+import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { linkedFilesRead } from '../../model/dataTables/linkedFiles';
 import type { ResultOrigin } from '../../model/modelEdits/analysisEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
@@ -109,7 +110,7 @@ export function useParticleRead({
         },
       });
     try {
-      await linkedFilesRead();
+      if (!(await linkedFilesRead())) throw new Error(MODEL_CHANGED_MEANWHILE);
       throwIfCancelled(current.signal);
       const needed = readiness.mustCalc
         ? calculationNeeded(readiness)

@@ -138,7 +138,7 @@ export function staleAnalyses(model: Model): Analysis[] {
 
 /** Computes the analyses that are out of date anew, of those named or of all, and tells how it went. */
 export async function recomputeStaleAnalyses(ids?: readonly string[]): Promise<void> {
-  await linkedFilesRead();
+  if (!(await linkedFilesRead())) return;
   const { model: asked, recompute, showNotice } = useModelStore.getState();
   if (recompute || refusedWhileCalculating()) return;
   const stale = staleAnalyses(asked).filter(({ id }) => !ids || ids.includes(id));

@@ -3,6 +3,7 @@ import type { Case, Model, Network, Node } from '../../../common/document/docume
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { setLinkedFileReader } from '../../model/dataTables/linkedFiles';
 import { parseModelText } from '../../model/document/readModelText';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
@@ -164,6 +165,17 @@ test('a finding changes the posterior, and only its case is calculated again', a
   expect(titles()).toEqual(['Already calculated']);
   await calculateCommand({ force: true });
   expect(calculations()).toHaveLength(3);
+});
+
+test('a calculation that waits for a file without end keeps no other model from its own', async () => {
+  setLinkedFileReader(() => new Promise(() => {}));
+  open(gardenModel());
+  const waiting = calculateCommand();
+  setLinkedFileReader(async () => {});
+  open(gardenModel({ id: 'other' }));
+  expect(await waiting).toBe('busy');
+  expect(calculations()).toEqual([]);
+  expect(await calculateCommand()).toBe('ok');
 });
 
 test('a double click calculates once', async () => {

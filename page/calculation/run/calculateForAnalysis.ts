@@ -50,7 +50,7 @@ export async function calculateForAnalysis(
     label = `Calculating (${particle ? 'TRAVEX' : 'DD'})…`,
   }: AnalysisCalculation,
 ): Promise<Model> {
-  await linkedFilesRead();
+  if (!(await linkedFilesRead())) throw new Error(MODEL_CHANGED_MEANWHILE);
   await calculationEnded();
   throwIfCancelled(signal);
   const engine = particle ? 'particle' : 'dd';

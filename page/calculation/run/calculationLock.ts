@@ -24,7 +24,7 @@ export async function withCalculationLock<Outcome>(
   let outcome: Outcome | undefined;
   if (auto) useModelStore.setState({ calcIsAuto: true });
   try {
-    await linkedFilesRead();
+    if (!(await linkedFilesRead())) return 'busy';
     outcome = await run();
     return outcome;
   } finally {

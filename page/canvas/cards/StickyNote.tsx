@@ -59,7 +59,14 @@ const useStyles = makeStyles({
   },
   capitals: { fontSize: '11.5px', letterSpacing: '0.05em' },
   cut: { minWidth: 0, overflow: 'hidden', textOverflow: 'ellipsis', whiteSpace: 'nowrap' },
-  body: { padding: '6px 10px 8px', fontSize: '12px', lineHeight: '17px' },
+  body: {
+    padding: '6px 10px 8px',
+    // A formula may be wider than its note, and must not cover the cards beside it.
+    overflowX: 'auto',
+    overflowY: 'hidden',
+    fontSize: '12px',
+    lineHeight: '17px',
+  },
   placeholder: { color: 'var(--colorNeutralForeground3)', fontStyle: 'italic' },
   field: {
     display: 'block',

@@ -36,9 +36,18 @@ export function setLinkedFileReader(reader: () => Promise<void>): void {
   readFiles = reader;
 }
 
-/** To be awaited before a calculation takes the model: ends when every linked file was read, or could not be. */
-export async function linkedFilesRead(): Promise<void> {
-  await readFiles?.();
+/**
+ * To be awaited before a calculation takes the model: ends when every linked file was read, or could not be. False when
+ * another model was opened meanwhile, which waits for no file of this one.
+ */
+export async function linkedFilesRead(): Promise<boolean> {
+  const { opening } = useModelStore.getState();
+  let stop = () => {};
+  const left = new Promise<void>((resolve) => {
+    stop = useModelStore.subscribe((now) => now.opening !== opening && resolve());
+  });
+  await Promise.race([readFiles?.(), left]).finally(stop);
+  return useModelStore.getState().opening === opening;
 }
 
 /** Why the networks (all, without a list) cannot be calculated: a file that they read is not there. */

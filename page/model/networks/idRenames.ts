@@ -190,14 +190,8 @@ function renameKeys<T>(map: T, renamed: (key: string) => string): T {
 export function renameKey<T>(map: T, from: string, to: string): T {
   if (!isRecord(map) || Array.isArray(map) || !Object.hasOwn(map, from) || from === to) return map;
   const renamed: Record<string, unknown> = {};
-  for (const key of Object.keys(map)) if (key !== to) setOwn(renamed, key === from ? to : key, map[key]);
+  for (const key of Object.keys(map)) if (key !== to) renamed[key === from ? to : key] = map[key];
   return renamed as T;
-}
-
-/** An assignment, which is many times faster than `Object.fromEntries` for a large map. */
-function setOwn(map: Record<string, unknown>, key: string, value: unknown) {
-  if (key !== '__proto__') map[key] = value;
-  else Object.defineProperty(map, key, { value, enumerable: true, configurable: true, writable: true });
 }
 
 /** Replaces a text wherever one of the fields holds it, alone or in a list; other texts go through `otherwise`. */

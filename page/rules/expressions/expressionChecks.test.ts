@@ -119,6 +119,13 @@ test.each([
   expect(found(expression, inState)).toEqual(problem ? [problem] : []);
 });
 
+test('a formula of any depth is refused at once', () => {
+  const depth = 200_000;
+  expect(found(`${'abs('.repeat(depth)}x${')'.repeat(depth)}`)).toEqual([
+    expect.stringMatching(/^unreadable/),
+  ]);
+});
+
 test('the reader is told what to write instead', () => {
   const [condition] = checkExpression('Comparative(x > 2)', { ...context, stateLabels: ['Dry', 'Flooded'] });
   expect(condition.message).toContain('Comparative(if(x > 2, "Flooded", "Dry")).');

@@ -9,7 +9,7 @@ import {
   expressionWarning,
 } from './expressionDiagnostic';
 import {
-  callArgumentSpans,
+  argumentsByCall,
   callPositions,
   DRAWN_FUNCTIONS,
   IDENTIFIER,
@@ -109,11 +109,12 @@ function checkMarginalArguments(
   names: readonly ScannedName[] = scanExpressionNames(expression),
 ): ExpressionDiagnostic[] {
   const called = new Set(names.filter(({ call }) => call).map(({ name }) => name));
+  const spansOf = argumentsByCall(expression);
   return Object.entries(REFERENCE_ARGUMENTS)
     .filter(([name]) => called.has(name))
     .flatMap(([name, positions]) =>
       callPositions(expression, name).flatMap((open) => {
-        const spans = callArgumentSpans(expression, open) ?? [];
+        const spans = spansOf.get(open) ?? [];
         return positions.flatMap((position) => {
           const span = spans[position] && trimmedSpan(expression, spans[position]);
           const argument = span ? expression.slice(span.from, span.to) : '';
@@ -132,10 +133,11 @@ function checkEmptyArguments(
   expression: string,
   names: readonly ScannedName[] = scanExpressionNames(expression),
 ): ExpressionDiagnostic[] {
+  const spansOf = argumentsByCall(expression);
   return names
     .filter(({ call }) => call)
     .flatMap(({ name, to }) => {
-      const spans = callArgumentSpans(expression, expression.indexOf('(', to)) ?? [];
+      const spans = spansOf.get(expression.indexOf('(', to)) ?? [];
       const empty = spans.filter((span) => !expression.slice(span.from, span.to).trim());
       if (spans.length < 2) return [];
       return empty.map(({ from, to: end }) =>

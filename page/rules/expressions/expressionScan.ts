@@ -81,21 +81,24 @@ export function callPositions(expression: string, name: string): number[] {
     .map(({ to }) => expression.indexOf('(', to));
 }
 
-/** The arguments of the call whose parenthesis opens at `open`; nothing when it is never closed. */
-export function callArgumentSpans(expression: string, open: number): Span[] | undefined {
-  const spans: Span[] = [];
-  let depth = 0;
-  let from = open + 1;
-  for (let at = open; at < expression.length; at++) {
+/** The arguments of all calls, by where their parentheses open. A call that is never closed has none. */
+export function argumentsByCall(expression: string): Map<number, Span[]> {
+  const found = new Map<number, Span[]>();
+  const open: { at: number; from: number; spans: Span[] }[] = [];
+  for (let at = 0; at < expression.length; at++) {
     const char = expression[at];
+    const inner = open.at(-1);
     if (char === '"' || char === "'") at = quoteEnd(expression, at) - 1;
-    else if (char === '(') depth++;
-    else if (char === ',' && depth === 1) {
-      spans.push({ from, to: at });
-      from = at + 1;
-    } else if (char === ')' && --depth === 0) return [...spans, { from, to: at }];
+    else if (char === '(') open.push({ at, from: at + 1, spans: [] });
+    else if (inner && (char === ',' || char === ')')) {
+      inner.spans.push({ from: inner.from, to: at });
+      inner.from = at + 1;
+      if (char === ',') continue;
+      found.set(inner.at, inner.spans);
+      open.pop();
+    }
   }
-  return undefined;
+  return found;
 }
 
 /** The span without the white space at its ends. */
@@ -107,9 +110,10 @@ export function trimmedSpan(text: string, { from, to }: Span): Span {
 
 /** The nodes named where a call takes a node and not its value. */
 export function nodeArgumentIdentifiers(expression: string): Set<string> {
+  const spansOf = argumentsByCall(expression);
   const found = Object.entries(NODE_ARGUMENT_POSITIONS).flatMap(([name, positions]) =>
     callPositions(expression, name).flatMap((open) => {
-      const spans = callArgumentSpans(expression, open) ?? [];
+      const spans = spansOf.get(open) ?? [];
       return positions.flatMap((position) => {
         const span = spans[position];
         return span ? expression.slice(span.from, span.to).trim() : [];
@@ -145,8 +149,9 @@ export function findIndicatorCalls(
   expression: string,
   name: 'Indicator' | 'pstate' = 'Indicator',
 ): IndicatorCall[] {
+  const spansOf = argumentsByCall(expression);
   return callPositions(expression, name).flatMap((open) => {
-    const spans = callArgumentSpans(expression, open) ?? [];
+    const spans = spansOf.get(open) ?? [];
     if (spans.length < 2) return [];
     const [parent, state] = spans.map((span) => trimmedSpan(expression, span));
     const raw = expression.slice(state.from, state.to);

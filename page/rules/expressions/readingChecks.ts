@@ -10,7 +10,7 @@ import { functionNamed, refusedFunction } from '../../../common/functions/functi
 import { lawOf, lawParameters, parameterCounts } from '../../../common/laws/lawTable';
 import { EXPRESSION_TEXTS } from './expressionCheckTexts';
 import { type ExpressionDiagnostic, expressionError, expressionWarning } from './expressionDiagnostic';
-import { callArgumentSpans, withoutQuotedText } from './expressionScan';
+import { argumentsByCall, withoutQuotedText } from './expressionScan';
 
 /**
  * What the engine would refuse: a missing operator or value, a function with too few or too many arguments, numbers
@@ -96,7 +96,7 @@ function checkCalled(call: FormulaCall) {
 function checkWhole({ name, args, at }: FormulaCall, expression: string) {
   if (name === 'Arithmetic' || name === 'Comparative') {
     if (args.length < 2) return;
-    const [, second] = callArgumentSpans(expression, expression.indexOf('('))!;
+    const [, second] = argumentsByCall(expression).get(expression.indexOf('('))!;
     throw new FormulaError(EXPRESSION_TEXTS.strayComma, second.from - 1);
   }
   if (name === 'Probit') {

@@ -1,3 +1,4 @@
+import '../../../common/document/everyKey';
 import { createRoot } from 'react-dom/client';
 import { setEngineRunRecorder } from '../../engine/client/runResources';
 import { recordCalcRun } from '../../engine/records/runRecords';
