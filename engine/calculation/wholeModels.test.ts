@@ -153,6 +153,61 @@ const KNOWN: Record<string, Known> = {
     // Half of the time it lies inside, then at the end.
     truth: { 'A.b': 4.475, 'A.b: 0 - 3': 0.25, 'A.e': 40, 'A.c: 20 - Infinity': 1, 'A.d': -35.03 },
   },
+  'what is found of a law that may lie beyond the states': {
+    text: `A.s: bool[No, Yes] = [[0.5],[0.5]]
+      A.a(s): num = Normal(3, 1) | Normal(48, 1)
+      A.d(a): num[0 - 2, 2 - 5, 5 - 10] = Normal(a, 1)
+      B.s: bool[No, Yes] = [[0.5],[0.5]]
+      B.a(s): num = Normal(3, 1) | Normal(60, 1)
+      B.d(a): num[0 - 2, 2 - 5, 5 - 10] = Normal(a, 1)
+      C.k: int = Binomial(8, 0.2)
+      C.n(k): int[4 - 6, 7 - 20] = Binomial(k, 0.5)
+      see A.d = 5 - 10
+      see B.d = 10
+      see C.n = 4 - 6`,
+    truth: { 'A.s: Yes': 0.9266, 'B.s: Yes': 1, 'C.k': 1.6, 'C.n': 4.002 },
+  },
+  'one of several values found lies between two states, or is a state by itself': {
+    text: `A.s: bool[No, Yes] = [[0.5],[0.5]]
+      A.c(s): num[0 - 3, 3 - 10] = Normal(3, 4) | Normal(8, 1)
+      A.e(c): bool[No, Yes] = [[0.4,0.2],[0.6,0.8]]
+      B.s: bool[No, Yes] = [[0.5],[0.5]]
+      B.c(s): num[0 - 3, 3, 3 - 10] = [[0.4,0.2],[0.2,0.1],[0.4,0.7]]
+      B.e(c): bool[No, Yes] = [[0.4,0.2,0.5],[0.6,0.8,0.5]]
+      C.c: num[0 - 3, 3, 3 - 10] = [[0.4],[0],[0.6]]
+      D.c: num[0 - 3, 3 - 10] = [[0.5],[0.5]]
+      D.e(c): num = Normal(c, 100)
+      see A.c = 3 or 8 or 1
+      see B.c = 3 or 8
+      see C.c = 3 or 8
+      see D.c = 3 or 8 or 1`,
+    truth: {
+      'A.s: No': 0.4638,
+      'A.c: 0 - 3': 0.1704,
+      'B.s: No': 0.6667,
+      'B.c': 3,
+      'C.c': 8,
+      'D.c: 0 - 3': 0.5385,
+    },
+  },
+  'one of several values found of what is calculated': {
+    text: `A.a: num = Normal(2, 1)
+      A.b(a): num = Arithmetic(2 * a)
+      B.b: num = Normal(14, 9)
+      C.b: num[12 - 15, 15 - 30] = Normal(0, 1)
+      B.b -> C.b MarginalForward
+      see A.b = 3 or 5 by 0.5
+      see C.b = 12.84 or 17.43`,
+    truth: { 'A.b': 3.6667, 'A.a': 1.8333, 'C.b: 12 - 15': 0.641 },
+  },
+  'ranges found of a count from another engine, which overlap': {
+    text: `A.a: int = Binomial(10, 0.5)
+      B.a: int = Poisson(2)
+      A.a -> B.a MarginalForward
+      use A dd
+      see B.a = {"min": 4, "max": 5} or {"min": 4, "max": 6} by 0.4`,
+    truth: { 'B.a': 4.7126 },
+  },
   'a state found that is next to impossible': {
     text: `A.a: num[-Infinity - 0, 0 - 100, 100 - Infinity] = Normal(50, 4)
       A.b(a): num = Arithmetic(a)
@@ -1319,6 +1374,19 @@ test('a number that is drawn has errors, though tables read its state', async ()
   expect(Math.abs(figure('A.cube') - 1.677)).toBeLessThan(4 * particleSamplingError!);
   expect(particleSamplingError).toBeLessThan(0.1);
   expect(percentileSamplingErrors!['95']).toBeGreaterThan(0.001);
+});
+
+test.each([
+  ['4', 0.6],
+  ['3', 0.1],
+])('a finding is as likely whether others read the number or its state: %s', async (found, chance) => {
+  const { diagnostics } = await calculated(`A.a: num[0 - 4, 4] = [[0.4],[0.6]]
+    B.a: num[0 - 4, 4] = [[0.4],[0.6]]
+    B.b(a): num = Arithmetic(a)
+    see A.a = ${found}
+    see B.a = ${found}`);
+  for (const network of ['A', 'B'])
+    expect(Math.exp(diagnostics![network].evidence!.log!), network).toBeCloseTo(chance, 1);
 });
 
 test('how likely findings are is as unsure as the numbers that their network has read', async () => {
