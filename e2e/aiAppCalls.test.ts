@@ -4,7 +4,7 @@ import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { chromium, type Page } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { startAiApp, textsOf } from '../host/mcp/testing/aiApp';
-import { clickInDialog, dialogTexts } from '../host/platform/clickInDialog';
+import { clickInDialog, dialogTexts } from '../host/testing/clickInDialog';
 import { isRunning, startApplication, until } from './application';
 import { card, press, section } from './workbenchPage';
 

@@ -7,7 +7,7 @@ import { createInterface } from 'node:readline';
 import { setTimeout as wait } from 'node:timers/promises';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { afterAll } from 'vitest';
-import { clickInDialog, dialogTexts } from '../host/platform/clickInDialog';
+import { clickInDialog, dialogTexts } from '../host/testing/clickInDialog';
 import { dist } from '../scripts/build.mjs';
 
 const START_MS = 30_000;

@@ -3,8 +3,8 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ChatReply, ModelList } from '../common/bridge/assistantTypes';
 import { says, testProvider } from './assistant/testProvider';
-import { testPlatform, testUserFolder } from './files/testPlatform';
 import { registerAssistant } from './llm';
+import { testPlatform, testUserFolder } from './testing/testPlatform';
 
 const pauses: number[] = [];
 vi.mock('node:timers/promises', () => ({ setTimeout: async (ms: number) => void pauses.push(ms) }));

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { UserLibraryEntry } from '../common/bridge/bridgeTypes';
-import { testPlatform, testUserFolder } from './files/testPlatform';
+import { testPlatform, testUserFolder } from './testing/testPlatform';
 
 let folder: string;
 let dir: string;

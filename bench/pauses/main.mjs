@@ -18,7 +18,7 @@ const QUIET = 700;
 
 if (!process.argv[4]) await build();
 const scratch = mkdtempSync(join(tmpdir(), 'pauses-'));
-const bundle = await rolldown({ input: 'host/platform/clickInDialog.ts', platform: 'node' });
+const bundle = await rolldown({ input: 'host/testing/clickInDialog.ts', platform: 'node' });
 await bundle.write({ file: join(scratch, 'dialogs.mjs') });
 const { clickInDialog } = await import(join(scratch, 'dialogs.mjs'));
 

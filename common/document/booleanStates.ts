@@ -1,6 +1,12 @@
 /** By these names the engine takes a Boolean node's first and second state, whatever their labels are. */
 export const BOOLEAN_STATE_NAMES: readonly string[] = ['False', 'True'];
 
+/** "False" is the first state and "True" the second, whatever their labels say; -1 for other words. */
+export function truthState(word: string, count: number): number {
+  const state = BOOLEAN_STATE_NAMES.indexOf(word);
+  return state < count ? state : -1;
+}
+
 export const TRUE_STATE_NAMES: readonly string[] = ['True', 'Yes'];
 
 /** The state that counts as true: the one named so, else the second of two; -1 for none. */

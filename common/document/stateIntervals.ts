@@ -78,6 +78,12 @@ export function formatIntervalState(label: string, integer: boolean): string {
   );
 }
 
+/** "2 - 5", or one number for both ends; NaN where the text is neither. */
+export function rangeOf(text: string): [lower: number, upper: number] {
+  const [lower, upper = lower] = labelParts(text).map((part) => (part ? parseBound(part) : Number.NaN));
+  return [lower, upper];
+}
+
 /** The two ends of an interval, or the one text of a point state. */
 function labelParts(label: string) {
   const parts = label.split(SEPARATOR);

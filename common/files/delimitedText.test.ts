@@ -156,9 +156,10 @@ test.each([
 
 test.each([
   ['decimal points between semicolons', 'x;y\n1.125;1\n2.5;2\n0.875;3', ['1.125 2.5 0.875', '1 2 3']],
-  ['units that some lack', 'x,y\n45%,€ 12\n50,$ 15', ['45% 50', '€ 12 $ 15']],
+  ['money beside a bare 0', 'x,y\n0,$45\n5%,0\n10%,$12', ['0 0.05 0.1', '45 0 12']],
   ['thousands of an English file', 'x,y\n"12,345",1.125\n950,2', ['12345 950', '1.125 2']],
   // What can be read in two ways is told.
+  ['units that some lack', 'x,y\n45%,€ 12\n50,$ 15', ['45% 50', '€ 12 $ 15'], ['x', 'y']],
   ['a list beside three decimals', 'x,y\n1.125,1\n1.342,"1,3"', ['1.125 1.342', '1 1,3'], ['y']],
   ['a comma that may be mistyped', 'x\ty\n1.125\t1\n1,5\t2\n2.250\t3', ['1.125 1,5 2.250', '1 2 3'], ['x']],
   ['a copied list', 'x\ty\n1.125\t1\n0.342\t1,3', ['1.125 0.342', '1 1,3'], ['y']],

@@ -48,7 +48,10 @@ export function withDecimalPoints(rows: string[][]): string[][] {
 
 interface PlainTable {
   rows: string[][];
-  /** The columns whose numbers can be read in two ways, such as 1,234. They stay as they are written. */
+  /**
+   * The columns whose numbers can be read in two ways, such as 1,234, or have no one unit. They stay as they are
+   * written.
+   */
   unclear: number[];
 }
 
@@ -61,7 +64,7 @@ export function withPlainNumbers(rows: string[][], separator: string): PlainTabl
   // One column can make another unclear, but never have it read otherwise.
   const shown = new Set(found.map((notation) => notation?.shows));
   const notations = found.map((notation) =>
-    notation?.unlessBeside && shown.has(notation.unlessBeside) ? { unit: notation.unit } : notation,
+    notation?.unlessBeside && shown.has(notation.unlessBeside) ? {} : notation,
   );
   const unclear = notations.flatMap((notation, column) => (notation && !notation.mark ? [column] : []));
   if (!notations.some(Boolean)) return { rows, unclear };
@@ -71,14 +74,11 @@ export function withPlainNumbers(rows: string[][], separator: string): PlainTabl
 
 /** The cells of an unclear column, once somebody has said what their marks are. */
 export function readWith(mark: DecimalMark, cells: string[]): string[] {
-  const notation = { mark, unit: unitOf(cells.find(isFilled) ?? '') };
-  return cells.map((cell) => plainCell(cell, notation));
+  return cells.map((cell) => plainCell(cell, { mark }));
 }
 
 /** How a column's numbers are written. */
 interface Notation {
-  /** The sign that all of them bear. */
-  unit: string;
   /** What is before their decimals; nothing where that is unclear. */
   mark?: DecimalMark;
   /** Nothing in the column speaks against the mark, but another one that shows this would. */
@@ -94,30 +94,31 @@ function notationOf(rows: string[][], column: number, separator: string): Notati
   if (first === undefined || !(YES_OR_NO.test(first) || isWrittenNumber(first))) return undefined;
   if (separator === ',' && rows.every((row) => isPlain(row[column]!))) return undefined;
   const filled = rows.map((row) => row[column]!).filter(isFilled);
-  if (filled.every((cell) => YES_OR_NO.test(cell))) return { mark: '.', unit: '' };
-  const unit = unitOf(first);
-  if (!filled.every((cell) => unitOf(cell) === unit)) return undefined;
+  if (filled.every((cell) => YES_OR_NO.test(cell))) return { mark: '.' };
 
-  const numbers = unit ? filled.map(withoutUnit) : filled;
+  const numbers = filled.map((cell) => (unitOf(cell) ? withoutUnit(cell) : cell));
   const marks = MARKS.filter((mark) => numbers.every((number) => isNumberWith(mark, number)));
   const [pointed, withCommas] = MARKS.map((sign) => numbers.filter((number) => number.includes(sign)));
   // A "1,5" among "1.125" may be a mistake: only "1.234,50" shows that a point stands between thousands.
   const areMixed = pointed!.length > 0 && withCommas!.length > 0 && !numbers.some(hasTwoMarks);
   if (!marks.length) return undefined;
-  if (areMixed) return { unit };
+  // Nothing is 0 in every unit.
+  const units = new Set(filled.map((cell, i) => (/[1-9]/.test(numbers[i]!) ? unitOf(cell) : undefined)));
+  units.delete(undefined);
+  if (areMixed || units.size > 1) return {};
   const [mark] = marks;
   if (marks.length === 1) {
     // Among whole numbers "1,3" may be two of them, where decimals have a point.
     const isPart = !pointed!.length && withCommas!.length < numbers.length;
     const maybeList = mark === ',' && separator !== ';' && isPart;
-    if (maybeList && separator === ',') return { unit, shows: mark };
-    return { mark, unit, shows: mark, ...(maybeList && { unlessBeside: '.' }) };
+    if (maybeList && separator === ',') return { shows: mark };
+    return { mark, shows: mark, ...(maybeList && { unlessBeside: '.' }) };
   }
   // What is left are numbers without a mark, and those such as 1.234 or 1,234.
-  if (withCommas!.length && separator === ',') return { mark, unit, unlessBeside: ',' };
-  if (withCommas!.length && separator === ';') return { mark: ',', unit };
+  if (withCommas!.length && separator === ',') return { mark, unlessBeside: ',' };
+  if (withCommas!.length && separator === ';') return { mark: ',' };
   const isClear = separator === ',' || !(pointed!.length || withCommas!.length);
-  return isClear ? { mark, unit } : { unit };
+  return isClear ? { mark } : {};
 }
 
 const MARKS = ['.', ','] as const;
@@ -140,8 +141,11 @@ function unitOf(cell: string): string {
 function plainCell(cell: string, notation: Notation | undefined): string {
   if (!notation) return cell;
   if (!isFilled(cell)) return '';
-  const { mark, unit } = notation;
+  const { mark } = notation;
   if (!mark) return cell;
-  const digits = plainDigits(unit ? withoutUnit(cell) : cell, mark);
+  const unit = unitOf(cell);
+  const number = unit ? withoutUnit(cell) : cell;
+  if (!isNumberWith(mark, number)) return cell;
+  const digits = plainDigits(number, mark);
   return unit === '%' ? String(Number((Number(digits) / 100).toPrecision(15))) : digits;
 }

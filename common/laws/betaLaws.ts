@@ -2,6 +2,7 @@ import { continuousLaw } from './defineLaw';
 import { drawLogGamma } from './gammaDraws';
 import { regularizedBetaI } from './incompleteFunctions';
 import { betaQuantile } from './inverseFunctions';
+import { movedEnds } from './lawRowParts';
 import type { Law } from './lawTypes';
 import { logBinomialTerm } from './specialFunctions';
 
@@ -9,7 +10,7 @@ type Figure = (a: number, b: number, c: number, d: number) => number;
 type Shapes = { alpha: Figure; beta: Figure; lower: Figure; upper: Figure };
 type Naming<Name extends string> = Pick<
   Law<Name>,
-  'name' | 'parameters' | 'optional' | 'defaults' | 'byRecipe' | 'truncatable' | 'collapsed'
+  'name' | 'parameters' | 'optional' | 'defaults' | 'byRecipe' | 'truncatable' | 'collapsed' | 'moved'
 > & { rules: Parameters<typeof continuousLaw>[0]['rules'] };
 
 /** A law that is a Beta law on [lower, upper] whose shapes follow from the parameters. */
@@ -114,6 +115,7 @@ export const BETA_LAWS = [
       optional: [0, 1],
       defaults: [2, 3, 0, 1],
       collapsed: (_alpha, _beta, low, high) => (high > low ? null : low),
+      moved: (factor, shift, alpha, beta, ...ends) => [alpha, beta, ...movedEnds(factor, shift, ...ends)],
       truncatable: true,
       rules: [
         [(alpha, beta) => alpha > 0 && beta > 0, 'Alpha and Beta must be above 0'],

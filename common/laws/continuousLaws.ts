@@ -2,7 +2,17 @@ import { continuousLaw } from './defineLaw';
 import { drawLogGamma } from './gammaDraws';
 import { regularizedGammaP, regularizedGammaQ, studentTail } from './incompleteFunctions';
 import { gammaQuantile, studentQuantile } from './inverseFunctions';
-import { around, collapsedAtLocation, collapsedAtZero, neverCollapsed, widened } from './lawRowParts';
+import {
+  around,
+  collapsedAtLocation,
+  collapsedAtZero,
+  grownScale,
+  movedEnds,
+  movedPlaceAndSize,
+  neverCollapsed,
+  sameNoiseAround,
+  widened,
+} from './lawRowParts';
 import {
   logBinomialTerm,
   logGammaOnePlus,
@@ -50,6 +60,9 @@ export const CENTRED_LAWS = [
     draw: (source, mean, variance) => mean + Math.sqrt(variance) * source.normal(),
     plotRange: (mean, variance) => around(mean, 4 * Math.sqrt(Math.max(variance, 1e-9))),
     collapsed: collapsedAtLocation,
+    moved: (factor, shift, mean, variance) => [factor * mean + shift, factor * factor * variance],
+    sameNoise: (y, [m, v], [n, w]) => `${n} + sqrt(${w} / ${v}) * (${y} - ${m})`,
+    line: 'real',
   }),
   continuousLaw({
     name: 'TNormal',
@@ -113,6 +126,8 @@ export const CENTRED_LAWS = [
     upper: (_low, high) => high,
     plotRange: (low, high) => widened(low, high, 0.12),
     collapsed: (low, high) => (high > low ? null : low),
+    moved: movedEnds,
+    sameNoise: (y, [a, b], [c, d]) => `${c} + (${d} - ${c}) * (${y} - ${a}) / (${b} - ${a})`,
   }),
   continuousLaw({
     name: 'LogUniform',
@@ -182,6 +197,7 @@ export const CENTRED_LAWS = [
     upper: (_left, right) => right,
     plotRange: (left, right) => widened(left, right, 0.08),
     collapsed: neverCollapsed,
+    moved: movedEnds,
   }),
   continuousLaw({
     name: 'Logistic',
@@ -202,6 +218,9 @@ export const CENTRED_LAWS = [
     upper: open,
     plotRange: (location, scale) => around(location, 6 * scale),
     collapsed: collapsedAtLocation,
+    moved: movedPlaceAndSize,
+    sameNoise: sameNoiseAround,
+    line: 'real',
   }),
   continuousLaw({
     name: 'Laplace',
@@ -221,6 +240,8 @@ export const CENTRED_LAWS = [
     upper: open,
     plotRange: (location, scale) => around(location, 10 * scale),
     collapsed: collapsedAtLocation,
+    moved: movedPlaceAndSize,
+    sameNoise: sameNoiseAround,
   }),
   continuousLaw({
     name: 'Cauchy',
@@ -240,6 +261,7 @@ export const CENTRED_LAWS = [
     upper: open,
     plotRange: (location, scale) => around(location, 12 * scale),
     collapsed: collapsedAtLocation,
+    moved: movedPlaceAndSize,
   }),
   continuousLaw({
     name: 'Student',
@@ -281,6 +303,9 @@ export const POSITIVE_LAWS = [
     upper: open,
     plotRange: (rate) => [0, rate > 0 ? 5 / rate : 5],
     collapsed: neverCollapsed,
+    moved: (factor, shift, rate) => (shift === 0 ? [rate / factor] : undefined),
+    sameNoise: (y, [r], [s]) => `${y} * ${r} / ${s}`,
+    line: 'positive',
   }),
   // The second parameter is a scale, not a rate.
   continuousLaw({
@@ -299,6 +324,8 @@ export const POSITIVE_LAWS = [
     draw: (source, shape, scale) => scale * Math.exp(drawLogGamma(source, shape)),
     plotRange: (shape, scale) => [0, Math.max(shape * scale + 4 * Math.sqrt(shape) * scale, 1)],
     collapsed: collapsedAtZero,
+    moved: grownScale,
+    line: 'positive',
   }),
   continuousLaw({
     name: 'ChiSquared',
@@ -338,6 +365,9 @@ export const POSITIVE_LAWS = [
     draw: (source, mean, spread) => Math.exp(mean + spread * source.normal()),
     plotRange: (mean, spread) => [0, Math.exp(mean + 3 * Math.max(spread, 1e-6))],
     collapsed: (mean, spread) => (spread > 0 ? null : Math.exp(mean)),
+    moved: (factor, shift, mean, spread) => (shift === 0 ? [mean + Math.log(factor), spread] : undefined),
+    sameNoise: (y, [m, s], [n, t]) => `exp(${n} + ${t} / ${s} * (ln(${y}) - ${m}))`,
+    line: 'positive',
   }),
   continuousLaw({
     name: 'Weibull',
@@ -359,6 +389,9 @@ export const POSITIVE_LAWS = [
     upper: open,
     plotRange: (shape, scale) => [0, scale * (1 + 3 / Math.max(shape, 0.5))],
     collapsed: collapsedAtZero,
+    moved: grownScale,
+    sameNoise: (y, [k, l], [j, m]) => `${m} * (${y} / ${l}) ^ (${k} / ${j})`,
+    line: 'positive',
   }),
   continuousLaw({
     name: 'Pareto',
@@ -376,6 +409,8 @@ export const POSITIVE_LAWS = [
     upper: open,
     plotRange: (scale, shape) => [scale, scale * (1 + 10 / Math.max(shape, 0.5))],
     collapsed: neverCollapsed,
+    moved: (factor, shift, least, shape) => (shift === 0 ? [factor * least, shape] : undefined),
+    sameNoise: (y, [s, a], [t, b]) => `${t} * (${y} / ${s}) ^ (${a} / ${b})`,
   }),
 ];
 

@@ -1,5 +1,5 @@
 import { continuousLaw } from './defineLaw';
-import { collapsedAtLocation } from './lawRowParts';
+import { collapsedAtLocation, movedPlaceAndSize } from './lawRowParts';
 import {
   EULER,
   extremeValueMode,
@@ -84,6 +84,7 @@ export const EXTREME_LAWS = [
       gevQuantile(0.995, location, Math.max(scale, 1e-9), shape),
     ],
     collapsed: collapsedAtLocation,
+    moved: movedPlaceAndSize,
   }),
   continuousLaw({
     name: 'GeneralisedPareto',
@@ -111,5 +112,6 @@ export const EXTREME_LAWS = [
       gpdQuantile(0.995, threshold, Math.max(scale, 1e-9), shape),
     ],
     collapsed: collapsedAtLocation,
+    moved: movedPlaceAndSize,
   }),
 ];

@@ -1,4 +1,6 @@
 import { describe, expect, it } from 'vitest';
+import { evaluateFormula } from '../expressions/evaluateFormula';
+import { parseFormula } from '../expressions/formula';
 import { LAWS, lawParameters } from './lawTable';
 import { shareMoments } from './shareMoments';
 import { standardNormalQuantile } from './standardNormal';
@@ -115,6 +117,34 @@ const SHARES = [1e-12, 1e-3, 0.1, 0.4, 0.5, 0.77, 0.999];
 
 describe('every law agrees with itself', () => {
   it('has a case for each law', () => expect(Object.keys(CASES).sort()).toEqual(Object.keys(LAWS).sort()));
+
+  it.each(cases.filter(([name]) => LAWS[name]!.moved))(
+    '%s %j, its values moved and multiplied',
+    (name, list) => {
+      const { law, parameters } = prepared(name, list);
+      for (const shift of [0, -7]) {
+        const moved = law.moved!(3, shift, ...parameters);
+        for (const share of moved ? [0.1, 0.5, 0.77] : [])
+          expect(law.quantile(share, ...lawParameters(law, moved!))).toBeCloseTo(
+            3 * law.quantile(share, ...parameters) + shift,
+            6,
+          );
+      }
+    },
+  );
+
+  it.each(Object.values(LAWS).filter(({ sameNoise }) => sameNoise))('$name keeps its noise', (law) => {
+    const other = law.defaults.map((value) => 1.5 * value + 0.25);
+    const written = (numbers: number[]) => numbers.map((value) => `(${value})`);
+    const formula = parseFormula(law.sameNoise!('y', written(law.defaults), written(other)));
+    for (const share of [0.03, 0.5, 0.9]) {
+      const y = law.quantile(share, ...lawParameters(law, law.defaults));
+      expect(evaluateFormula(formula, { y })).toBeCloseTo(
+        law.quantile(share, ...lawParameters(law, other)),
+        9,
+      );
+    }
+  });
 
   it.each(cases.filter(([name]) => LAWS[name]!.kind === 'continuous'))('%s %j', (name, list) => {
     const { law, parameters } = prepared(name, list);

@@ -64,4 +64,13 @@ export type Law<Name extends string = string> = {
   /** A place where the quantile function turns sharply, for laws that have one: integrals stop there. */
   turn?: LawFigure;
   draw(source: RandomSource, a: number, b: number, c: number, d: number): number;
+  /** The parameters after all values were multiplied by a positive factor and moved by a shift, unless that makes another law. */
+  moved?(factor: number, shift: number, ...parameters: number[]): number[] | undefined;
+  /**
+   * The formula of a value `y` turned into that of the same law with other parameters, the noise being the same.
+   * All are texts of formulas.
+   */
+  sameNoise?(y: string, own: string[], other: string[]): string;
+  /** Samplers may seek a parameter with this law on the real line, as it is or by its logarithm. */
+  line?: 'real' | 'positive';
 };

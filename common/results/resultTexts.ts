@@ -1,4 +1,3 @@
-import type { ObservationEntry } from '../document/documentTypes';
 import type { SummaryStatistics } from '../document/resultTypes';
 import { formatSignificant } from '../document/stateIntervals';
 import { withMinusSign } from '../text/minusSign';
@@ -88,15 +87,6 @@ export function noValueText(statistics: Statistics): string | undefined {
   return (statistics?.undefined ?? 0) >= 1
     ? 'No value in any run: its function is undefined there, or it is a time that never comes.'
     : undefined;
-}
-
-/** The text of one observed value or range: "3", "2..5", "≥2" or "≤5". */
-export function observationEntryText({ value, censoring }: Partial<ObservationEntry>): string {
-  const { min, max } = censoring ?? {};
-  if (min !== undefined && max !== undefined) return `${min}..${max}`;
-  if (min !== undefined) return `≥${min}`;
-  if (max !== undefined) return `≤${max}`;
-  return String(value ?? '');
 }
 
 export function lacksSamplingError(statistics: Statistics): boolean {

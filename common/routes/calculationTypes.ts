@@ -1,5 +1,6 @@
 import type { Case, EngineName, Model } from '../document/documentTypes';
 import type {
+  DbnResult,
   ModelOfferTotal,
   NetworkDiagnostics,
   NodeResult,
@@ -10,6 +11,7 @@ import type {
   SharpenedFigure,
 } from '../document/resultTypes';
 import type { AnswerMembers } from './answerMembers';
+import type { DbnPrecisionRequest } from './dynamicTypes';
 
 /** The JSON answer of every route. */
 export interface EngineReply extends AnswerMembers {
@@ -50,6 +52,13 @@ export interface CalcRequest {
   takeOffered?: boolean;
   takeOffers?: string[];
   particlePrior?: ParticlePrior[];
+  /**
+   * The model holds its dynamic networks, and they are calculated in this same calculation. By network id what
+   * `dbn/calculate` would be asked, for those that read no other network.
+   */
+  dbnRuns?: Record<string, object>;
+  /** How precise the dynamic networks are to be. */
+  dbnPrecision?: DbnPrecisionRequest;
 }
 
 /** Draws that stand in for a dynamic network's nodes. */
@@ -110,6 +119,8 @@ export interface CaseAnswer {
   modelCouldBuyTotal?: ModelOfferTotal;
   precisionTable?: Record<string, unknown>;
   retained?: Record<string, { count: number; countUsed?: number }>;
+  /** By network id, of the dynamic networks that were calculated along. One that is the same in all cases comes once. */
+  dbnResults?: Record<string, DbnResult>;
 }
 
 /** One case as the page keeps it. */

@@ -4,6 +4,7 @@ import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation
 import { heldAddress } from '../calculation/populations';
 import { records } from '../document/foreignRecords';
 import type { ModelNode } from '../document/networkModel';
+import { isNumber } from '../document/states';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { type ExactJoints, exactJoints } from './exactJoints';
@@ -57,7 +58,7 @@ function dependentNodes(nodes: readonly AskedNode[], { independent }: ExactJoint
 }
 
 function lawOfNodes(nodes: readonly AskedNode[], exact: ExactJoints): JointLaw['law'] {
-  if (nodes.every(({ model }) => model.states)) {
+  if (nodes.every(({ model }) => model.states && !isNumber(model))) {
     const shares = exact.joint(nodes);
     return shares && { states: nodes.map(({ model }) => model.states!.labels), shares: Array.from(shares) };
   }

@@ -64,11 +64,9 @@ function courseOf(
   // Where all laws are known, courses only tell how likely a value is passed along with what is known of later steps.
   const isDrawn = !model.linear || (isHeld && (!answered || !!crossing));
   const asked = { random, stop, run, ...(!answered && { search }) };
-  const { draws, upTo } = seriesReading(
-    answered ? withKnownRows(spec, findings, back) : spec,
-    isDrawn || crossing ? PATHS : DRAWS,
-    asked,
-  );
+  const read = (count: number) =>
+    seriesReading(answered ? withKnownRows(spec, findings, back) : spec, count, asked);
+  const { draws, upTo } = read(isDrawn ? PATHS : DRAWS);
   const few = Array.from({ length: DRAWS }, (_, i) => draws[Math.floor((i * draws.length) / DRAWS)]);
   const paths = isDrawn ? drawnPaths(model, data, draws, { findings, answered }, random, stop) : [];
   const weights = paths.map(({ weight }) => weight);
@@ -85,7 +83,8 @@ function courseOf(
     crossing &&
     (isDrawn
       ? countedCrossings(paths, crossing)
-      : crossingChances(model, draws, { series, horizon: data.horizon }, crossing, random, stop));
+      : // Draws of its own: to ask for a chance must not move the bands.
+        crossingChances(model, read(PATHS).draws, { series, horizon: data.horizon }, crossing, random, stop));
   const common = {
     times: Array.from(series, (_, row) => spec.times?.[row] ?? String(row + 1)),
     observed: observed[0],
@@ -110,6 +109,7 @@ function courseOf(
     const forecast = exact ? bands(({ value }) => value, rows, rows + data.horizon) : forecastOf(0);
     return {
       ...common,
+      particles: isDrawn ? PATHS : laws,
       oneStep,
       oneStepExact: true,
       oneStepCoverage: coverageOf(observed[0], oneStep),

@@ -1,9 +1,10 @@
 import type { NodeResult, ResultValue } from '../../common/document/resultTypes';
+import { rangeOf } from '../../common/document/stateIntervals';
 import { storedDistribution } from '../../common/results/distribution';
 import { exactDistribution } from '../../common/results/exactForm';
 import type { JointDraws, Marginal } from '../document/groupAnswer';
 import type { ModelNode } from '../document/networkModel';
-import { isNumber, rangeOf } from '../document/states';
+import { isNumber } from '../document/states';
 import { statesDistribution } from '../results/distribution';
 import type { ReadableNode } from '../results/figures';
 import { numbersWithin } from '../results/nodeResult';

@@ -2,6 +2,7 @@ import type { Node } from '../../common/document/documentTypes';
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import { parseExpressionCall } from '../../common/expressions/expressionCall';
 import { formulaNames, parseFormula } from '../../common/expressions/formula';
+import { lawOf } from '../../common/laws/lawTable';
 import type { NodeSetting } from '../../common/routes/causalRouteTypes';
 import type {
   CalculationGroup,
@@ -16,7 +17,7 @@ import { preparedGroup } from '../document/preparedGroup';
 import { isNumber } from '../document/states';
 import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { variableTable } from '../expressions/variableTable';
-import { renamed, SAME_NOISE } from './renamed';
+import { renamed } from './renamed';
 
 /** A node of another world with the ids of its parents, in order. */
 interface CopiedNode {
@@ -118,12 +119,12 @@ function copiedExpression(expression: string, own: string, names: WorldNames) {
   if (!call) return { text: renamed(expression, names), readsOwn: false };
   const { token, args } = call;
   if (token === 'Arithmetic') return { text: renamed(expression, names), readsOwn: false };
-  const turn = Object.hasOwn(SAME_NOISE, token) ? SAME_NOISE[token] : undefined;
+  const law = lawOf(token);
   // More arguments cut the law to a window.
-  if (!turn || args.length !== (token === 'Exponential' ? 1 : 2)) return undefined;
+  if (!law?.sameNoise || args.length !== law.parameters.length) return undefined;
   const first = args.map((arg) => `(${arg})`);
   const other = args.map((arg) => `(${renamed(arg, names)})`);
-  return { text: `Arithmetic(${turn(own, first, other)})`, readsOwn: true };
+  return { text: `Arithmetic(${law.sameNoise(own, first, other)})`, readsOwn: true };
 }
 
 /** Given the real state, each state of the copy has the part of its noise that both have in common. */

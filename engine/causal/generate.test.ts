@@ -1,38 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Model, Node } from '../../common/document/documentTypes';
-import { evaluateFormula } from '../../common/expressions/evaluateFormula';
-import { parseFormula } from '../../common/expressions/formula';
-import { lawOf, lawParameters } from '../../common/laws/lawTable';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
-import { renamed, SAME_NOISE } from './renamed';
+import { renamed } from './renamed';
 
 let engine: TestEngine;
 beforeAll(async () => {
   engine = await startEngine();
 }, 60_000);
 afterAll(() => engine.stop());
-
-test.each([
-  ['Normal', [1, 4], [-2, 9]],
-  ['LogNormal', [0.5, 0.3], [1, 0.9]],
-  ['Uniform', [1, 3], [-4, 10]],
-  ['Exponential', [2], [0.3]],
-  ['Weibull', [1.5, 4], [0.8, 2]],
-  ['Logistic', [0, 1], [3, 2]],
-  ['Laplace', [0, 1], [3, 2]],
-  ['Pareto', [1, 3], [2, 5]],
-] as [string, number[], number[]][])('%s keeps its noise in another world', (name, own, other) => {
-  const law = lawOf(name)!;
-  for (const share of [0.03, 0.5, 0.9]) {
-    const text = SAME_NOISE[name](
-      'y',
-      own.map((value) => `(${value})`),
-      other.map((value) => `(${value})`),
-    );
-    const found = evaluateFormula(parseFormula(text), { y: law.quantile(share, ...lawParameters(law, own)) });
-    expect(found).toBeCloseTo(law.quantile(share, ...lawParameters(law, other)), 9);
-  }
-});
 
 test('names are replaced as a whole', () => {
   const names = new Map([['a', 'a_2']]);

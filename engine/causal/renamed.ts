@@ -16,18 +16,3 @@ export function renamed(text: string, names: ReadonlyMap<string, string>): strin
   }
   return result;
 }
-
-/**
- * A value of a law turned into that of the same law with other parameters, the noise being the same: `y` is the value,
- * then come the first parameters and the others.
- */
-export const SAME_NOISE: Record<string, (y: string, own: string[], other: string[]) => string> = {
-  Normal: (y, [m, v], [n, w]) => `${n} + sqrt(${w} / ${v}) * (${y} - ${m})`,
-  LogNormal: (y, [m, s], [n, t]) => `exp(${n} + ${t} / ${s} * (ln(${y}) - ${m}))`,
-  Uniform: (y, [a, b], [c, d]) => `${c} + (${d} - ${c}) * (${y} - ${a}) / (${b} - ${a})`,
-  Exponential: (y, [r], [s]) => `${y} * ${r} / ${s}`,
-  Weibull: (y, [k, l], [j, m]) => `${m} * (${y} / ${l}) ^ (${k} / ${j})`,
-  Logistic: (y, [m, s], [n, t]) => `${n} + ${t} / ${s} * (${y} - ${m})`,
-  Laplace: (y, [m, s], [n, t]) => `${n} + ${t} / ${s} * (${y} - ${m})`,
-  Pareto: (y, [s, a], [t, b]) => `${t} * (${y} / ${s}) ^ (${a} / ${b})`,
-};

@@ -1,10 +1,12 @@
 import type { Case, Intervention, Observation, ObservationEntry } from '../../common/document/documentTypes';
+import { endsFound, type FoundEntry, readEntry } from '../../common/document/readFinding';
 import { Refusal } from '../work/refusal';
 import { records } from './foreignRecords';
+import { piecesFound } from './foundRanges';
 import type { CaseSetting, EngineModel, Finding, HardFinding, ModelNode, NodeStates } from './networkModel';
 import { nodeKey } from './networkModel';
 import { constantValue } from './readModel';
-import { rangeOf, stateHolding, stateNamed } from './states';
+import { stateHolding, stateNamed } from './states';
 
 /**
  * What a case sets on the nodes of a model. Records for unknown networks, nodes and states count for nothing;
@@ -51,20 +53,24 @@ function nodesNamed(model: EngineModel, { network, node }: Observation | Interve
     .flatMap(({ nodes, positions }) => nodes[positions.get(node) ?? -1] ?? []);
 }
 
-type Entry = Pick<ObservationEntry, 'value' | 'censoring'>;
 type Range = { lower: number; upper: number };
+type Given = { found: FoundEntry | undefined; weight: number };
 
 function findingOf(node: ModelNode, { entries }: Observation, refuse: () => never): Finding | undefined {
-  const given = records(entries).map((entry) => ({ ...entry, weight: weightOf(entry) }));
+  const { type, states } = node;
+  const given = records(entries).map(
+    (entry): Given => ({
+      found: readEntry({ configuration: { type, states: states?.labels } }, entry),
+      weight: weightOf(entry),
+    }),
+  );
   if (!given.length) return undefined;
-  const named = node.states && given.every(({ value }) => stateNamed(node, String(value ?? '')) >= 0);
-  if (node.states && (named || !node.states.lower)) return namedStates(node, node.states, given);
-  const ranges = given.flatMap((entry) => {
-    const range = valueRange(node, entry, refuse);
-    return range ? [{ ...range, weight: entry.weight }] : [];
+  if (states && (!states.lower || given.every(isNamed))) return namedStates(states, given);
+  const ranges = given.flatMap(({ found, weight }) => {
+    const range = valueRange(node, found, refuse);
+    return range ? [{ ...range, weight }] : [];
   });
   if (!ranges.length) return undefined;
-  const { states } = node;
   const [first] = ranges;
   const single = ranges.length === 1 && first.lower === first.upper;
   if (!states) return single ? { kind: 'value', value: first.lower } : { kind: 'ranges', ranges };
@@ -73,7 +79,7 @@ function findingOf(node: ModelNode, { entries }: Observation, refuse: () => neve
     return state < 0 ? undefined : { kind: 'state', state, value: first.lower };
   }
   const weights = Float64Array.from(states.labels, (_, i) =>
-    ranges.reduce((sum, range) => sum + range.weight * shareInside(node, states, i, range), 0),
+    piecesFound(node, states, i, ranges).reduce((sum, { share }) => sum + share, 0),
   );
   // As a single value that is in no state.
   return weights.some((weight) => weight > 0) ? { kind: 'likelihood', weights, ranges } : undefined;
@@ -83,51 +89,31 @@ function weightOf({ weight = 1 }: ObservationEntry) {
   return weight > 0 && weight < Infinity ? weight : 0;
 }
 
-function namedStates(node: ModelNode, states: NodeStates, entries: (Entry & { weight: number })[]) {
-  const known = entries
-    .map(({ value, weight }) => ({ state: stateNamed(node, String(value)), weight }))
-    .filter(({ state }) => state >= 0);
+function isNamed(given: Given): given is Given & { found: FoundEntry } {
+  return !!given.found && given.found.state >= 0;
+}
+
+function namedStates({ labels }: NodeStates, given: Given[]): Finding | undefined {
+  const known = given.filter(isNamed);
   if (!known.length) return undefined;
-  if (entries.length === 1) return { kind: 'state' as const, state: known[0].state };
-  const weights = new Float64Array(states.labels.length);
-  for (const { state, weight } of known) weights[state] += weight;
-  return { kind: 'likelihood' as const, weights };
+  if (given.length === 1) return { kind: 'state', state: known[0].found.state };
+  const weights = new Float64Array(labels.length);
+  for (const { found, weight } of known) weights[found.state] += weight;
+  return { kind: 'likelihood', weights };
 }
 
 /** The range that an entry on a numeric node names; a number is one without width. */
-function valueRange(node: ModelNode, { value, censoring }: Entry, refuse: () => never): Range | undefined {
-  if (censoring && !String(value ?? '').trim()) {
-    const { min, max } = censoring;
-    const range = { lower: finiteOr(min, -Infinity), upper: finiteOr(max, Infinity) };
-    return range.lower <= range.upper ? range : refuse();
-  }
-  if (typeof value === 'number') return Number.isNaN(value) ? refuse() : { lower: value, upper: value };
-  const text = String(value ?? '');
-  const state = node.states ? stateNamed(node, text) : -1;
-  if (state >= 0) return { lower: node.states!.lower![state], upper: node.states!.upper![state] };
-  const [lower, upper] = rangeOf(text);
-  if (lower <= upper) return { lower, upper };
+function valueRange(
+  { type, states }: ModelNode,
+  found: FoundEntry | undefined,
+  refuse: () => never,
+): Range | undefined {
+  if (found && found.state >= 0)
+    return { lower: states!.lower![found.state], upper: states!.upper![found.state] };
   // A ranked node's levels are names: one that it doesn't have is as unknown as a label.
-  return node.type === 'Ranked' ? undefined : refuse();
-}
-
-function finiteOr(value: unknown, otherwise: number) {
-  return typeof value === 'number' && !Number.isNaN(value) ? value : otherwise;
-}
-
-/** The share of a state that lies in a range; an open state lies in every range that it touches. */
-function shareInside({ type }: ModelNode, { lower, upper }: NodeStates, state: number, range: Range) {
-  // A whole number k stands for k ± ½, so that a range holds the whole numbers between its ends.
-  const half = type === 'IntegerInterval' ? 0.5 : 0;
-  const [from, to] = [lower![state] - half, upper![state] + half];
-  const [least, greatest] = half
-    ? [Math.ceil(range.lower) - half, Math.floor(range.upper) + half]
-    : [range.lower, range.upper];
-  if (from === to) return Number(from >= least && from <= greatest);
-  if (least === greatest) return Number(stateHolding({ labels: [], lower, upper }, least) === state);
-  const overlap = Math.min(to, greatest) - Math.max(from, least);
-  if (!(overlap > 0)) return 0;
-  return to - from === Infinity ? 1 : overlap / (to - from);
+  if (!found || found.kind === 'state') return type === 'Ranked' ? undefined : refuse();
+  const [lower, upper] = endsFound(found);
+  return lower <= upper ? { lower, upper } : refuse();
 }
 
 function interventionOf(node: ModelNode, { state, value }: Intervention): HardFinding | undefined {

@@ -1,3 +1,4 @@
+import { sumsToOne } from '../../common/document/columnSums';
 import { counted } from '../../common/text/countTexts';
 
 /**
@@ -36,6 +37,13 @@ export function gridCells(
     for (let state = 0; state < count; state++) cells[start + state] /= sum;
   }
   return cells;
+}
+
+/** Whether a column of a stored grid had to be divided by its sum. */
+export function isScaledGrid(probabilities: number[][]): boolean {
+  return probabilities[0].some(
+    (_, column) => !sumsToOne(probabilities.reduce((sum, row) => sum + Number(row[column] ?? 0), 0)),
+  );
 }
 
 /** The rows of a stored grid from cells by column. */

@@ -151,6 +151,7 @@ describe('tables', () => {
     expect(model.networks[0].nodes[1].table).toEqual({
       kind: 'grid',
       cells: Float64Array.of(0.25, 0.75, 0.5, 0.5),
+      scaled: true,
     });
   });
 

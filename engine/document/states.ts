@@ -1,7 +1,8 @@
 import { trueStateIndex } from '../../common/document/booleanStates';
 import type { Node } from '../../common/document/documentTypes';
 import { isLabelType } from '../../common/document/nodeTypeClasses';
-import { parseBound } from '../../common/document/stateIntervals';
+import { namedState } from '../../common/document/readFinding';
+import { rangeOf } from '../../common/document/stateIntervals';
 import type { ModelNode, NodeStates } from './networkModel';
 
 /** The node's states; nothing for a node without any, and a sentence when they cannot be read. */
@@ -33,7 +34,17 @@ export function statesOf({ configuration }: Node): NodeStates | undefined | stri
       return `its state “${labels[misplaced]}” begins before “${labels[misplaced - 1]}” ends`;
     }
   }
+  if (type === 'IntegerInterval') shareEnds(lower, upper);
   return { labels, lower, upper };
+}
+
+/** A whole number at which one state ends and the next begins belongs to the upper, unless the lower is that number alone. */
+function shareEnds(lower: Float64Array, upper: Float64Array) {
+  for (let i = 1; i < lower.length; i++) {
+    if (lower[i] !== upper[i - 1]) continue;
+    if (lower[i - 1] < upper[i - 1]) upper[i - 1]--;
+    else if (lower[i] < upper[i]) lower[i]++;
+  }
 }
 
 /** Whether the type has named states, which a node keeps even when it is marked as simulated. */
@@ -41,35 +52,9 @@ function isNamed(type: Node['configuration']['type']) {
   return type !== 'ContinuousInterval' && type !== 'IntegerInterval';
 }
 
-/** "lo - hi", or one number for both ends; NaN where the text is neither. */
-export function rangeOf(text: string): [lower: number, upper: number] {
-  const parts = text.split(' - ');
-  const [lower, upper = lower] = (parts.length === 2 ? parts : [text]).map(boundOf);
-  return [lower, upper];
-}
-
-function boundOf(text: string) {
-  return text.trim() ? parseBound(text) : Number.NaN;
-}
-
-/** The state that a label names: as written, trimmed, "False" and "True" of a Boolean by position; -1 for none. */
+/** The state that a label names; -1 for none. */
 export function stateNamed({ type, states }: Pick<ModelNode, 'type' | 'states'>, label: string): number {
-  if (!states) return -1;
-  const { labels } = states;
-  const exact = labels.indexOf(label);
-  if (exact >= 0) return exact;
-  const text = label.trim();
-  const trimmed = labels.findIndex((each) => each.trim() === text);
-  if (trimmed >= 0) return trimmed;
-  if (type === 'Boolean') return truthState(text, labels.length);
-  if (type === 'DiscreteReal' && text) return stateHolding(states, Number(text));
-  return -1;
-}
-
-/** "False" is the first state and "True" the second, whatever their labels say; -1 for other words. */
-export function truthState(word: string, count: number): number {
-  const state = ['False', 'True'].indexOf(word);
-  return state < count ? state : -1;
+  return states ? namedState({ type, states: states.labels }, label) : -1;
 }
 
 /** The state of a numeric node whose range holds the number; -1 for none. A number between two belongs to the upper. */
@@ -89,6 +74,18 @@ export function stateHolding({ lower, upper }: NodeStates, value: number): numbe
 export function isNumber({ type, states }: Pick<ModelNode, 'type' | 'states'>): boolean {
   const isRange = type === 'ContinuousInterval' || type === 'IntegerInterval';
   return isRange && !!states?.lower?.some((lower, state) => lower < states.upper![state]);
+}
+
+/** The least and the greatest number that the states hold. */
+export function endsOf({ lower, upper }: NodeStates): [least: number, greatest: number] {
+  return [lower![0], upper![upper!.length - 1]];
+}
+
+/** Whether there are numbers between the states that none of them holds. */
+export function hasGaps({ type, states }: Pick<ModelNode, 'type' | 'states'>): boolean {
+  const { lower, upper } = states!;
+  const step = type === 'IntegerInterval' ? 1 : 0;
+  return lower!.some((from, state) => state > 0 && from > upper![state - 1] + step);
 }
 
 export function isEndless({ lower, upper }: NodeStates, state: number): boolean {

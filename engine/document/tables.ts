@@ -2,7 +2,7 @@ import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import type { NodeTable } from '../../common/document/tableTypes';
 import { FormulaError } from '../../common/expressions/formula';
 import { texts } from './foreignRecords';
-import { gridCells } from './grid';
+import { gridCells, isScaledGrid } from './grid';
 import type { ModelNode, ModelTable } from './networkModel';
 import { type NodeExpression, readExpression } from './nodeExpression';
 
@@ -28,7 +28,8 @@ export function tableOfNode(node: ModelNode, nodes: ModelNode[], table: NodeTabl
       column,
     ),
   );
-  return typeof cells === 'string' ? unreadable(cells) : { kind: 'grid', cells };
+  if (typeof cells === 'string') return unreadable(cells);
+  return { kind: 'grid', cells, ...(isScaledGrid(table.probabilities!) && { scaled: true }) };
 }
 
 /** One column for each combination of the parents' states; a parent without states counts once. */

@@ -1,4 +1,5 @@
 import type { CalculationMode } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { DbnResult } from '../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { intervalFactor } from '../results/errors';
@@ -28,6 +29,8 @@ export interface StepOptions extends LawRequest {
 
 const PARTICLES = 1000;
 const PATH_DRAWS = 1000;
+/** Each takes a pass over the table, so that there are fewer. */
+const POINTS_PER_PARTICLE = 0.4;
 /** More points of a posterior take too long. */
 const MOST_POINTS = 4000;
 /** The engine's usual seed. */
@@ -40,8 +43,11 @@ export async function calculateStep(
   mode: CalculationMode | undefined,
   calculation: Calculation,
 ): Promise<DbnResult> {
-  const answer = await stepAnswer(plan, options, mode, calculation);
-  return withInputErrors(plan, answer, options, (moved, few) => stepAnswer(moved, few, mode, calculation));
+  const learned: Calculation['learned'] = new Map();
+  const answer = await stepAnswer(plan, options, mode, { ...calculation, learned });
+  const moving = { ...calculation, learned, isMoved: true };
+  const calculate = (moved: DbnStepPlan, few: StepOptions) => stepAnswer(moved, few, mode, moving);
+  return withInputErrors(plan, answer, options, calculate, learned.size > 0);
 }
 
 async function stepAnswer(
@@ -143,9 +149,10 @@ async function exactRun(
   // So many draws bring the error of a mean below the target.
   const wanted = precision ? Math.ceil((1.645 / precision.target) ** 2) : particles;
   const most = Math.min(mostParticles(model), precision?.maxParticles ?? particles);
+  const points = precision ? wanted : particles * POINTS_PER_PARTICLE;
   const counts = {
     pathCount: followed ? Math.max(draws, GROUPS, Math.min(wanted, most)) : draws,
-    pointCount: precision && Math.min(Math.max(wanted, POSTERIOR_POINTS), most, MOST_POINTS),
+    pointCount: Math.floor(Math.min(Math.max(points, POSTERIOR_POINTS), mostParticles(model), MOST_POINTS)),
   };
   if (followed) calculation.run.expect(workOfFollowing(model));
   const calculate = kind.route === 'forward-backward' ? discreteRun : linearRun;
@@ -241,7 +248,7 @@ function forecastsOf(
 ): NonNullable<DbnResult['forecasts']> {
   return Object.fromEntries(
     (plan.forecastNodes ?? []).flatMap(({ id, of, step }) => {
-      const series = nodes[of];
+      const series = entryOf(nodes, of);
       const at = rows + step - 1;
       if (!series?.mean) return [];
       const { mean, sd, bands, density, cumulative, exact, sampled, meanSe, mcSe } = series;

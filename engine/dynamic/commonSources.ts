@@ -1,10 +1,13 @@
-import type { CalculationMode, Model, Network, Observation } from '../../common/document/documentTypes';
+import type { CalculationMode, Model, Network, Node, Observation } from '../../common/document/documentTypes';
+import type { NodeTable } from '../../common/document/tableTypes';
 import type { DbnPrecisionRequest, DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
+import { type DrawnNode, populationsOf } from '../calculation/populations';
 import { calculationGroup } from '../document/calculationGroup';
 import { readCase } from '../document/findings';
 import { records } from '../document/foreignRecords';
-import type { ModelNode } from '../document/networkModel';
-import { nodeKey } from '../document/networkModel';
+import { withNumberNodes } from '../document/numberNodes';
+import { settingOfNumbers } from '../document/numberSetting';
+import { preparedGroup } from '../document/preparedGroup';
 import { readModel } from '../document/readModel';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type RandomKey, randomStream } from '../numeric/random';
@@ -176,73 +179,157 @@ function wholeRuns({ model, core }: Chain, points: Points, count: number, key: R
 interface Sources {
   /** What the sources' own findings say of each draw. */
   logs: Float64Array;
-  columnsOf(hub: string, node: string): { columns: ParentColumns; node: ModelNode };
+  /** What a dynamic network's node takes of a source's, draw by draw. */
+  valuesRead(reader: Reader, from: SourceNode): ParentColumns;
   figuresOf(hub: string, node: string, chosen: Int32Array, asked: { rows: number; ess: number }): object;
 }
 
+interface SourceNode {
+  hub: string;
+  node: string;
+}
+
+type Reader = Pick<StepNode, 'states' | 'nodeType'>;
+
+function nodeOf({ nodes }: DbnStepPlan, id: string): StepNode {
+  const node = nodes.find((each) => each.id === id);
+  if (!node) throw new Refusal(`The request names “${id}”, which is no node of its dynamic network.`);
+  return node;
+}
+
+/** A network of nodes that read the sources as those of the dynamic networks do. */
+const READERS = 'readers of the common sources';
+
+/** What a reader is called: those alike are one. */
+function readerId({ states, nodeType }: Reader, { hub, node }: SourceNode): string {
+  return JSON.stringify([hub, node, ...(states ? [nodeType, states] : [])]);
+}
+
 function drawSources(
-  { hubs, hubLinks = [] }: SharedRequest,
+  { hubs, hubLinks = [], chains }: SharedRequest,
   outer: number,
   key: RandomKey,
   { run }: Calculation,
 ): Sources {
+  const readers = new Map(
+    records(chains).flatMap(({ step, inputs, fixed = {} }) => {
+      const read = [
+        ...Object.entries(inputs).flatMap(([id, { hub, nodes }]) => nodes.map((node) => ({ id, hub, node }))),
+        ...Object.entries(fixed).map(([id, from]) => ({ id, ...from })),
+      ];
+      return read.map(({ id, ...from }) => {
+        const reader = nodeOf(step, id);
+        return [readerId(reader, from), { reader, from }] as const;
+      });
+    }),
+  );
   const document = {
     id: 'sources',
-    networks: hubs.map(({ id, name, nodes, links }) => ({ id, name, nodes, links })),
-    links: hubLinks.map(({ sourceHub, sourceNode, targetHub, targetNode }) => ({
-      sourceNetwork: sourceHub,
-      sourceNode,
-      targetNetwork: targetHub,
-      targetNode,
-      type: 'Marginals',
-    })),
-    settings: { engine: 'particle', particle: { crossNetwork: 'combineAll' } },
+    networks: [
+      ...hubs.map(({ id, name, nodes, links }) => ({ id, name, nodes, links })),
+      { id: READERS, name: READERS, nodes: [...readers].map(([id, { reader }]) => readingNode(id, reader)) },
+    ],
+    links: [
+      ...hubLinks.map(({ sourceHub, sourceNode, targetHub, targetNode }) => ({
+        sourceNetwork: sourceHub,
+        sourceNode,
+        targetNetwork: targetHub,
+        targetNode,
+        type: 'Marginals',
+      })),
+      ...[...readers].map(([id, { from }]) => ({
+        sourceNetwork: from.hub,
+        sourceNode: from.node,
+        targetNetwork: READERS,
+        targetNode: id,
+        type: 'Marginals',
+      })),
+    ],
+    settings: { engine: 'particle', particle: { seed: key.seed, crossNetwork: 'combineAll' } },
   } as unknown as Model;
   const model = readModel(document, true);
   const observations = hubs.flatMap(({ id, observations: own }) =>
     records(own).map((each) => ({ ...each, network: id })),
   );
-  const setting = readCase(model, { id: '', observations });
+  const found = readCase(model, { id: '', observations });
   const logs = new Float64Array(outer);
-  const columns = new Map<string, ParentColumns>();
+  const drawn = new Map<string, ReadonlyMap<string, DrawnNode>>();
   model.groups.forEach((each, place) => {
-    const group = calculationGroup(model, each);
+    const [figure] = preparedGroup(model, place).numbers;
+    if (figure)
+      throw new Refusal(
+        `“${figure.target.name}” reads a figure of “${figure.source.name}”, which no single draw of a common source has.`,
+      );
+    const base = calculationGroup(model, each);
+    const read = new Set(base.variables.map(({ index }) => index));
+    const { group } = withNumberNodes(base, { read, fed: new Map() });
+    const setting = settingOfNumbers(group, found);
     const sampling = samplingOf({ group, setting, feeds: new Map() });
     const draws = emptyDraws(outer, { ...key, group: place }, run.stop);
     for (const variable of group.variables) {
       const step = stepOf(sampling, variable, { known: sampling.known[variable.index] });
       draws.columns[variable.index] = columnsFor(group, variable, new Float64Array(outer));
       step.run(draws, noiseOf(step, outer, draws.key));
-      for (const node of variable.as) columns.set(nodeKey(node), draws.columns[variable.index]);
     }
     for (let i = 0; i < outer; i++) logs[i] += draws.weight[i];
+    const address = { token: '', particle: true, place, setting, count: outer, feeds: new Map() };
+    const columns = draws.columns.map(valuesOf);
+    const task = { group, setting, feeds: new Map(), count: outer, address };
+    for (const [network, { nodes }] of populationsOf(task, { count: outer, columns, replicates: 1 }))
+      drawn.set(network, nodes);
   });
-  const columnsOf = (hub: string, id: string) => {
-    const node = model.networks.find((network) => network.id === hub)?.nodes.find((each) => each.id === id);
-    if (!node) throw new Refusal(`A dynamic network reads “${id}”, which is no node of its common source.`);
-    return { columns: columns.get(nodeKey(node))!, node };
-  };
   return {
     logs,
-    columnsOf,
+    valuesRead(reader, from) {
+      const values = drawn.get(READERS)?.get(readerId(reader, from))?.column;
+      if (!values)
+        throw new Refusal(`A dynamic network reads “${from.node}”, which is no node of its common source.`);
+      return reader.states ? { states: values, numbers: values } : { numbers: values };
+    },
     figuresOf(hub, id, chosen, { rows, ess }) {
-      const { columns: own, node } = columnsOf(hub, id);
-      const values = Float64Array.from(chosen, (draw) => valuesOf(own)[draw]);
-      if (node.states)
-        return {
-          states: node.states.labels,
-          marginal: Array.from(stateShares(values, node.states.labels.length)),
-          ...errorsOf(node.states.labels, [values], ess),
-        };
-      const { mean, sd } = drawnFigures(values);
+      const { column, states, numbers = states ? undefined : column } = drawn.get(hub)!.get(id)!;
+      const taken = (values: Float64Array) => Float64Array.from(chosen, (draw) => values[draw]);
+      const { type } = hubs
+        .find((each) => each.id === hub)!
+        .nodes.find((each) => each.id === id)!.configuration;
       return {
-        mean,
-        sd,
-        rows: Array.from(values.subarray(0, rows)),
-        ...errorsOf(undefined, [values], ess),
-        percentileSe: percentileErrors(values, ess, node.type === 'IntegerInterval'),
+        ...(states && shareFigures(states, taken(column), ess)),
+        ...(numbers && numberFigures(taken(numbers), { rows, ess, whole: type === 'IntegerInterval' })),
       };
     },
+  };
+}
+
+function shareFigures(states: string[], places: Float64Array, ess: number) {
+  return {
+    states,
+    marginal: Array.from(stateShares(places, states.length)),
+    ...errorsOf(states, [places], ess),
+  };
+}
+
+function numberFigures(
+  values: Float64Array,
+  { rows, ess, whole }: { rows: number; ess: number; whole: boolean },
+) {
+  const { mean, sd } = drawnFigures(values);
+  return {
+    mean,
+    sd,
+    rows: Array.from(values.subarray(0, rows)),
+    ...errorsOf(undefined, [values], ess),
+    percentileSe: percentileErrors(values, ess, whole),
+  };
+}
+
+function readingNode(id: string, { states, nodeType = 'Labelled' }: Reader): Node {
+  const table: NodeTable = { type: 'Expression', expressions: [] };
+  return {
+    id,
+    name: id,
+    configuration: states
+      ? { type: nodeType, states, table }
+      : { type: 'ContinuousInterval', simulated: true, table },
   };
 }
 
@@ -259,15 +346,12 @@ function withDrawnInputs({ step, inputs }: SharedRequest['chains'][number]): Dbn
 /** The plan whose fixed nodes take the value of a source in the same draws as its steps do. */
 function withDrawnFixed(
   plan: DbnStepPlan,
-  { id, fixed = {} }: SharedRequest['chains'][number],
+  { fixed = {} }: SharedRequest['chains'][number],
   sources: Sources,
 ): DbnStepPlan {
   const read = plan.nodes.filter((node) => Object.hasOwn(fixed, node.id));
   if (!read.length) return plan;
-  const columns = read.map((node) => {
-    const { hub, node: source } = fixed[node.id];
-    return valuesOf(sourceColumns(sources.columnsOf(hub, source), node, id));
-  });
+  const columns = read.map((node) => valuesOf(sources.valuesRead(node, fixed[node.id])));
   const { names, draws } = plan.particlePrior ?? { names: [], draws: [[]] };
   // What other networks gave goes on by itself, in its own order.
   const others = names.flatMap((name, place) => (Object.hasOwn(fixed, name) ? [] : [{ name, place }]));
@@ -297,29 +381,15 @@ function inputPoints(
     Object.entries(inputs).flatMap(([input, { hub, nodes }]) => {
       if (nodes.length < steps)
         throw new Refusal(`“${input}” of “${id}” has no common source at step ${nodes.length + 1}.`);
-      const reader = { id: input, states: step.nodes.find((node) => node.id === input)?.states };
+      const reader = nodeOf(step, input);
       return nodes
         .slice(0, steps)
         .map((node, at): [string, ParentColumns] => [
           stepValueName(input, at),
-          sourceColumns(sources.columnsOf(hub, node), reader, id),
+          sources.valuesRead(reader, { hub, node }),
         ]);
     }),
   );
-}
-
-/** A source's values as a node of a dynamic network takes them: its states stand in its own order. */
-function sourceColumns(
-  { columns, node: source }: ReturnType<Sources['columnsOf']>,
-  { id, states }: Pick<StepNode, 'id' | 'states'>,
-  network: string,
-): ParentColumns {
-  if (!states) return { numbers: columns.numbers };
-  const place = source.states?.labels.map((label) => states.indexOf(label)) ?? [];
-  if (!place.length || place.includes(-1))
-    throw new Refusal(`“${id}” of “${network}” has other states than “${source.name}”, which it reads.`);
-  const positions = valuesOf(columns).map((state) => place[state]);
-  return { states: positions, numbers: positions };
 }
 
 /** Joint weights from the logarithms of likelihoods, and what the draws are worth with them. */

@@ -1,8 +1,10 @@
+import { entryOf } from '../../common/document/entryOf';
 import type { DbnNodeSeries, DbnResult } from '../../common/document/resultTypes';
 import { lawOf } from '../../common/laws/lawTable';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type RandomKey, randomStream } from '../numeric/random';
 import { valuesOf } from '../particles/sampling';
+import { Refusal } from '../work/refusal';
 import type { Run } from '../work/taskContext';
 import type { StepClass } from './classify';
 import { type DiscreteAnswer, discreteSolver } from './discreteSteps';
@@ -10,6 +12,7 @@ import type { Origins } from './givenDraws';
 import {
   type FixedPosterior,
   fixedAnswers,
+  IMPOSSIBLE,
   learnFixed,
   pointErrors,
   type ShareError,
@@ -70,7 +73,7 @@ export async function discreteRun(
       true,
     );
     for (const [id, shares] of solution.fixed) {
-      if (!fixed.nodes[id]) continue;
+      if (!entryOf(fixed.nodes, id)) continue;
       fixed.nodes[id] = { ...fixedStateSeries(fixed.nodes[id].states!, shares, steps), exact: true };
     }
     const nodes = changing.map((node, i) => [
@@ -103,6 +106,7 @@ export async function discreteRun(
     likelihoodsOf(model, kind.route, key, calculation),
     key,
     pointCount,
+    calculation,
   );
   const mixed = changing.map(({ states }) =>
     Array.from({ length: steps }, () => ({
@@ -179,6 +183,7 @@ export async function linearRun(
     likelihoodsOf(model, kind.route, key, calculation),
     key,
     pointCount,
+    calculation,
   );
   const filter = linearSteps(model, posterior.points, posterior.weights.length);
   const answers: { weight: number; answer: LinearAnswer }[] = [];
@@ -193,6 +198,8 @@ export async function linearRun(
     if (paths) collected.push({ point, count: paths, paths: answer.draws });
     answers.push({ weight, answer: { ...answer, draws: [] } });
   });
+  // What has no value at a step is told as the run comes there.
+  if (posterior.logEvidence === -Infinity) throw new Refusal(IMPOSSIBLE);
   const exact = kind.exact === 'exact';
   const laws = exact ? (kind.route === 'kalman' ? 'normal' : 'mixture') : undefined;
   const weights = answers.map(({ weight }) => weight);

@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type { DbnForecast, DbnNodeSeries, DbnParameter, DbnResult } from '../../common/document/resultTypes';
 import { joinCall, parseExpressionCall } from '../../common/expressions/expressionCall';
 import type { DbnStepPlan, LawBins, StepLaw, StepNode } from '../../common/routes/dynamicTypes';
@@ -34,6 +35,8 @@ export async function withInputErrors(
   answer: DbnResult,
   options: StepOptions,
   calculate: Calculate,
+  /** It takes no part of the first answer, as it rests on less. */
+  isThinner = false,
 ): Promise<DbnResult> {
   const doubts = Object.entries(plan.inputErrors ?? {}).flatMap(([id, [first]]) =>
     // What one of two states gains the other loses.
@@ -45,7 +48,7 @@ export async function withInputErrors(
   const reached = answer.diagnostics?.precision;
   const taken = (typeof reached === 'object' && reached.particles) || particles;
   const few = Math.ceil(Math.max(Math.min(taken, FEWEST_PARTICLES), taken * LEAST_SHARE));
-  const isRepeated = isSampled && !precision && few === particles;
+  const isRepeated = isSampled && !precision && few === particles && !isThinner;
   const own = isRepeated ? options : { particles: few, seed };
   const still = isSampled && !isRepeated ? await calculate(plan, own) : answer;
   // What fewer particles are off by must not count as an error of the inputs.
@@ -217,7 +220,7 @@ function seriesWithErrors(
   if (probabilities) {
     const read = probabilities.map((shares, step) =>
       (shares ?? []).map((_, state) =>
-        errorOf(({ nodes }) => nodes?.[id]?.probabilities?.[step]?.[state], 1),
+        errorOf(({ nodes }) => entryOf(nodes, id)?.probabilities?.[step]?.[state], 1),
       ),
     );
     if (!read.flat().some(Boolean)) return series;
@@ -230,7 +233,7 @@ function seriesWithErrors(
     };
   }
   const read = mean.map((_, step) =>
-    errorOf(({ nodes }) => nodes?.[id]?.mean?.[step], sizeOf(mean[step], sd?.[step])),
+    errorOf(({ nodes }) => entryOf(nodes, id)?.mean?.[step], sizeOf(mean[step], sd?.[step])),
   );
   if (!read.some(Boolean)) return series;
   const own = meanSe ?? mcSe;

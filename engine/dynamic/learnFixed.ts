@@ -3,7 +3,7 @@ import type { RandomKey } from '../numeric/random';
 import { valuesOf } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
 import { varianceFromOrigins } from './givenDraws';
-import { type LikelihoodOf, pointsAt } from './likelihoods';
+import { type Calculation, type LearnedPoints, type LikelihoodOf, pointsAt } from './likelihoods';
 import type { Parameters, Points } from './parameters';
 import { posteriorPoints } from './posterior';
 import { fixedStateSeries, parameterOf, stateShares } from './series';
@@ -24,7 +24,7 @@ export const POSTERIOR_POINTS = 400;
 /** Points that weigh less than this are not worth a calculation. */
 const LEAST_WEIGHT = 1e-9;
 
-const IMPOSSIBLE = 'The time table is inconsistent with the network: it has probability 0.';
+export const IMPOSSIBLE = 'The time table is inconsistent with the network: it has probability 0.';
 
 /** `likelihoodOf`: the logarithm of the time table's probability at each of so many points. */
 export async function learnFixed(
@@ -32,12 +32,12 @@ export async function learnFixed(
   likelihoodOf: LikelihoodOf,
   key: RandomKey,
   wanted = POSTERIOR_POINTS,
+  { learned, isMoved }: Pick<Calculation, 'learned' | 'isMoved'> = {},
 ): Promise<FixedPosterior> {
   const { uncertain, listed, dimensions, at } = parameters;
   if (!uncertain.length) {
     const points = at([], 1);
     const [logEvidence] = await likelihoodOf(points, 1);
-    if (logEvidence === -Infinity) throw new Refusal(IMPOSSIBLE);
     return { points, weights: Float64Array.of(1), logEvidence, complete: true };
   }
   if (listed) {
@@ -58,16 +58,50 @@ export async function learnFixed(
       complete: true,
     };
   }
+  const known = isMoved && learned?.get(key.seed);
+  if (known) return movedPosterior(parameters, likelihoodOf, known);
   const found = await posteriorPoints(
     dimensions,
     wanted,
     (normal) => likelihoodOf(at(normal, wanted), wanted),
     key,
   );
+  learned?.set(key.seed, { normal: found.normal.map((column) => column.filter(isOneOf(MOVED_POINTS))) });
   return {
     points: at(found.normal, wanted),
     weights: new Float64Array(wanted).fill(1 / wanted),
     logEvidence: found.logEvidence,
+    complete: false,
+  };
+}
+
+/** So many points tell how far figures move. */
+const MOVED_POINTS = 24;
+
+/** Evenly spaced places of a list, about so many. */
+function isOneOf(wanted: number) {
+  return (_: unknown, i: number, { length }: ArrayLike<unknown>) => i % Math.ceil(length / wanted) === 0;
+}
+
+/** The points of the run before, weighed by how much more or less likely a small change makes the time table at each. */
+async function movedPosterior(
+  { at }: Parameters,
+  likelihoodOf: LikelihoodOf,
+  known: LearnedPoints,
+): Promise<FixedPosterior> {
+  const count = known.normal[0].length;
+  const points = at(known.normal, count);
+  const logs = await likelihoodOf(points, count);
+  const before = (known.logs ??= logs);
+  const changes = logs.map((log, i) => (before[i] > -Infinity ? log - before[i] : -Infinity));
+  const largest = changes.reduce((most, change) => Math.max(most, change), -Infinity);
+  if (largest === -Infinity) throw new Refusal(IMPOSSIBLE);
+  const weights = changes.map((change) => Math.exp(change - largest));
+  const sum = weights.reduce((total, weight) => total + weight, 0);
+  return {
+    points,
+    weights: weights.map((weight) => weight / sum),
+    logEvidence: largest + Math.log(sum / count),
     complete: false,
   };
 }

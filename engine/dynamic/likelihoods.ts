@@ -24,6 +24,17 @@ export interface Calculation {
   run: Run;
   /** Other workers, where there are any. */
   workers?: Pick<RouteContext, 'start' | 'threads'>;
+  /** What the run before this one has learned of nodes fixed for the run, by the seed of the part. */
+  learned?: Map<number, LearnedPoints>;
+  /** The run is only to tell how far the figures of that one move. */
+  isMoved?: boolean;
+}
+
+export interface LearnedPoints {
+  /** Standard normal coordinates, a column each, of points that weigh alike. */
+  normal: Float64Array[];
+  /** The likelihood at each by the plan as it is, once it has been asked for again. */
+  logs?: Float64Array;
 }
 
 export type LikelihoodOf = (points: Points, count: number) => Promise<Float64Array>;

@@ -205,7 +205,7 @@ function linearSlice(
         let own = variance[row];
         for (let p = 0; p < parents.length; p++) own += factors[p][row] * covariance[start + parents[p]];
         covariance[start + i] = own;
-        if (Number.isNaN(own + mean[i])) out.broken = i;
+        if (!Number.isFinite(own + mean[i]) && out.broken < 0) out.broken = i;
         for (let other = 0; other < i; other++) covariance[other * size + i] = covariance[start + other];
       }
       return out;
@@ -318,9 +318,7 @@ function solve(
     const state = slice.extended(before, step, point);
     if (state.broken >= 0) {
       const { id } = changing[slice.places.indexOf(state.broken)];
-      throw new Refusal(
-        `“${id}” has no value at step ${step + 1}: its numbers must be finite, and its variance above 0.`,
-      );
+      throw new Refusal(withoutValue(id, step));
     }
     write('predicted', state, step);
     const seen = observe(model, slice, state, step);
@@ -451,4 +449,8 @@ function addNoise(
     const known = variance - (whole - 2 * shared);
     noise.variance[step] = known > NOTHING_KNOWN * (variance + whole) ? known : 0;
   });
+}
+
+export function withoutValue(id: string, step: number) {
+  return `“${id}” has no value at step ${step + 1}: its numbers must be finite, and its variance above 0.`;
 }

@@ -7,7 +7,7 @@ import { fixedAnswers, learnFixed, type ShareError } from './learnFixed';
 import { blocksOf, type Calculation, likelihoodsOf, POINT_PARTICLES } from './likelihoods';
 import type { Parameters, Points } from './parameters';
 import { type FilteredRun, replicatesOf } from './particleReplicates';
-import { filterParticles, picked } from './particleSteps';
+import { filterParticles, picked, resampled } from './particleSteps';
 import { concatenated, mean, sampledSeries } from './sampledSeries';
 import { withCurves } from './series';
 import type { StepModel } from './stepModel';
@@ -47,7 +47,8 @@ export async function particleRun(
   key: RandomKey,
   calculation: Calculation,
 ): Promise<ParticleAnswer> {
-  const { run } = calculation;
+  const { run, learned: before, isMoved } = calculation;
+  if (isMoved && before?.has(key.seed)) return learnedApart(model, parameters, key, calculation);
   const count = particles >= 64_000 ? 8 : 4;
   const most = mostParticles(model);
   const each = Math.max(16, Math.floor(Math.min(most, particles) / count));
@@ -82,24 +83,30 @@ async function learnedApart(
 ): Promise<ParticleAnswer> {
   const { run } = calculation;
   const likelihoodOf = likelihoodsOf(model, 'sequential', key, calculation);
-  const posterior = await learnFixed({ ...parameters, listed: undefined }, likelihoodOf, key, FILTERS);
+  const unlisted = { ...parameters, listed: undefined };
+  const posterior = await learnFixed(unlisted, likelihoodOf, key, FILTERS, calculation);
   run.report({ phase: 'smoothing' });
   run.expect(3 * model.steps);
-  const points = blocksOf(posterior.points, FILTERS);
-  const filter = filterParticles(model, points, FILTERS * POINT_PARTICLES, key, run, { blocks: FILTERS });
+  const blocks = posterior.weights.length;
+  const points = blocksOf(posterior.points, blocks);
+  const filter = filterParticles(model, points, blocks * POINT_PARTICLES, key, run, { blocks });
   const all = drawTrajectories(model, filter, PATHS_OF_FILTER, key, run);
+  const weights = Float64Array.from(
+    { length: blocks * PATHS_OF_FILTER },
+    (_, i) => posterior.weights[Math.floor(i / PATHS_OF_FILTER)] / PATHS_OF_FILTER,
+  );
+  const chosen = resampled(weights, 0.5);
   // Neighbours may be copies of one point, so that they belong to different replicates.
   const trajectories = Array.from({ length: 4 }, (_, replicate) =>
-    someOf(all, (i) => Math.floor(i / PATHS_OF_FILTER) % 4 === replicate),
+    someOf(
+      all,
+      chosen.filter((__, i) => Math.floor(i / PATHS_OF_FILTER) % 4 === replicate),
+    ),
   );
   return { ...answerOf(model, parameters, [filter], trajectories, posterior.logEvidence, run), final: true };
 }
 
-function someOf(
-  { count, values, fixed, distinct }: Trajectories,
-  isWanted: (i: number) => boolean,
-): Trajectories {
-  const kept = Int32Array.from(Array.from({ length: count }, (_, i) => i).filter(isWanted));
+function someOf({ count, values, fixed, distinct }: Trajectories, kept: Int32Array): Trajectories {
   return {
     count: kept.length,
     values: values.map((nodes) => nodes.map((columns) => picked(columns, kept))),
@@ -158,6 +165,8 @@ function answerOf(
   // The worst of many blocks says little of them all.
   const effective = filters.every(({ count, size }) => count === size) ? ess : particles;
   const warnings = warningsOf(model, replicates, effective);
+  if (filters.some(({ isLost }) => isLost))
+    warnings.push('No particle came near to what a row of the time table says: the row may be impossible.');
   return {
     members: {
       ...(warnings.length && { warnings }),

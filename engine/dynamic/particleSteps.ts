@@ -8,6 +8,7 @@ import { stepOf } from '../particles/steps';
 import { Refusal } from '../work/refusal';
 import type { Run } from '../work/taskContext';
 import { impossibleRow } from './discreteSteps';
+import { withoutValue } from './linearSteps';
 import type { Points } from './parameters';
 import type { ChangingNode, Slice, StepModel } from './stepModel';
 
@@ -40,9 +41,15 @@ export interface ParticleStep {
   spreads: Float64Array;
 }
 
+/** So many times the particles are drawn at most for a first step with findings: nothing before it leads them there. */
+const FIRST_DRAWS = 16;
+/** So many are enough for any start, and fit into the memory. */
+const MOST_FIRST = 1_000_000;
+
 /** Purposes of random numbers, beyond those of the nodes' own draws. */
 const RESAMPLING = 1001;
 const PLACES = 1002;
+const FIRST = 1004;
 
 interface FilterOptions {
   /** Each block has its own weights and its own evidence. */
@@ -78,17 +85,29 @@ export function filterParticles(
   const draws = emptyDraws(count, key, run.stop);
   let before: ParticleStep | undefined;
   let fixed = points;
-  let from = same;
+  let from: Int32Array = same;
   let ess = size;
   let isLost = false;
-  for (let step = 0; step < model.steps; step++) {
+  let begun = 0;
+  const isFound = model.changing.some(({ observed }) => !Number.isNaN(observed[0]));
+  const times = Math.min(FIRST_DRAWS, Math.floor(MOST_FIRST / count));
+  if (isFound && times > 1 && model.steps > 1 && !known && !foretell) {
+    const first = firstParticles(model, points, { count, blocks, times }, key, run);
+    logEvidence.set(first.logEvidence);
+    ({ ess, isLost, fixed } = first);
+    [before] = first.steps;
+    if (!evidenceOnly) steps.push(before);
+    run.done(1);
+    begun = 1;
+  }
+  for (let step = begun; step < model.steps; step++) {
     run.stop.check();
     const slice = model.sliceAt(step);
     draws.key = { ...key, group: step + 1 };
     draws.columns = [];
     draws.weight.fill(0);
     draws.outside.fill(0);
-    const earlier = before ? earlierColumns(model, before, step, from) : [];
+    let earlier = before ? earlierColumns(model, before, step, from) : [];
     slice.earlier.forEach(({ variable }, i) => {
       draws.columns[variable.index] = earlier[i];
     });
@@ -107,43 +126,41 @@ export function filterParticles(
     }
     const values = new Array<ParentColumns>(model.changing.length);
     const spreads = new Float64Array(model.changing.length);
-    for (const each of slice.changing) {
-      const drawn = known?.(each.node, step);
-      if (drawn)
-        draws.columns[each.variable.index] = {
-          ...(model.changing[each.node].states && { states: drawn }),
-          numbers: drawn,
-        };
-      else spreads[each.node] = drawNode(slice, each, model.changing[each.node], draws, step, blocks);
-      values[each.node] = draws.columns[each.variable.index];
-      if (asNumbers.has(each.node)) addNumbers(values[each.node], each.variable.node, draws.key);
-    }
-
-    isLost ||= draws.outside.every((distance) => distance > 0);
-
     const start = randomStream({ ...draws.key, purpose: RESAMPLING }).uniform();
-    const next = new Int32Array(same);
-    const now: ParticleStep = { values, earlier, weights, from, spreads };
-    if (!evidenceOnly) now.weights = weights.slice();
-    let moved = false;
-    for (let block = 0; block < blocks; block++) {
-      const own = weights.subarray(block * size, (block + 1) * size);
-      const log = weigh(own, draws.weight.subarray(block * size, (block + 1) * size));
-      if (log === -Infinity && blocks === 1) throw new Refusal(impossibleRow(step));
-      logEvidence[block] += log;
-      if (!evidenceOnly) now.weights.set(own, block * size);
-      const effective = effectiveSize(own);
-      ess = Math.min(ess, effective);
-      if (effective >= size / 2) continue;
-      resampled(own, start, size).forEach((particle, i) => {
-        next[block * size + i] = block * size + particle;
-      });
-      own.fill(1 / size);
-      moved = true;
+    const parts = known ? [slice.changing] : byFindings(model, slice, step);
+    let next: Int32Array | undefined;
+    let stepWeights: Float64Array = weights;
+    for (const [part, nodes] of parts.entries()) {
+      if (next) {
+        const chosen = next;
+        draws.columns = draws.columns.map((columns) => columns && picked(columns, chosen));
+        for (const { variable, node } of parts[0]) values[node] = draws.columns[variable.index];
+        earlier = slice.earlier.map(({ variable }) => draws.columns[variable.index]);
+        from = chosen.map((particle) => from[particle]);
+      }
+      if (part) {
+        draws.weight.fill(0);
+        draws.outside.fill(0);
+      }
+      for (const each of nodes) {
+        const drawn = known?.(each.node, step);
+        if (drawn)
+          draws.columns[each.variable.index] = {
+            ...(model.changing[each.node].states && { states: drawn }),
+            numbers: drawn,
+          };
+        else spreads[each.node] = drawNode(slice, each, model.changing[each.node], draws, step, blocks);
+        values[each.node] = draws.columns[each.variable.index];
+        if (blocks === 1 && !valuesOf(values[each.node]).some(Number.isFinite))
+          throw new Refusal(withoutValue(model.changing[each.node].id, step));
+        if (asNumbers.has(each.node)) addNumbers(values[each.node], each.variable.node, draws.key);
+      }
+      isLost ||= draws.outside.every((distance) => distance > 0);
+      const isEnd = step === model.steps - 1 && nodes === parts.at(-1);
+      ({ next, stepWeights } = weighed(step, isEnd ? undefined : start));
     }
-    from = moved ? next : same;
-    if (moved && !isSame(fixed))
-      fixed = new Map([...fixed].map(([id, columns]) => [id, picked(columns, from)]));
+    const now: ParticleStep = { values, earlier, weights: stepWeights, from, spreads };
+    from = next ?? same;
     if (!evidenceOnly) {
       steps.push(now);
       run.report({ step: step + 1 });
@@ -153,10 +170,87 @@ export function filterParticles(
   }
   return { count, size, logEvidence, ess, isLost, steps, fixed };
 
+  /**
+   * Weighs the particles by what was found. Where few of them carry most of the weight, these take the places of others:
+   * `start` tells where that begins, and nothing follows without it.
+   */
+  function weighed(step: number, start?: number): { next?: Int32Array; stepWeights: Float64Array } {
+    const stepWeights = evidenceOnly ? weights : weights.slice();
+    const next = new Int32Array(same);
+    let moved = false;
+    for (let block = 0; block < blocks; block++) {
+      const own = weights.subarray(block * size, (block + 1) * size);
+      const log = weigh(own, draws.weight.subarray(block * size, (block + 1) * size));
+      if (log === -Infinity && blocks === 1) throw new Refusal(impossibleRow(step));
+      logEvidence[block] += log;
+      if (!evidenceOnly) stepWeights.set(own, block * size);
+      const effective = effectiveSize(own);
+      ess = Math.min(ess, effective);
+      if (start === undefined || effective >= size / 2) continue;
+      resampled(own, start, size).forEach((particle, i) => {
+        next[block * size + i] = block * size + particle;
+      });
+      own.fill(1 / size);
+      moved = true;
+    }
+    if (!moved) return { stepWeights };
+    if (!isSame(fixed)) fixed = new Map([...fixed].map(([id, columns]) => [id, picked(columns, next)]));
+    return { next, stepWeights };
+  }
+
   /** Blocks at one value each have nothing to carry along. */
   function isSame(each: Points) {
     return [...each.values()].every((columns) => isSameInBlocks(valuesOf(columns), size));
   }
+}
+
+/**
+ * The step's nodes on which its findings rest, then the others: these are drawn for the particles that the findings leave,
+ * so that copies of one particle go on in different ways.
+ */
+function byFindings({ changing }: StepModel, slice: Slice, step: number): Slice['changing'][] {
+  const needed = new Set<number>();
+  for (const { variable, node } of slice.changing.toReversed()) {
+    const { observed, shares } = changing[node];
+    if (!needed.has(variable.index) && !shares && Number.isNaN(observed[step])) continue;
+    for (const index of [variable.index, ...variable.parents]) needed.add(index);
+  }
+  const isNeeded = ({ variable }: Slice['changing'][number]) => needed.has(variable.index);
+  const parts = [slice.changing.filter(isNeeded), slice.changing.filter((each) => !isNeeded(each))];
+  return parts.every(({ length }) => length) ? parts : [slice.changing];
+}
+
+/** The first step's particles, chosen by their weights from many more. */
+function firstParticles(
+  model: StepModel,
+  points: Points,
+  { count, blocks, times }: { count: number; blocks: number; times: number },
+  key: RandomKey,
+  run: Pick<Run, 'stop' | 'report'>,
+): ParticleRun {
+  const size = count / blocks;
+  const many = Int32Array.from({ length: count * times }, (_, i) => Math.floor(i / times));
+  const repeated: Points = new Map([...points].map(([id, columns]) => [id, picked(columns, many)]));
+  const quiet = { ...run, done: () => {} };
+  const all = filterParticles({ ...model, steps: 1 }, repeated, many.length, key, quiet, { blocks });
+  const [{ values, weights, spreads }] = all.steps;
+  const start = randomStream({ ...key, purpose: FIRST }).uniform();
+  const chosen = new Int32Array(count);
+  for (let block = 0; block < blocks; block++) {
+    const own = block * size * times;
+    resampled(weights.subarray(own, own + size * times), start, size).forEach((particle, i) => {
+      chosen[block * size + i] = own + particle;
+    });
+  }
+  const step: ParticleStep = {
+    values: values.map((columns) => picked(columns, chosen)),
+    earlier: [],
+    weights: new Float64Array(count).fill(1 / size),
+    from: Int32Array.from({ length: count }, (_, i) => i),
+    spreads,
+  };
+  const fixed: Points = new Map([...all.fixed].map(([id, columns]) => [id, picked(columns, chosen)]));
+  return { ...all, count, size, ess: Math.min(size, all.ess), steps: [step], fixed };
 }
 
 /** Whether all particles of each block have the same value. */

@@ -1,3 +1,5 @@
+import type { RandomSource } from '../../common/laws/lawTypes';
+import { standardNormalQuantile } from '../../common/laws/standardNormal';
 import { factorise, solveLower } from '../numeric/linear';
 import { type RandomKey, randomStream } from '../numeric/random';
 import { Refusal } from '../work/refusal';
@@ -28,12 +30,11 @@ export async function posteriorPoints(
   key: RandomKey,
 ): Promise<PosteriorPoints> {
   const source = randomStream(key);
-  let points = Array.from({ length: dimensions }, () => {
-    const column = new Float64Array(count);
-    source.fillNormal(column);
-    return column;
-  });
+  let points = Array.from({ length: dimensions }, () => spreadEvenly(count, source));
   let logs = await likelihoodOf(points);
+  // Nothing was found: the prior stays as it is.
+  if (logs.every((log) => log === logs[0]) && logs[0] > -Infinity)
+    return { normal: points, logEvidence: logs[0], distinct: count };
   let logEvidence = 0;
   let scale = 0.9;
   for (let heat = 0; heat < 1; ) {
@@ -87,6 +88,18 @@ export async function posteriorPoints(
     }
   }
   return { normal: points, logEvidence, distinct: new Set(points[0]).size };
+}
+
+/** Standard normal numbers, one in each of so many equal parts of the probability, in random order: a Latin hypercube. */
+function spreadEvenly(count: number, source: RandomSource): Float64Array {
+  const column = Float64Array.from({ length: count }, (_, i) =>
+    standardNormalQuantile((i + source.uniform()) / count),
+  );
+  for (let i = count - 1; i > 0; i--) {
+    const j = Math.floor(source.uniform() * (i + 1));
+    [column[i], column[j]] = [column[j], column[i]];
+  }
+  return column;
 }
 
 /** The largest step whose weights keep half of the points in use, of those that the findings leave possible. */

@@ -6,6 +6,7 @@ import type {
   ParentLink,
   TimeRole,
 } from '../../common/document/documentTypes';
+import { findingCell } from '../../common/document/readFinding';
 import type { NodeTable } from '../../common/document/tableTypes';
 import type { FoldedRun } from '../../common/routes/dynamicTypes';
 import { renamedReads } from '../expressions/stepText';
@@ -268,21 +269,22 @@ function timeTable(
   notes: Set<string>,
 ) {
   const cells = new Map([...inputs].map(([base, values]) => [base, [...values]]));
-  for (const { network, node, entries, constantName } of data?.observations ?? []) {
+  for (const observation of data?.observations ?? []) {
+    const { network, node, constantName } = observation;
     const copy = copies.all.find(
       (each) => each.node.id === node && (!network || each.network.id === network),
     );
     const base = copy && nodes.find(({ id }) => id === copy.base);
     if (!copy || !base) continue;
     const place = `${base.name} at step ${copy.step + 1}`;
+    const cell = findingCell(base, observation);
     if (constantName) notes.add(`${place}: the case sets a constant, which the time table cannot hold.`);
-    else if (entries.length !== 1 || entries[0].censoring)
-      notes.add(`${place}: its finding is not a single value and is left out.`);
+    else if (cell === undefined) notes.add(`${place}: its finding is not a single value and is left out.`);
     else if (base.timeRole === 'static')
       notes.add(`${base.name} is fixed for the run: its finding is left out.`);
     else {
       const column = cells.get(base.id) ?? Array<string>(copies.steps).fill('');
-      column[copy.step] = String(entries[0].value);
+      column[copy.step] = cell;
       cells.set(base.id, column);
     }
   }

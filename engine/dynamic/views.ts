@@ -1,10 +1,13 @@
 import type { CalculationMode, Network, Observation } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
+import { findingCell } from '../../common/document/readFinding';
 import type { CumulativeShares, DbnResult } from '../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import { calculateStep, type StepOptions } from './calculateStep';
 import type { Calculation } from './likelihoods';
+import { nodeWith } from './ordinaryNodes';
 import { clock, completePlan, inputCells } from './stepModel';
 
 /** Ordinary networks that write a dynamic network out over its steps, with the findings of a case. */
@@ -116,11 +119,9 @@ function withFindings(
     if (place?.step === undefined || column < 0)
       return `it has a finding on “${node}”, which does not change over time`;
     if (read[column].role === 'input') continue;
-    if (entries.length !== 1 || entries[0].censoring) return `the finding on “${node}” is not a single value`;
-    const { value } = entries[0];
-    if (!read[column].states && !Number.isFinite(Number(value)))
+    if (findingCell(nodeWith(read[column], node, {}), { entries }) === undefined)
       return `the finding on “${node}” is not a single value`;
-    cells[column][place.step] = value;
+    cells[column][place.step] = entries[0].value;
   }
   const rows = Array.from({ length: steps }, (_, step) => cells.map((column) => column[step]));
   const times = table.times && { times: Array.from(clock(plan).t) };
@@ -135,7 +136,7 @@ function withFindings(
 
 function answerOf(plan: DbnStepPlan, result: DbnResult, { id, step = 0 }: Place): ViewNode | undefined {
   const sampled = result.exact !== 'exact';
-  const series = result.nodes?.[id];
+  const series = entryOf(result.nodes, id);
   if (series?.states && series.probabilities) {
     const errors = series.probabilitiesSe?.[step]?.map((error) => error ?? 0);
     return {
@@ -160,7 +161,7 @@ function answerOf(plan: DbnStepPlan, result: DbnResult, { id, step = 0 }: Place)
       sampled,
     };
   }
-  const parameter = result.parameters?.[id];
+  const parameter = entryOf(result.parameters, id);
   if (parameter) {
     const { mean = 0, sd = 0, bands = [], density, cumulative, exact, particleSamplingError } = parameter;
     const more = { ...(density && { density }), ...(cumulative && { cumulative }), particleSamplingError };

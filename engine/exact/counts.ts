@@ -1,8 +1,9 @@
+import { rangeOf } from '../../common/document/stateIntervals';
 import { NPT_CELL_LIMIT } from '../../common/document/tableSize';
 import { FormulaError } from '../../common/expressions/formula';
 import { LAWS } from '../../common/laws/lawTable';
 import type { DataColumns, Variable } from '../document/networkModel';
-import { rangeOf, stateHolding, stateNamed } from '../document/states';
+import { stateHolding, stateNamed } from '../document/states';
 import { comparedState } from '../expressions/compile';
 import { addCompoundSums } from '../expressions/compoundSums';
 import { type DrawnGroup, drawnNumbers, type FixedValues, freshDraws } from '../expressions/freshDraws';

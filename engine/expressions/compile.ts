@@ -1,4 +1,4 @@
-import { BOOLEAN_STATE_NAMES } from '../../common/document/booleanStates';
+import { BOOLEAN_STATE_NAMES, truthState } from '../../common/document/booleanStates';
 import type { NodeType } from '../../common/document/documentTypes';
 import { calledFunction } from '../../common/expressions/evaluateFormula';
 import {
@@ -9,7 +9,7 @@ import {
 } from '../../common/expressions/formula';
 import type { FormulaFunction } from '../../common/functions/functionLookup';
 import type { NodeStates } from '../document/networkModel';
-import { stateHolding, stateNamed, truthState } from '../document/states';
+import { stateHolding, stateNamed } from '../document/states';
 import {
   type ColumnLoop,
   choose,

@@ -1,3 +1,4 @@
+import { agreeByPlace } from '../../common/document/statesByPlace';
 import { namesakes } from '../document/calculationGroup';
 import type { ModelNode, NodeStates } from '../document/networkModel';
 import { closedRange, stateNamed } from '../document/states';
@@ -5,7 +6,8 @@ import { Refusal } from '../work/refusal';
 
 /**
  * The states of a node that takes the value of another one: a row for each state of the source with its share in each
- * state of the target. Numbers go where they lie, labels to their namesakes.
+ * state of the target. Numbers go where they lie, labels to their namesakes, else to the state in their place, but never
+ * to a state of another type.
  */
 export function copiedStates(source: ModelNode, target: ModelNode): Float64Array<ArrayBuffer> {
   const from = source.states!;
@@ -13,13 +15,15 @@ export function copiedStates(source: ModelNode, target: ModelNode): Float64Array
   const count = to.labels.length;
   const table = new Float64Array(from.labels.length * count);
   const places = namesakes(from, to);
+  const byPlace =
+    source.type === target.type && (source.type === 'Boolean' || agreeByPlace(from.labels, to.labels));
   from.labels.forEach((label, state) => {
     const row = table.subarray(state * count, (state + 1) * count);
     if (places) row[places[state]] = 1;
     else if (from.lower && to.lower) {
       spreadOver(row, to, closedRange(from, state));
     } else {
-      const same = source.type === 'Boolean' && target.type === 'Boolean' ? state : stateNamed(target, label);
+      const same = byPlace ? state : stateNamed(target, label);
       if (same < 0 || same >= count) {
         throw new Refusal(
           `“${target.name}” takes the value of “${source.name}”, but has no state “${label}”.`,

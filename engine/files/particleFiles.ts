@@ -55,16 +55,20 @@ export async function generateParticles(
   if (wanted.length > 1 && model.links?.length)
     throw new Refusal('The networks of this model are linked with one another: choose one of them.');
   const values = rows * wanted.reduce((sum, { nodes }) => sum + nodes.length, 0);
-  if (values > MOST_VALUES)
-    throw new Refusal(
-      `That would be ${values.toLocaleString('en')} values, and ${MOST_VALUES.toLocaleString('en')} are the most. Ask for fewer rows or for one network.`,
-    );
+  checkValues(values);
   const populations = await priorDraws(model, rows, request, context);
   const taken = new Set<string>();
   const columns = populations.flatMap(({ network, draws }) =>
     drawnColumns(network.nodes, draws, request.header, taken),
   );
   return writeTable({ columns, rows, drawAt: (row) => row }, request, context);
+}
+
+function checkValues(values: number) {
+  if (values > MOST_VALUES)
+    throw new Refusal(
+      `That would be ${values.toLocaleString('en')} values, and ${MOST_VALUES.toLocaleString('en')} are the most. Ask for fewer rows or for one network.`,
+    );
 }
 
 /** Independent runs of equal length make up the draws. */
@@ -139,6 +143,9 @@ export async function exportParticles(
     const exactLawColumns = columns.filter((_, i) => exact(drawnNodes[i].id)).map(({ name }) => name);
     return { network, table, exactLawColumns };
   });
+  // What was calculated can be written whole, however much it is.
+  const isRepeated = populations.some(({ draws }, i) => tables[i].table.rows > draws.count);
+  if (isRepeated) checkValues(tables.reduce((sum, { table }) => sum + table.rows * table.columns.length, 0));
   const headers = {
     'x-particle-networks': String(tables.length),
     'x-exact-law-columns': headerText(tables.flatMap(({ exactLawColumns }) => exactLawColumns)),

@@ -142,6 +142,9 @@ test('the draws of a case as tables, each draw weighing the same', async () => {
   expect(rows.slice(0, 2000).map((row) => Number(row[1]))).toEqual(samples);
   expect(new Set(rows.map(([wet]) => wet))).toEqual(new Set(['dry', 'wet, very']));
 
+  expect((await write({ count: 1e9 })).messages).toEqual([
+    expect.stringMatching(/^That would be 5,000,000,000/),
+  ]);
   expect(await write({ format: 'parquet' })).toMatchObject({
     contentType: 'application/zip',
     headers: { 'x-particle-networks': '2' },

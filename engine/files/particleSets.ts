@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
 import type { Case, Model } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
+import { foundEntryText } from '../../common/document/readFinding';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import { readZipEntries } from '../../common/files/zipEntries';
 import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
@@ -123,7 +125,7 @@ export async function saveParticleSet(
       particles: draws.count,
       ...saved,
       replicates: draws.replicates,
-      diagnostics: run?.diagnostics?.[network.id] ?? { particles: draws.count },
+      diagnostics: entryOf(run?.diagnostics, network.id) ?? { particles: draws.count },
     });
     const nodes = [...(await heldNetwork(context.held, modelId, dataSet, network.id))!.nodes];
     results.push(...nodes.map(([, { result }]) => result));
@@ -177,7 +179,7 @@ function orderOf({ networks, links = [] }: Model) {
 function evidenceOf({ observations }: SetResults['data']) {
   return Object.fromEntries(
     observations.map(({ node, entries }) => {
-      const values = entries.map(({ value }) => value);
+      const values = entries.map((entry) => (entry.censoring ? foundEntryText(entry) : entry.value));
       return [node, values.length === 1 ? values[0] : values];
     }),
   );

@@ -1,5 +1,5 @@
-import type { Observation } from '../../common/document/documentTypes';
 import type { BetaBinomialSpec, CountBound } from '../../common/document/learningTypes';
+import { readFinding } from '../../common/document/readFinding';
 import {
   isNumericList,
   parseExpressionCall,
@@ -22,15 +22,20 @@ export function readNetwork({
     throw new Refusal('Only networks of successes among trials are read back.');
   const own = specOf(spec) as BetaBinomialSpec;
   const inside = new Set(members);
-  const expressions = new Map(
+  const nodes = new Map(
     (network?.nodes ?? [])
       .filter(({ id }) => !members?.length || inside.has(id))
-      .map(({ id, configuration }) => [id, configuration?.table?.expressions?.[0] ?? '']),
+      .map((node) => [node.id, node]),
+  );
+  const expressions = new Map(
+    [...nodes].map(([id, { configuration }]) => [id, configuration.table?.expressions?.[0] ?? '']),
   );
   const found = new Map(
-    (observations ?? [])
-      .filter((each) => !each.network || each.network === network?.id)
-      .map(({ node, entries }) => [node, entries[0]]),
+    (observations ?? []).flatMap((each) => {
+      const node = !each.network || each.network === network?.id ? nodes.get(each.node) : undefined;
+      const finding = node && readFinding(node, each);
+      return finding ? [[each.node, finding] as const] : [];
+    }),
   );
   const ids = dataIdsOf(own);
   const rows = (own.rows ?? []).map((row, i) => {
@@ -43,7 +48,7 @@ export function readNetwork({
       return {
         ...row,
         n: each.length,
-        x: each.filter((node) => Number(found.get(node)?.value) === 1).length,
+        x: each.filter((node) => countOf(node, { expressions, found })?.count === 1).length,
       };
     }
     const { nBound: _, xBound: __, ...others } = row;
@@ -58,7 +63,7 @@ export function readNetwork({
 
 interface Nodes {
   expressions: ReadonlyMap<string, string>;
-  found: ReadonlyMap<string, Observation['entries'][number]>;
+  found: ReadonlyMap<string, ReturnType<typeof readFinding>>;
 }
 
 function countOf(
@@ -67,13 +72,12 @@ function countOf(
 ): { count: number; bound?: CountBound } | undefined {
   const expression = expressions.get(node);
   if (expression === undefined) return undefined;
-  const entry = found.get(node);
-  if (entry?.censoring?.min !== undefined || entry?.censoring?.max !== undefined) {
-    const { min = 0, max } = entry.censoring;
-    return { count: 0, bound: { min: Number(min), ...(max !== undefined && { max: Number(max) }) } };
+  const finding = found.get(node);
+  if (finding?.kind === 'value') return { count: finding.value };
+  if (finding?.kind === 'range') {
+    const { min = 0, max } = finding;
+    return { count: 0, bound: { min, ...(max !== undefined && { max }) } };
   }
-  const count = Number(entry?.value);
-  if (entry && String(entry.value).trim() && Number.isFinite(count)) return { count };
   const call = parseExpressionCall(expression);
   if (call?.token !== 'Uniform') return undefined;
   const [min, max] = call.args.map(Number);

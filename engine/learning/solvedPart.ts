@@ -178,14 +178,6 @@ const LINES = {
   real: { valueOf: (u: number) => u, placeOf: (x: number) => x, logSlope: () => 0 },
   positive: { valueOf: Math.exp, placeOf: Math.log, logSlope: (u: number) => u },
 };
-const LAWS_ON_LINES: Record<string, keyof typeof LINES> = {
-  Normal: 'real',
-  Logistic: 'real',
-  LogNormal: 'positive',
-  Gamma: 'positive',
-  Weibull: 'positive',
-  Exponential: 'positive',
-};
 
 /** For a parameter whose law depends on others that are sought too. */
 function centringOf(sampling: Sampling, step: Step, free: Step[]): [[Step, Centring]] | undefined {
@@ -194,7 +186,7 @@ function centringOf(sampling: Sampling, step: Step, free: Step[]): [[Step, Centr
     (other) => other !== step && dependsOn(sampling, variable, other.variable.index),
   );
   const laws: RowLaws | undefined = uncertain ? rowLaws(sampling, variable) : undefined;
-  const line = laws?.laws.length === 1 && LINES[LAWS_ON_LINES[laws.laws[0].name]];
+  const line = laws?.laws.length === 1 && laws.laws[0].line && LINES[laws.laws[0].line];
   if (!laws || !line || laws.whole || sampling.known[variable.index].ranges) return undefined;
   const [law]: Law[] = laws.laws;
   return [

@@ -1,7 +1,8 @@
+import type { Law } from '../../common/laws/lawTypes';
+import { OPEN_BOUND } from '../../common/laws/truncation';
 import type { Variable } from '../document/networkModel';
 import { closedForm, type WeighedLaw } from '../exact/closedLaws';
 import { withWeightOne } from '../exact/lawWithin';
-import { movedLaw } from '../exact/movedLaws';
 import { stateNumbers } from '../expressions/stateNumbers';
 import { isLinear } from './linearForms';
 import { aboveFindings, constantValue, type Sampling } from './sampling';
@@ -165,10 +166,22 @@ function movedFrom(
 ): WeighedLaw[] | undefined {
   const moved = lawsAt(sampling, from, states, row).map(({ law, values, weight }) => {
     if (!law) return { values: [factor * values[0] + shift], weight };
-    const changed = movedLaw(law.name, values.slice(0, 4), values.slice(4), factor, shift);
+    const changed = movedValues(law, values, factor, shift);
     return changed && { law, values: changed, weight };
   });
   return moved.every((each) => each !== undefined) ? moved : undefined;
+}
+
+/** The parameters of a law with the bounds of its window, for `factor` times a variable plus `shift`. */
+function movedValues(law: Law, values: number[], factor: number, shift: number): number[] | undefined {
+  if (factor === 1 && shift === 0) return [...values];
+  const moved = factor > 0 ? law.moved?.(factor, shift, ...values.slice(0, 4)) : undefined;
+  if (!moved) return undefined;
+  const isOpen = (bound: number) => Math.abs(bound) >= OPEN_BOUND;
+  return [
+    ...Array.from({ length: 4 }, (_, i) => moved[i] ?? 0),
+    ...values.slice(4).map((bound) => (isOpen(bound) ? bound : factor * bound + shift)),
+  ];
 }
 
 /** A known variable that tells something about states alone. */

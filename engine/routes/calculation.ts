@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import type { Case, Model, ModelFile } from '../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../common/document/engineChoice';
 import { particleCountOf } from '../../common/document/particleSettings';
-import type { CalcAnswer, CalcRequest } from '../../common/routes/calculationTypes';
+import type { CalcRequest } from '../../common/routes/calculationTypes';
 import { completePriors } from '../calculation/particlePriors';
 import { heldRun } from '../calculation/populations';
 import { type CaseRequest, planWithHeld, wholeWorkOf } from '../calculation/solvePlaces';
@@ -15,16 +15,17 @@ import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import { WrittenList } from '../work/writtenList';
 import { calculateOn, type WrittenCase, writtenCase } from './calculateCase';
+import { calculateWithRuns, type WrittenAnswer } from './calculateWithRuns';
 
 /** Cases that take longer than this together go to other workers. */
 const ALONE_MS = 20;
 
-type WrittenAnswer = Omit<CalcAnswer, 'dataSets'> & { dataSets: WrittenList };
-
 /** Calculates cases, with progress. Whoever listens to it reads a failure from `message`. */
 export async function calculateStream(body: CalcRequest, context: RouteContext): Promise<WrittenAnswer> {
   try {
-    return await calculateAll(body, context);
+    return await (body.dbnRuns
+      ? calculateWithRuns(body, context, calculateAll)
+      : calculateAll(body, context));
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     throw new Refusal(error.message, { message: error.message, ...error.members });

@@ -27,10 +27,12 @@ interface StepRequest {
 
 /** How a dynamic network would be calculated. */
 export function classify({ step, calculationMode }: StepRequest) {
+  const { kind } = stepRoutes(givenStep(step), calculationMode);
+  const isExact = kind.exact === 'exact';
   return {
     results: {
-      ...stepRoutes(givenStep(step), calculationMode).kind,
-      regimeMixture: 'the engine does not take it as a regime mixture',
+      ...kind,
+      regimeMixture: isExact || 'the engine does not take it as a regime mixture',
       ...(calculationMode && { calculationMode }),
     },
   };

@@ -1,4 +1,5 @@
 import type { Model } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
 import type { Distribution } from '../../common/results/distribution';
 import type { EvaluationRequests } from '../../common/routes/analysisRouteTypes';
@@ -32,7 +33,7 @@ async function placeOf(body: NodeOfCase, { documents, held }: RouteContext) {
   const node = network?.nodes.find(({ id }) => id === body.node);
   if (!network || !node) throw new Refusal(`The model has no node “${body.node}”.`);
   const caseId = body.dataSet ?? (await firstCase(modelId, network.id, held));
-  const wanted = body.bases?.[network.id];
+  const wanted = entryOf(body.bases, network.id);
   const isOther = wanted && (await heldBasis(held, modelId, caseId, network.id)) !== wanted;
   const calculated = !isOther && (await heldNetwork(held, modelId, caseId, network.id))?.nodes.get(node.id);
   if (!calculated)
@@ -73,11 +74,12 @@ export async function nodeMarginal(body: NodeOfCase, context: RouteContext) {
   return { results: values.map((value, i): ResultValue => ({ label: String(value), value: shares[i] })) };
 }
 
-/** Draws that weigh alike. Position i is the same joint draw for every node of a case. */
+/** Draws that weigh alike: numbers, or states where a node has no numbers. Position i is the same joint draw for every node. */
 export async function nodeSamples({ max, ...body }: NodeOfCase & { max?: number }, context: RouteContext) {
   const { draws, drawn } = await drawnNode(body, context);
   const count = Math.min(draws.count, max !== undefined && max > 0 ? Math.floor(max) : Infinity);
-  const { column, states } = drawn;
+  const column = drawn.numbers ?? drawn.column;
+  const states = drawn.numbers ? undefined : drawn.states;
   const samples = Array.from({ length: count }, (_, i) => {
     const value = column[draws.index ? draws.index[i] : i];
     return states ? (states[value] ?? null) : value;

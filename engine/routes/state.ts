@@ -12,9 +12,9 @@ const CAPABILITIES = {
   dbnPerCase: true,
   dbnCalculationMode: true,
   sharedOneWay: true,
-  sharpenUnreached: false,
+  sharpenUnreached: true,
   takeOffered: false,
-  dbnPlan: false,
+  dbnPlan: true,
 };
 
 /** Kinds of exact routes that clients cannot know by themselves. */

@@ -12,6 +12,15 @@ export function jsonBytes(value: unknown): Uint8Array<ArrayBuffer> {
   return UTF8.encode(JSON.stringify(value));
 }
 
+/** A written object with further members before its own, which must not be empty. */
+export function withMembers(text: Uint8Array, members: object): Uint8Array<ArrayBuffer> {
+  const before = UTF8.encode(`${JSON.stringify(members).slice(0, -1)},`);
+  const whole = new Uint8Array(before.length + text.length - 1);
+  whole.set(before);
+  whole.set(text.subarray(1), before.length);
+  return whole;
+}
+
 /** An object as JSON, in pieces that follow one another. Only its own members can be written lists. */
 export function jsonPieces(value: object): Uint8Array<ArrayBuffer>[] {
   const members = Object.entries(value);

@@ -6,8 +6,8 @@ import type { AgentCall, AppToolDefinition } from '../../common/bridge/agentType
 import { startEngine, type TestEngine } from '../../engine/testing/bundledEngine';
 import { Connection } from '../engine/connection';
 import type { EngineHandshake } from '../engineSidecar';
-import { testUserFolder } from '../files/testPlatform';
 import type { PageLoad, Platform, PlatformWindow } from '../platform/index';
+import { testUserFolder } from '../testing/testPlatform';
 import { createAgentTools } from './agentTools';
 import { createAgentConsent } from './consentList';
 

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import { testUserFolder } from '../files/testPlatform';
+import { testUserFolder } from '../testing/testPlatform';
 import { connectAgentClient, installRouter, listAgentClients } from './routerCommands';
 
 let folder: string;

@@ -1,7 +1,7 @@
 import { mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { testUserFolder } from '../files/testPlatform';
+import { testUserFolder } from '../testing/testPlatform';
 import { hasLlmKey, readLlmKey, writeLlmKey } from './assistantKey';
 
 let folder: string;

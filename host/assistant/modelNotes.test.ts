@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { ModelAttempt } from '../../common/bridge/assistantTypes';
-import { testUserFolder } from '../files/testPlatform';
+import { testUserFolder } from '../testing/testPlatform';
 import * as notes from './modelNotes';
 
 const DAY = 24 * 3_600_000;

@@ -2,8 +2,8 @@ import { mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it } from 'vitest';
 import type { DataFileInfo } from '../../common/bridge/bridgeTypes';
+import { testPlatform, testUserFolder } from '../testing/testPlatform';
 import { registerDataFiles } from './dataFiles';
-import { testPlatform, testUserFolder } from './testPlatform';
 
 let folder: string;
 let host: ReturnType<typeof testPlatform>;

@@ -1,8 +1,8 @@
 import { existsSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { testPlatform, testUserFolder } from '../testing/testPlatform';
 import { registerKeyValueFiles, releaseOwnKeys } from './keyValueFiles';
-import { testPlatform, testUserFolder } from './testPlatform';
 
 let folder: string;
 let host: ReturnType<typeof testPlatform>;

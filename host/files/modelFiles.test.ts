@@ -11,8 +11,8 @@ import {
 import { dirname, join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
+import { testPlatform, testUserFolder } from '../testing/testPlatform';
 import { registerModelFiles } from './modelFiles';
-import { testPlatform, testUserFolder } from './testPlatform';
 
 let folder: string;
 let host: ReturnType<typeof testPlatform>;

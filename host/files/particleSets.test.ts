@@ -2,8 +2,8 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { beforeEach, expect, it, vi } from 'vitest';
 import type { ParticleSetList, ParticleSetSaved } from '../../common/bridge/bridgeTypes';
+import { testPlatform, testUserFolder } from '../testing/testPlatform';
 import { registerParticleSets } from './particleSets';
-import { testPlatform, testUserFolder } from './testPlatform';
 
 let folder: string;
 let dir: string;

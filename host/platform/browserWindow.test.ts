@@ -6,7 +6,7 @@ import { fileURLToPath } from 'node:url';
 import { type Browser, chromium, type Page } from 'playwright-core';
 import { rolldown } from 'rolldown';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { clickInDialog, dialogTexts } from './clickInDialog';
+import { clickInDialog, dialogTexts } from '../testing/clickInDialog';
 import { findBrowser } from './findBrowser';
 import type { HostChannels, PageLoad, Platform, PlatformWindow } from './index';
 import { startPlatform } from './startPlatform';

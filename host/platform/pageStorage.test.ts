@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, it, vi } from 'vitest';
-import { testUserFolder } from '../files/testPlatform';
+import { testUserFolder } from '../testing/testPlatform';
 import type { BrowserPipe } from './browserPipe';
 import { sharePageStorage } from './pageStorage';
 

@@ -12,6 +12,7 @@ import { hasLearningForm } from '../learning/dialog/learningForms';
 import { caseNeedsCalc } from '../model/cases/caseCalcStatus';
 import { isSpecFromTable } from '../model/document/constructSpecs';
 import { isGeneratedOrLearningNetwork } from '../model/document/ownedNetworkView';
+import { looksWrittenOut } from '../model/dynamic/rollUpRules';
 import { nodeOf } from '../model/networkEdits/editedNodes';
 import {
   constructOfGroup,
@@ -104,6 +105,7 @@ export function conditionsOf(state: ModelStore) {
     selected: state.selectedNodeIds.length,
     /** How many are chosen. */
     networks: chosenNetworks(state).length,
+    canRollUp: building && looksWrittenOut(model, chosenNetworks(state)),
     isCausal: network?.kind === 'causal',
     /** It may become a causal network. */
     isOrdinary: !!network && !network.kind && !isGeneratedOrLearningNetwork(model, activeNetworkId),

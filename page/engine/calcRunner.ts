@@ -9,6 +9,9 @@ const STOP_REASONS: Record<Exclude<StageOutcome, 'ok'>, string> = {
   discarded: 'the model changed meanwhile',
 };
 
+/** How the engine's words end when it calculates the networks only one after another. */
+export const NOT_PORTED_YET = /in one calculation by this engine yet\./;
+
 export interface StageRunResult {
   /** How many stages ended well. */
   completed: number;

@@ -1,11 +1,12 @@
 import type { Model } from '../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../common/document/engineChoice';
+import { entryOf } from '../../common/document/entryOf';
 import { particleCountOf, particleSeedOption } from '../../common/document/particleSettings';
 import type { DbnResult, NodeResult } from '../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { basisOf, hasSameBasis } from '../model/basis/basis';
 import { basisOfAnswer, hasCurrentAnswer } from '../model/basis/resultBases';
-import { normaliseDbnResult, resultOfPlan } from '../model/dynamic/dbnResult';
+import { KEPT_PATH_NUMBERS, normaliseDbnResult, resultOfPlan } from '../model/dynamic/dbnResult';
 import { dbnResultKey } from '../model/dynamic/stepKeys';
 import { withoutDrawsNoted } from '../model/dynamic/valuesHeld';
 import { type Notification, notify } from '../model/notices/notifications';
@@ -13,7 +14,7 @@ import { useModelStore } from '../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../model/store/storeModelHelpers';
 import { applyResults } from './client/applyResults';
 import { regimeHubFindings, splitJointAnswer } from './commonSources/jointAnswer';
-import { buildJointStep } from './commonSources/jointStep';
+import { buildJointStep, type JointStep } from './commonSources/jointStep';
 import {
   dynamicSourcesOf,
   hearsOfData,
@@ -141,7 +142,7 @@ function ownFindings({ model, alone, group, shownCase }: GroupRun): HubFindings 
   return {
     results: results.filter(({ network }) => group.hubs.includes(network!)),
     diagnostics: Object.fromEntries(
-      group.hubs.flatMap((id) => (diagnostics[id] ? [[id, diagnostics[id]]] : [])),
+      group.hubs.flatMap((id) => (entryOf(diagnostics, id) ? [[id, diagnostics[id]]] : [])),
     ),
   };
 }
@@ -212,7 +213,7 @@ async function calculateWithDraws(run: GroupRun): Promise<boolean> {
     const isCombined = chains.some((id) => !sharedInputsOf(model, id).oneWay);
     const answers = Object.fromEntries(
       chains.flatMap((id) => {
-        const own = answer.chains?.[id];
+        const own = entryOf(answer.chains, id);
         if (own?.refused) tellDynamicFailure(id, nameOf(model, id), new Error(own.refused), 'failed');
         return own && !own.refused ? [[id, chainAnswerFromShared(steps[id], own, answer)]] : [];
       }),
@@ -273,7 +274,12 @@ async function tryRegimeMixture(run: GroupRun): Promise<boolean> {
   });
   const calculate = async (active: DbnRun) => {
     active.isStillSo = () => isStillSo(run);
-    const options = { paths: joint.paths, ...particleSeedOption(model.settings?.particle) };
+    const particle = model.settings?.particle;
+    const options = {
+      paths: joint.paths,
+      pathDraws: drawsOfPaths(joint, particleCountOf(particle)),
+      ...particleSeedOption(particle),
+    };
     const answer = normaliseDbnResult(await calculateDbn(joint.step, options, active.controller.signal));
     throwIfRunCancelled(active);
     const found = regimeHubFindings(model, joint.regimes, answer);
@@ -300,6 +306,15 @@ async function tryRegimeMixture(run: GroupRun): Promise<boolean> {
         body: `${error.message} ${hubs.length ? 'The shared route is used instead.' : 'Each is calculated on its own instead.'}`,
       });
   });
+}
+
+/** The fewest and the most joint draws that other networks get of the run. */
+const PATH_DRAWS = [1000, 16_000];
+
+function drawsOfPaths({ paths, step }: JointStep, particles: number) {
+  const [fewest, most] = PATH_DRAWS;
+  const numbers = paths.length * (step.table.rows.length + (step.horizon ?? 0));
+  return Math.max(fewest, Math.floor(Math.min(particles, most, KEPT_PATH_NUMBERS / Math.max(1, numbers))));
 }
 
 function declined({ group: { hubs, chains }, chainNames, hubNames, sources }: GroupRun, reason: string) {
@@ -340,7 +355,7 @@ function storeTogether(run: GroupRun, found: HubFindings, answers: Record<string
   const calculated = servedCases(run).map(({ id }) => ({ id, engine, ...found }));
   const { dataSets } = applyResults(open, calculated, { merge: true, calculated: model });
   const networks = open.networks.map((network) => {
-    const answer = answers[network.id];
+    const answer = entryOf(answers, network.id);
     if (!answer) return network;
     const key = dbnResultKey(
       plannedStepIn(alone, network.id, shownCase).step,

@@ -37,6 +37,8 @@ interface TableFormSwitcherProps {
   forms: readonly TableFormEntry[];
   active: TableForm;
   onSwitch(form: TableForm): void;
+  /** What the engine calculates from in place of the active form. */
+  usedInstead?: string;
   /** Of the active form. */
   description?: ReactNode;
   children?: ReactNode;
@@ -62,6 +64,7 @@ export function TableFormSwitcher({
   forms,
   active,
   onSwitch,
+  usedInstead,
   description,
   children,
   footer,
@@ -74,7 +77,11 @@ export function TableFormSwitcher({
         {forms.map((form) => {
           const isActive = form.key === active;
           return (
-            <AppTooltip key={form.key} content={tipOf(form, isActive)} relationship="description">
+            <AppTooltip
+              key={form.key}
+              content={tipOf(form, isActive, usedInstead)}
+              relationship="description"
+            >
               <ToggleButton
                 size="small"
                 className={styles.form}
@@ -98,7 +105,8 @@ export function TableFormSwitcher({
   );
 }
 
-function tipOf({ available }: TableFormEntry, isActive: boolean) {
+function tipOf({ available }: TableFormEntry, isActive: boolean, usedInstead: string | undefined) {
+  if (isActive && usedInstead) return `Open — the engine still calculates from the ${usedInstead}`;
   if (isActive) return 'Active — this is the table the engine calculates from';
   return available ? 'Switch to this form' : 'Not available for this node type';
 }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import type { NodeTable, TableForm } from '../../common/document/tableTypes';
 import { useModelStore } from '../model/store/modelStore';
 import { classifyTableForm } from '../model/tables/tableForm';
-import { childNetwork, nodeOf } from '../model/tables/tableTestNetwork';
+import { childNetwork, nodeOf } from '../model/tables/testing/tableTestNetwork';
 import { booleanFunctionOf } from './forms/booleanFunctionEdits';
 import { switchTableForm } from './switchTableForm';
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { Node } from '../../common/document/documentTypes';
 import type { TableForm } from '../../common/document/tableTypes';
 import type { FunctionsMeta } from '../../common/routes/functionTypes';
-import { childNetwork, nodeOf } from '../model/tables/tableTestNetwork';
+import { childNetwork, nodeOf } from '../model/tables/testing/tableTestNetwork';
 import { tableFormAvailability } from './tableFormAvailability';
 
 const yesNo = nodeOf('yesNo', 'Boolean', ['False', 'True']);

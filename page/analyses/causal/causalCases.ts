@@ -1,15 +1,11 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
-import type {
-  Case,
-  Intervention,
-  Model,
-  Observation,
-  ObservationEntry,
-} from '../../../common/document/documentTypes';
+import type { Case, Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
+import { stateCount } from '../../../common/document/nodePredicates';
+import { endsFound, readFinding } from '../../../common/document/readFinding';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import { counted } from '../../../common/text/countTexts';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { isRangeText } from '../../kit/text/rangeText';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { type CausalSetting, networksThatCount } from './causalScope';
@@ -53,7 +49,7 @@ export function caseDataOf<Data extends { caseId?: string }>(
   caseId: string,
 ): Data | undefined {
   const { byCase, ...own } = (data ?? {}) as Data & { byCase?: Record<string, Data> };
-  if (byCase && Object.hasOwn(byCase, caseId)) return byCase[caseId];
+  if (byCase && Object.hasOwn(byCase, caseId)) return entryOf(byCase, caseId);
   return own.caseId === caseId ? (own as unknown as Data) : undefined;
 }
 
@@ -89,36 +85,25 @@ export interface CaseFacts {
 export function caseFacts(model: Model, caseId: string, networkId: string): CaseFacts {
   const facts: CaseFacts = { caseId, observations: [], leftOut: '' };
   let left = 0;
-  for (const { observation, reference, states } of findingsThatCount(model, caseId, networkId)) {
-    const [entry, ...others] = observation.entries;
-    const { value = '', censoring } = entry ?? {};
-    if (others.length) left++;
-    else if (censoring) facts.observations.push({ ...reference, state: rangeLabel(censoring) });
-    else if (value === '') continue;
-    else if (states.length || isRangeText(value))
-      facts.observations.push({ ...reference, state: String(value) });
-    else if (isFiniteNumber(Number(value))) facts.observations.push({ ...reference, value: Number(value) });
+  const { observations = [] } = (caseById(model, caseId) ?? {}) as Partial<Case>;
+  for (const { setting, reference, node } of settingsThatCount(model, observations, networkId)) {
+    const found = readFinding(node, setting);
+    if (found?.kind === 'likelihood') left++;
+    else if (found?.kind === 'range' && found.state < 0)
+      facts.observations.push({ ...reference, state: endsFound(found).join(' - ') });
+    else if (found?.kind === 'value' && !stateCount(node))
+      facts.observations.push({ ...reference, value: found.value });
+    else if (found && stateCount(node))
+      facts.observations.push({ ...reference, state: String(setting.entries[0].value) });
   }
   if (left) facts.leftOut = `${counted(left, 'soft observation')} ${left > 1 ? 'are' : 'is'} left out.`;
   return facts;
 }
 
-function rangeLabel({ min, max }: NonNullable<ObservationEntry['censoring']>) {
-  return `${min ?? -Infinity} - ${max ?? Infinity}`;
-}
-
-function findingsThatCount(model: Model, caseId: string, networkId: string) {
-  const findings = caseById(model, caseId)?.observations.filter(({ constantName }) => !constantName) ?? [];
-  return settingsThatCount<Observation>(model, findings, networkId).map(({ setting, ...rest }) => ({
-    observation: setting,
-    ...rest,
-  }));
-}
-
 /** What a case forces by do(), as far as it counts for a question about the network. */
 export function caseInterventions(model: Model, caseId: string, networkId: string): CausalSetting[] {
   const { interventions = [] } = (caseById(model, caseId) ?? {}) as Partial<Case>;
-  return settingsThatCount<Intervention>(model, interventions, networkId).flatMap(
+  return settingsThatCount(model, interventions, networkId).flatMap(
     ({ setting: { state, value }, reference }): CausalSetting[] => {
       if (state !== undefined) return [{ ...reference, state }];
       const isNumber = value !== undefined && String(value).trim() && isFiniteNumber(Number(value));
@@ -137,9 +122,7 @@ function settingsThatCount<Setting extends { network?: string; node: string }>(
   return settings.flatMap((setting) =>
     (setting.network ? counting.filter((id) => id === setting.network) : counting).flatMap((network) => {
       const node = networkById(model, network)?.nodes.find(({ id }) => id === setting.node);
-      return node
-        ? [{ setting, reference: { network, node: node.id }, states: node.configuration.states ?? [] }]
-        : [];
+      return node ? [{ setting, reference: { network, node: node.id }, node }] : [];
     }),
   );
 }

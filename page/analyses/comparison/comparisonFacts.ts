@@ -1,5 +1,7 @@
-import type { Case, Model, Node, ObservationEntry } from '../../../common/document/documentTypes';
+import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode, stateCount } from '../../../common/document/nodePredicates';
+import { type FoundEntry, type FoundRange, readFinding } from '../../../common/document/readFinding';
 import type { Fact } from '../../../common/routes/comparisonRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -19,7 +21,7 @@ interface Finding {
   node: Node;
   kind: Fact['kind'];
   value: string | number;
-  range?: NonNullable<ObservationEntry['censoring']>;
+  range?: FoundRange;
   /** The same for findings of nodes of one name that say the same. */
   key: string;
 }
@@ -54,8 +56,10 @@ export function caseFacts(
     return [kept];
   });
   for (const finding of findings) {
-    if (facts.some((fact) => fact.in[finding.network]?.node === finding.node.id)) continue;
-    const place = facts.findIndex((fact) => keys.get(fact)?.has(finding.key) && !fact.in[finding.network]);
+    if (facts.some((fact) => entryOf(fact.in, finding.network)?.node === finding.node.id)) continue;
+    const place = facts.findIndex(
+      (fact) => keys.get(fact)?.has(finding.key) && !entryOf(fact.in, finding.network),
+    );
     const before = facts[place] ?? newFact(finding, facts);
     const { [finding.network]: _, ...ignored } = before.ignored ?? {};
     const fact = { ...before, in: { ...before.in, [finding.network]: membershipOf(finding) }, ignored };
@@ -76,23 +80,31 @@ function findingsIn(model: Model, { observations }: Case, network: string): Find
   const nodes = new Map(networkById(model, network)?.nodes.map((node) => [node.id, node]));
   return observations.flatMap((observation) => {
     const node = nodes.get(observation.node);
-    const [entry, ...others] = observation.entries;
     const isOwn = !observation.network || observation.network === network;
-    if (!node || !isOwn || observation.constantName || !entry || others.length) return [];
-    const range = entry.censoring;
-    if (!range && entry.value === '') return [];
-    const number = Number(entry.value);
-    const kind = range ? 'range' : isContinuousNode(node) && Number.isFinite(number) ? 'value' : 'state';
-    const value = kind === 'value' ? number : String(entry.value);
+    const found = node && isOwn && readFinding(node, observation);
+    if (!found || found.kind === 'likelihood') return [];
+    const told = toldBy(found, node, observation);
+    const { kind, value, range } = told;
     const said = range ? [range.min, range.max].join(':') : normaliseFactName(String(value));
-    const key = `${normaliseFactName(node.name || node.id)}|${kind}:${said}`;
-    return [{ network, node, kind, value, ...(range && { range }), key }];
+    return [{ network, node, ...told, key: `${normaliseFactName(node.name || node.id)}|${kind}:${said}` }];
   });
+}
+
+/** A state is told by its name, also one that is a range. */
+function toldBy(
+  found: FoundEntry,
+  node: Node,
+  { entries: [{ value }] }: Observation,
+): Pick<Finding, 'kind' | 'value' | 'range'> {
+  if (found.kind === 'value' && isContinuousNode(node)) return { kind: 'value', value: found.value };
+  if (found.kind !== 'range' || found.state >= 0) return { kind: 'state', value: String(value) };
+  const { kind, state: _, ...range } = found;
+  return { kind, value: '', range };
 }
 
 /** Whether the fact is what the case says of its node in that network. */
 function isHeld(fact: ComparisonFact, { network, node, kind, value, range }: Finding): boolean {
-  const own = fact.in[network];
+  const own = entryOf(fact.in, network);
   if (own?.node !== node.id) return false;
   if (kind === 'state') return own.state === value;
   if (own.state !== undefined || fact.kind !== kind) return false;
@@ -154,7 +166,7 @@ export function pairFacts(facts: readonly ComparisonFact[]): FactPair[] {
 }
 
 function canBeSame(a: ComparisonFact, b: ComparisonFact): boolean {
-  if (Object.keys(a.in).some((network) => b.in[network])) return false;
+  if (Object.keys(a.in).some((network) => entryOf(b.in, network))) return false;
   const kinds = [a.kind, b.kind].sort().join();
   return kinds === 'range,state' || (a.kind === b.kind && (a.kind !== 'value' || a.value === b.value));
 }
@@ -177,7 +189,7 @@ export function mergeFacts(facts: readonly ComparisonFact[], from: string, into:
     }),
     in: { ...source.in, ...target.in },
     ignored: Object.fromEntries(
-      Object.entries(target.ignored ?? {}).filter(([network]) => !source.in[network]),
+      Object.entries(target.ignored ?? {}).filter(([network]) => !entryOf(source.in, network)),
     ),
   };
   return facts.flatMap((fact) => (fact === source ? [] : fact === target ? merged : fact));
@@ -191,7 +203,7 @@ export function splitFact(
   model: Model,
 ): ComparisonFact[] {
   const fact = facts.find(({ id }) => id === factId);
-  const own = fact?.in[networkId];
+  const own = entryOf(fact?.in, networkId);
   if (!fact || !own || Object.keys(fact.in).length < 2) return [...facts];
   const { [networkId]: _, ...others } = fact.in;
   const node = networkById(model, networkId)?.nodes.find(({ id }) => id === own.node);

@@ -1,6 +1,4 @@
-import type { ObservationEntry } from '../../../common/document/documentTypes';
-
-type Range = NonNullable<ObservationEntry['censoring']>;
+import type { FoundRange } from '../../../common/document/readFinding';
 
 /**
  * A name without what people write differently: case and punctuation. Signs stay, as "+" and "-" or "<5" and ">5" are
@@ -28,7 +26,7 @@ export function factWords(label: string): Set<string> {
   return new Set(words.filter((word) => word.length > 2 && !STOP_WORDS.has(word)));
 }
 
-export function rangeFactLabel(name: string, { min, max }: Range): string {
+export function rangeFactLabel(name: string, { min, max }: FoundRange): string {
   if (min !== undefined && max !== undefined) return `${name} ${min} to ${max}`;
   return min !== undefined ? `${name} at least ${min}` : `${name} at most ${max}`;
 }

@@ -61,14 +61,15 @@ export function renameNode(operation: ToolArguments, networkId: string): Edited 
   return { done: `renamed "${labelOf(node)}" to "${name}"`, id: node.id };
 }
 
-export function deleteNode(operation: ToolArguments, networkId: string): Edited {
+export function deleteNode(operation: ToolArguments, networkId: string, given: GivenStates): Edited {
   const node = namedNode(networkId, operation.node);
   useModelStore.getState().deleteNodes([node.id]);
   ensure(!nodeNow(networkId, node.id), 'The node was not deleted (this network is generated, or locked).');
+  given.delete(node.id);
   return { done: `deleted node "${labelOf(node)}"` };
 }
 
-export function setType(operation: ToolArguments, networkId: string): Edited {
+export function setType(operation: ToolArguments, networkId: string, given: GivenStates): Edited {
   const node = namedNode(networkId, operation.node);
   const type = typeOf(operation.type);
   const label = labelOf(node);
@@ -77,6 +78,7 @@ export function setType(operation: ToolArguments, networkId: string): Edited {
   useModelStore.getState().changeNodeType(node.id, type, networkId);
   const changed = nodeNow(networkId, node.id);
   ensure(changed?.configuration.type === type, 'The type was not changed.');
+  given.delete(node.id);
   const isBack = !!node.configuration.table?.formerTypes?.[type];
   return {
     done: `made "${label}" ${type}`,

@@ -215,6 +215,14 @@ describe('edit_model', () => {
     // The next call knows the order that the answer told.
     edit([{ op: 'set_table', node: 'Storm', probabilities: [[0.7, 0.3]] }]);
     expect(nodeNow('Storm').configuration.table!.probabilities).toEqual([[0.7], [0.3]]);
+    // An order goes with its node.
+    edit([
+      { op: 'add_node', name: 'Gale', type: 'Boolean', states: ['True', 'False'] },
+      { op: 'delete_node', node: 'Gale' },
+      { op: 'add_node', name: 'Gale', type: 'Boolean' },
+      { op: 'set_table', node: 'Gale', probabilities: [[0.9, 0.1]] },
+    ]);
+    expect(nodeNow('Gale').configuration.table!.probabilities).toEqual([[0.9], [0.1]]);
   });
 
   it('takes no numbers for states that a node did not get', () => {

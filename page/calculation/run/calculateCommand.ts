@@ -2,14 +2,16 @@ import { particleCountOf } from '../../../common/document/particleSettings';
 import type { RunRecord } from '../../../common/document/resultTypes';
 import { runStages, type StageOutcome, type StageRunResult, waitingText } from '../../engine/calcRunner';
 import { currentEngineBuild } from '../../engine/client/modelToken';
+import { coreRunsDbns, dbnsOfStages, lastDbnPath, noteDbnPath } from '../../engine/dynamicRun/coreDbnRun';
 import { precisionRunSummary } from '../../engine/figures/precisionLadder';
 import { planNow } from '../../engine/planNow';
-import { problemRefusal } from '../../engine/planning/calculationRefusal';
-import type { PlanStage } from '../../engine/planning/planStages';
+import { calculationRefusal, problemRefusal } from '../../engine/planning/calculationRefusal';
+import { networksOfStage, type PlanStage } from '../../engine/planning/planStages';
 import { sumOf, withRunAction } from '../../engine/records/runRecords';
 import { runKindLabel } from '../../engine/records/runRecordTexts';
-import { engineCaps } from '../../engine/routes/engineCaps';
+import { engineCaps, engineCapsNow } from '../../engine/routes/engineCaps';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { canBePlanned } from '../../model/basis/canBePlanned';
 import { functionsMeta } from '../../model/bridge/functionsCatalogue';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
@@ -21,6 +23,7 @@ import { type StageProgress, stageDurationsFor, stageKey, workSignature } from '
 import {
   type DynamicSummary,
   dynamicNetworksOf,
+  dynamicPrecision,
   dynamicSummary,
   noteStandIns,
   runDynamicStage,
@@ -73,16 +76,55 @@ async function runCommand(request: RunRequest, action: string): Promise<RunOutco
   let outcome: RunOutcome = 'ok';
   if (!stages.length) outcome = await runCalculation(request);
   else {
-    const end = await runSequence(stages, request);
+    const end = (await runInOne(stages, request)) ?? (await runSequence(stages, request));
     if (end.stopped) outcome = end.stopped.outcome;
     dynamic = dynamicSummary(stages, request);
     tellOutcome(end, request, { startedAt, action, dynamic });
-    if (dynamicNetworksOf(stages).length) await noteStandIns();
+    if (lastDbnPath().path !== 'core' && dynamicNetworksOf(stages).length) await noteStandIns();
   }
   if (refine || sharpen)
     notePrecision(request, action, { wasStaged: !!stages.length, shortDynamic: dynamic?.short });
   foldTimes(action);
   return outcome;
+}
+
+/** Plans that the engine calculates only one stage after another. */
+const refusedPlans = new Set<string>();
+
+/** Has the engine calculate all stages in one calculation; null when they have to run one after another. */
+async function runInOne(stages: PlanStage[], request: RunRequest): Promise<StageRunResult | null> {
+  const { model } = useModelStore.getState();
+  const networkIds = [...new Set(stages.flatMap(networksOfStage))];
+  const dbnPrecision = dynamicPrecision(request);
+  const plan = JSON.stringify([currentEngineBuild(), model.id, stages, !!dbnPrecision]);
+  if (
+    !coreRunsDbns(model, stages, { caps: engineCapsNow() }) ||
+    refusedPlans.has(plan) ||
+    // What stands against a network is told with its own stage.
+    calculationRefusal(model, networkIds) ||
+    !dynamicNetworksOf(stages).every((id) => canBePlanned(model, networkById(model, id)!))
+  ) {
+    noteDbnPath(stages.some(({ kind }) => kind !== 'cases') ? 'vedodive' : 'none');
+    return null;
+  }
+  const all = model.dataSets.map(({ id }) => id);
+  const caseIds = [...new Set(stages.flatMap((stage) => stage.caseIds ?? all))];
+  const coreDbn = dbnsOfStages(stages);
+  noteDbnPath('core');
+  const whole = { ...request, coreDbn, dbnPrecision };
+  const end = await runSequence([{ kind: 'cases', networkIds, caseIds }], whole);
+  const [refusal] = lastDbnPath().fallbacks;
+  if (!refusal) return end;
+  refusedPlans.add(plan);
+  notify({
+    id: 'dbn-core-plan',
+    intent: 'info',
+    timeout: 8000,
+    logOnly: true,
+    title: 'Dynamic networks calculated step by step',
+    body: `${refusal} They were calculated one by one, as before.`,
+  });
+  return null;
 }
 
 /** Runs the stages one after another, showing which one runs. */

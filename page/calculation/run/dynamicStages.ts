@@ -1,5 +1,7 @@
+import { entryOf } from '../../../common/document/entryOf';
 import { refineTargetOf } from '../../../common/document/particleSettings';
 import type { DbnResult } from '../../../common/document/resultTypes';
+import type { DbnPrecisionRequest } from '../../../common/routes/dynamicTypes';
 import { counted } from '../../../common/text/countTexts';
 import type { StageOutcome } from '../../engine/calcRunner';
 import { engineModel } from '../../engine/client/engineDocument';
@@ -43,7 +45,7 @@ type DynamicStage = DbnStage | SharedStage;
 
 /** Calculates the dynamic networks of a stage, together where they read common sources. */
 export async function runDynamicStage(stage: DynamicStage, request: RunRequest): Promise<StageOutcome> {
-  const { refine, sharpen, maxParticles, auto } = request;
+  const { auto } = request;
   // Nobody who is still drawing the network wants to be told so after each change.
   const { model: planned } = useModelStore.getState();
   const isReady = (id: string) => canBePlanned(planned, networkById(planned, id)!);
@@ -53,8 +55,7 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
     useModelStore.getState().setCalcError(refusal);
     return 'failed';
   }
-  const isPrecise = refine || sharpen;
-  const options = isPrecise ? { precision: dbnPrecisionRequest(settingsAsked(request), maxParticles) } : {};
+  const options = { precision: dynamicPrecision(request) };
   const { caseIds } = stage;
   const alone = (id: string, cases?: string[], where = '') =>
     runAsPlanned(planned, { kind: 'dbn', id, caseIds: cases }, () =>
@@ -91,6 +92,12 @@ export async function runDynamicStage(stage: DynamicStage, request: RunRequest):
   return caseIds ? firstNotOk(caseIds, (id) => runAsPlanned(planned, stage, () => together(id))) : together();
 }
 
+/** How precise the request wants dynamic networks; nothing unless it is a run to a precision. */
+export function dynamicPrecision(request: RunRequest): DbnPrecisionRequest | undefined {
+  const { refine, sharpen, maxParticles } = request;
+  return refine || sharpen ? dbnPrecisionRequest(settingsAsked(request), maxParticles) : undefined;
+}
+
 /** The model's settings, with the precision that the request names in place of theirs. */
 function settingsAsked({ refine }: RunRequest) {
   const settings = useModelStore.getState().model.settings?.particle;
@@ -111,7 +118,7 @@ function isAnswered(id: string, caseId: string | undefined) {
 /** The stored answer of a dynamic network: of the case, or the one for all cases. */
 function answerOf(id: string, caseId: string | undefined) {
   const network = networkById(useModelStore.getState().model, id);
-  return (caseId === undefined ? network?.dbnResult : network?.dbnCaseResults?.[caseId])?.result;
+  return (caseId === undefined ? network?.dbnResult : entryOf(network?.dbnCaseResults, caseId))?.result;
 }
 
 async function firstNotOk<T>(items: readonly T[], run: (item: T) => Promise<StageOutcome>) {
@@ -194,7 +201,7 @@ export function dynamicSummary(stages: readonly PlanStage[], request: RunRequest
   if (!ids.length) return null;
   const calculated = `${counted(ids.length, 'dynamic network')} calculated`;
   if (!request.refine && !request.sharpen) return { counted: calculated, text: `${calculated}.`, short: 0 };
-  const short = ids.filter((id) => fellShort(dbnResults[id]?.result)).map(nameOf);
+  const short = ids.filter((id) => fellShort(entryOf(dbnResults, id)?.result)).map(nameOf);
   const target = refineTargetOf(settingsAsked(request));
   const reached = short.length
     ? `precision not reached for ${short.join(', ')} - see Messages.`

@@ -20,6 +20,7 @@ import { pageTurn } from '../../model/document/pageTurns';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { updateCurrentBounds } from '../../rules/entries/currentBounds';
 import { attachPrecisionReports } from '../precision/precisionReport';
 import { missingValueLines } from '../results/missingValues';
@@ -54,6 +55,14 @@ export interface EngineRun extends CalculationScope {
   isLoaded?: boolean;
   /** How its lines on the console begin. */
   log: string;
+  /** Dynamic networks whose answers come with the results. */
+  dynamic?: {
+    networkIds: string[];
+    /** The model with the results, and with those answers. */
+    withAnswers(model: Model): Model;
+    /** Takes an error after which there is another way: the user is not told. */
+    takesRefusal(message: string): boolean;
+  };
   calculate(options: CalculateOptions): Promise<CaseCalcResult[]>;
 }
 
@@ -172,12 +181,17 @@ function standingWarnings(calculated: string[], texts: string[]): string[] {
  * The model with the answer in it; nothing when what was calculated has changed meanwhile. Made in a turn before the one
  * in which the page draws the new figures: with many, each takes a while.
  */
-async function preparedAnswer({ model, caseIds }: EngineRun, results: CaseCalcResult[]) {
+async function preparedAnswer({ model, caseIds, dynamic }: EngineRun, results: CaseCalcResult[]) {
+  // What stood for dynamic networks is none of the model's.
+  const own = networksIn(results).filter((id) => networkById(model, id));
+  const networkIds = [...own, ...(dynamic?.networkIds ?? [])];
+  const withResults = (each: Model) => applyResults(each, results, { merge: true });
   const prepare = () => {
     const { model: open, activeCaseId } = useModelStore.getState();
-    const isCurrent = hasSameBasis(model, open, { caseIds, networkIds: networksIn(results) });
-    const answered =
-      isCurrent && updateCurrentBounds(applyResults(open, results, { merge: true }), activeCaseId);
+    const isCurrent = hasSameBasis(model, open, { caseIds, networkIds });
+    // Only then the results of what reads the dynamic networks count as current.
+    const whole = () => (dynamic ? withResults(dynamic.withAnswers(withResults(open))) : withResults(open));
+    const answered = isCurrent && updateCurrentBounds(whole(), activeCaseId);
     return { open, activeCaseId, answered };
   };
   const first = prepare();
@@ -269,7 +283,8 @@ async function smoothResults(isWanted: (caseId: string, result: NodeResult) => b
 }
 
 async function failureOf(error: Error, run: EngineRun, signal: AbortSignal): Promise<'failed' | 'cancelled'> {
-  const { model, sent = model, caseIds, networkIds, log } = run;
+  const { model, sent = model, caseIds, networkIds, log, dynamic } = run;
+  if (dynamic?.takesRefusal(error.message)) return 'failed';
   const { setCalcError, setRefusedFinding } = useModelStore.getState();
   if (error instanceof EngineObservationRefusedError) {
     const { message, observation } = error;

@@ -1,8 +1,16 @@
 import type { DataTable, Model, ParticleSettings } from '../../../common/document/documentTypes';
 import { ddLinkedToParticleOnly } from '../../../common/document/engineChoice';
 import { particleCountOf, particleSeedOption, refineMaxOf } from '../../../common/document/particleSettings';
+import { NOT_PORTED_YET } from '../../engine/calcRunner';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import type { CalculateOptions } from '../../engine/client/calculateStream';
+import {
+  afterCoreRun,
+  type CoreDbnAnswers,
+  noteDbnPath,
+  readyRuns,
+  withCoreDbnAnswers,
+} from '../../engine/dynamicRun/coreDbnRun';
 import {
   answeredViewNetworks,
   answerUnrolledViews,
@@ -40,7 +48,7 @@ import type { RunOutcome } from './runOutcome';
  * `quiet`: says nothing when there is nothing to do.
  */
 export async function runCalculation(given: RunRequest = {}, quiet = false): Promise<RunOutcome> {
-  const answered = await answerViewsFirst(given);
+  const answered = given.coreDbn ? new Set<string>() : await answerViewsFirst(given);
   if (!answered) return 'cancelled';
   const request = withoutNetworks(given, answered);
   const { model, particle, setCalcError } = useModelStore.getState();
@@ -56,10 +64,20 @@ export async function runCalculation(given: RunRequest = {}, quiet = false): Pro
     if (!request.auto && !quiet && !answered.size) tellUpToDate(model);
     return 'nothing';
   }
-  const { auto, takeOffered, takeOffers } = request;
+  const { auto, takeOffered, takeOffers, coreDbn, dbnPrecision } = request;
+  const dbnAnswers: CoreDbnAnswers = new Map();
   const archived: ArchivedCases = { ok: [], failed: [] };
-  const archives = !scope.networkIds && particle && !auto && model.settings?.keepParticleSets;
-  const taken = { ...(takeOffered && { takeOffered }), ...(takeOffers?.length && { takeOffers }) };
+  // A set is known by what it was made from, and with dynamic networks that is not known yet.
+  const archives = !scope.networkIds && !coreDbn && particle && !auto && model.settings?.keepParticleSets;
+  const asked: CalculateOptions = {
+    ...(takeOffered && { takeOffered }),
+    ...(takeOffers?.length && { takeOffers }),
+    ...(coreDbn && {
+      coreDbn: readyRuns(model, coreDbn, dbnPrecision),
+      dbnPrecision,
+      onDbnResults: (caseId, results) => dbnAnswers.set(caseId, results),
+    }),
+  };
   const end = await runInEngine({
     ...scope,
     model,
@@ -68,13 +86,29 @@ export async function runCalculation(given: RunRequest = {}, quiet = false): Pro
     log: '[calculate]',
     label: labelOf(model, scope),
     ddNetworks: ddNetworksAmong(model, particle ? null : scope.networkIds, particle),
+    ...(coreDbn && {
+      dynamic: {
+        networkIds: coreDbn.map(({ id }) => id),
+        withAnswers: (each) => withCoreDbnAnswers(each, coreDbn, dbnAnswers, dbnPrecision),
+        takesRefusal(message) {
+          const isRefused = NOT_PORTED_YET.test(message);
+          if (isRefused) noteDbnPath('vedodive', message);
+          return isRefused;
+        },
+      },
+    }),
     async calculate(options) {
       const onCasesCalculated = archives ? await archiveInto(archived, model) : undefined;
-      return calculateScope(sent, scope, { ...options, ...taken, onCasesCalculated });
+      const results = await calculateScope(sent, scope, { ...options, ...asked, onCasesCalculated });
+      // Where dynamic networks alone were calculated, nothing is new of the cases.
+      return coreDbn ? results.filter((each) => each.results.length) : results;
     },
   });
   if (end.outcome === 'ok' || end.outcome === 'discarded') tellArchived(archived);
-  if (end.outcome === 'ok') afterCalculation(request, refined, end);
+  if (end.outcome === 'ok') {
+    afterCalculation(request, refined, end);
+    if (coreDbn) afterCoreRun(model, coreDbn);
+  }
   return end.outcome;
 }
 

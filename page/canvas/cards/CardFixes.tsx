@@ -4,6 +4,7 @@ import { applyFix } from '../../calculation/problems/problemFixes';
 import { TruncationTooltip } from '../../kit/controls/Tooltips';
 import type { ProblemFix } from '../../rules/problems/problemTypes';
 import { seenArea, toolAreas } from '../controls/toolAreas';
+import { type Box, boxCentre, facingSide, type Side } from '../edges/edgeGeometry';
 import { type FlowStore, nodeBoxes, useFlowStore } from '../network/flowElements';
 
 const useStyles = makeStyles({
@@ -41,7 +42,7 @@ const ROW_HEIGHT = 21;
 export function CardFixes({ nodeId, fixes }: { nodeId: string; fixes: readonly ProblemFix[] }) {
   const styles = useStyles();
   const shown = fixes.slice(0, MOST_FIXES);
-  const isBelow = useIsCoveredAbove(nodeId, shown.length * ROW_HEIGHT);
+  const isBelow = useStandBelow(nodeId, shown.length * ROW_HEIGHT);
   return (
     <div className={mergeClasses('nodrag nopan', styles.fixes, isBelow && styles.below)}>
       {shown.map((fix) => (
@@ -65,16 +66,16 @@ export function CardFixes({ nodeId, fixes }: { nodeId: string; fixes: readonly P
 /** The view and the cards count as at rest when they have not moved for so long. */
 const REST = 120;
 
-/** Whether the canvas' tools lie over the place above a card, or its edge cuts it off. */
-function useIsCoveredAbove(nodeId: string, height: number): boolean {
+/** Whether the place above a card is taken: by the canvas' tools, its edge, or links that the place below has none of. */
+function useStandBelow(nodeId: string, height: number): boolean {
   const flow = useFlowStore();
-  const [isCovered, setCovered] = useState(false);
-  useLayoutEffect(() => setCovered(isCoveredAbove(flow, nodeId, height)), [flow, nodeId, height]);
+  const [isTaken, setTaken] = useState(false);
+  useLayoutEffect(() => setTaken(isTakenAbove(flow, nodeId, height)), [flow, nodeId, height]);
   useEffect(() => {
     let rest: ReturnType<typeof setTimeout>;
     const follow = () => {
       clearTimeout(rest);
-      rest = setTimeout(() => setCovered(isCoveredAbove(flow, nodeId, height)), REST);
+      rest = setTimeout(() => setTaken(isTakenAbove(flow, nodeId, height)), REST);
     };
     const stops = [flow.viewportStore.subscribe(follow), flow.nodesStore.subscribe(follow)];
     return () => {
@@ -82,14 +83,36 @@ function useIsCoveredAbove(nodeId: string, height: number): boolean {
       for (const stop of stops) stop();
     };
   }, [flow, nodeId, height]);
-  return isCovered;
+  return isTaken;
 }
 
-function isCoveredAbove(flow: FlowStore, nodeId: string, height: number): boolean {
+function isTakenAbove(flow: FlowStore, nodeId: string, height: number): boolean {
   const box = nodeBoxes(flow).get(nodeId);
   if (!box) return false;
-  const top = box.minY - height;
-  const isOver = ({ x, y, w, h }: { x: number; y: number; w: number; h: number }) =>
-    x < box.maxX && x + w > box.minX && y < box.minY && y + h > top;
-  return top < seenArea(flow).y || toolAreas(flow).some(isOver);
+  const seen = seenArea(flow);
+  const isCovered = (top: number) =>
+    top < seen.y ||
+    top + height > seen.y + seen.h ||
+    toolAreas(flow).some(
+      ({ x, y, w, h }) => x < box.maxX && x + w > box.minX && y < top + height && y + h > top,
+    );
+  if (isCovered(box.minY - height)) return true;
+  const sides = linkedSides(flow, nodeId, box);
+  if (!sides.has('top') || sides.has('bottom') || isCovered(box.maxY)) return false;
+  return ![...nodeBoxes(flow).values()].some(
+    ({ minX, maxX, minY, maxY }) =>
+      minX < box.maxX && maxX > box.minX && minY < box.maxY + height && maxY > box.maxY,
+  );
+}
+
+/** The sides of the card that its links touch. */
+function linkedSides(flow: FlowStore, nodeId: string, box: Box): ReadonlySet<Side> {
+  const boxes = nodeBoxes(flow);
+  return new Set(
+    flow.edgesStore.getState().edges.flatMap(({ source, target }) => {
+      const other = source === nodeId ? target : target === nodeId ? source : undefined;
+      const far = other !== undefined && other !== nodeId && boxes.get(other);
+      return far ? facingSide(box, ...boxCentre(far)) : [];
+    }),
+  );
 }

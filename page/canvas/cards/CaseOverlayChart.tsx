@@ -2,6 +2,7 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
 import { memo, useMemo } from 'react';
 import type { NodeChartSettings } from '../../../common/document/documentTypes';
+import { SOFT_OBSERVATION } from '../../../common/document/readFinding';
 import { marginalBins } from '../../../common/results/marginalBins';
 import { resultPicture } from '../../../common/results/resultPicture';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
@@ -12,7 +13,7 @@ import { chartLook } from '../../widgets/charts/nodeChartInput';
 import { StateProbabilityBars } from '../../widgets/charts/StateProbabilityBars';
 import { useInk } from '../../widgets/charts/useInk';
 import { ColorSwatch } from '../../widgets/pickers/ColorSwatch';
-import { type CanvasNodeCase, SOFT_OBSERVATION } from '../network/canvasProjection';
+import type { CanvasNodeCase } from '../network/canvasProjection';
 
 type OverlaidCase = Pick<
   CanvasNodeCase,

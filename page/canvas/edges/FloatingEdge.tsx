@@ -1,4 +1,4 @@
-import { type EdgeProps, type Node, useInternalNode, useNodesStore } from '@xyflow/react';
+import { type EdgeProps, useInternalNode, useNodesStore } from '@xyflow/react';
 import { memo, useEffect, useMemo, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { useModelStore } from '../../model/store/modelStore';
@@ -6,8 +6,9 @@ import { useLinkTurn } from '../cards/useContentTurn';
 import type { FloatingEdgeData } from '../network/canvasEdges';
 import { useIsFar } from '../network/drawingDetail';
 import { type FlowStore, nodeBoxes, useFlowStore } from '../network/flowElements';
-import { linkLanes, linksBeside, routeCanvasEdge } from './canvasEdgeRoute';
+import { boxesBetween, linkLanes, linksBeside, routeCanvasEdge } from './canvasEdgeRoute';
 import { CutBadge, EdgeLabels } from './EdgeLabels';
+import type { Box } from './edgeGeometry';
 import { edgeStrokeStyle } from './edgeStroke';
 
 /** So long the pointer may be between the line and its label. */
@@ -54,9 +55,15 @@ function NearEdge(props: EdgeProps) {
 /** The way is sought again when an end, its links or the style changed, and when a card lies elsewhere or has grown. */
 function useRoute(source: string, target: string, severed: boolean) {
   const store = useFlowStore();
-  const from = useInternalNode(source);
-  const to = useInternalNode(target);
-  const places = useNodesStore(({ nodes }) => placesNear(nodes, from, to));
+  const [from, to] = [placeOf(useInternalNode(source)), placeOf(useInternalNode(target))];
+  const known = useRef<{ cards?: object; ends?: string; places: string }>({ places: '' });
+  const places = useNodesStore(() => {
+    const cards = cardsAtRest(store);
+    const ends = `${from} ${to}`;
+    if (known.current.cards !== cards || known.current.ends !== ends)
+      known.current = { cards, ends, places: from && to ? placesBetween(source, target, cards) : '' };
+    return known.current.places;
+  });
   const beside = useStore(store.edgesStore, ({ edges }) => linksBeside(source, target, edges));
   // Other links and other cards may both change it.
   const laneNow = () => lanesOn(store).get(source);
@@ -68,7 +75,7 @@ function useRoute(source: string, target: string, severed: boolean) {
   return useMemo(() => {
     const { edges } = store.edgesStore.getState();
     return routeCanvasEdge(source, target, nodeBoxes(store), edges, style, curve, { lane });
-  }, [store, source, target, placeOf(from), placeOf(to), places, beside, lane, severed, style, curve]);
+  }, [store, source, target, from, to, places, beside, lane, severed, style, curve]);
 }
 
 interface KnownLanes {
@@ -98,28 +105,32 @@ function lanesOn(store: FlowStore): ReadonlyMap<string, number> {
   return lanes;
 }
 
-type End = ReturnType<typeof useInternalNode>;
+type Cards = ReadonlyMap<string, Box>;
 
-/** So far beside its ends a way may lead around cards. */
-const REACH = 400;
+const atRest = new WeakMap<FlowStore, { nodes: object; places: string; cards: Cards }>();
 
-/** The cards that the way may have to lead around. Under a hand that moves them they count once they are let go. */
-function placesNear(nodes: Node[], from: End, to: End): string {
-  if (!from || !to) return '';
-  const [a, b] = [from.internals.positionAbsolute, to.internals.positionAbsolute];
-  const isNear = ({ position: { x, y } }: Node) =>
-    x > Math.min(a.x, b.x) - REACH &&
-    x < Math.max(a.x, b.x) + REACH &&
-    y > Math.min(a.y, b.y) - REACH &&
-    y < Math.max(a.y, b.y) + REACH;
-  return nodes
-    .filter((node) => !node.dragging && isNear(node))
-    .map(({ position: { x, y }, measured }) => [x, y, measured?.width, measured?.height].join())
-    .join(' ');
+/** Where the cards lie: the same object until one lies elsewhere. Under a hand that moves them they stay where they were. */
+function cardsAtRest(store: FlowStore): Cards {
+  const { nodes } = store.nodesStore.getState();
+  const before = atRest.get(store);
+  if (before?.nodes === nodes) return before.cards;
+  if (before && nodes.some(({ dragging }) => dragging)) return before.cards;
+  const boxes = nodeBoxes(store);
+  const places = [...boxes.values()].map(placeText).join(' ');
+  const cards = before?.places === places ? before.cards : boxes;
+  atRest.set(store, { nodes, places, cards });
+  return cards;
+}
+
+const placeText = ({ minX, minY, maxX, maxY }: Box) => `${minX},${minY},${maxX},${maxY}`;
+
+function placesBetween(source: string, target: string, cards: Cards): string {
+  if (!cards.has(source) || !cards.has(target)) return '';
+  return boxesBetween(source, target, cards).map(placeText).join(' ');
 }
 
 /** A card is another object with every new result, but mostly in its old place. */
-function placeOf(node: End) {
+function placeOf(node: ReturnType<typeof useInternalNode>) {
   if (!node) return '';
   const { internals, measured } = node;
   const { x, y } = internals.positionAbsolute;

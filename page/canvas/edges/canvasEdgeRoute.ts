@@ -52,6 +52,8 @@ const MOST_DETOUR = 150;
 const LEAST_STEP = 12;
 /** So far from the middle an end may lie that has its side for itself. */
 const MOST_ASIDE = 16;
+/** So far beside its ends a way may lead around boxes. */
+const REACH = 400;
 /** Around more boxes than this no way is sought; it then may cross cards. */
 const MOST_OBSTACLES = 60;
 
@@ -107,6 +109,25 @@ export function routeCanvasEdge(
   };
 }
 
+/** The boxes that a way between two others may have to lead around. */
+export function boxesBetween(source: string, target: string, boxes: Boxes): Box[] {
+  const [a, b] = [boxes.get(source)!, boxes.get(target)!];
+  const [left, right] = [Math.min(a.minX, b.minX) - REACH, Math.max(a.maxX, b.maxX) + REACH];
+  const [top, bottom] = [Math.min(a.minY, b.minY) - REACH, Math.max(a.maxY, b.maxY) + REACH];
+  const between: Box[] = [];
+  for (const [id, box] of boxes)
+    if (
+      box.maxX > left &&
+      box.minX < right &&
+      box.maxY > top &&
+      box.minY < bottom &&
+      id !== source &&
+      id !== target
+    )
+      between.push(box);
+  return between;
+}
+
 /** The way around the other boxes. A coarse one leads straight through them. */
 function plainWay(
   source: string,
@@ -116,8 +137,7 @@ function plainWay(
   isCoarse = false,
 ): PlainWay {
   const [from, to] = anchorsOf(source, target, boxes, edges);
-  const isOther = ([id]: [string, Box]) => id !== source && id !== target;
-  const others = isCoarse ? [] : [...boxes].filter(isOther).map(([, other]) => other);
+  const others = isCoarse ? [] : boxesBetween(source, target, boxes);
   const corners = wayAround(
     stubEnd(from, to, stubLength(from, others)),
     stubEnd(to, from, stubLength(to, others)),

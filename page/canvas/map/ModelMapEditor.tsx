@@ -130,7 +130,7 @@ export function ModelMapEditor() {
   useFirstFit(drawn, actions);
   useGroupPlaces(drawn);
   useFocusRequests(drawn, audit.isOpen ? AUDIT_WIDTH : 0);
-  useModelActionRequests(actions, audit.toggle);
+  useModelActionRequests(drawn, actions, audit.toggle);
   useMapKeys();
   useNeedsCalcHighlight(drawn);
   const area = useRef<HTMLDivElement>(null);

@@ -162,6 +162,17 @@ test('a card without a place lies on no other', () => {
   expect(Math.abs(x - free.x) > 140 || Math.abs(y - free.y) > 60).toBe(true);
 });
 
+test('a card moves off one that has grown since, but not off those that a group hides', () => {
+  const placed = ['a', 'b'].map((id, i) => ({ ...network(id), mapPosition: { x: 90 * i, y: 20 * i } }));
+  const groups = [{ id: 'g', label: 'G', collapsed: true, members: ['a'] }];
+  const whole = model(placed);
+  const [a, b] = withCardPositions(whole).networks;
+  expect(a).toBe(placed[0]);
+  expect(b.mapPosition).not.toEqual(placed[1].mapPosition);
+  for (const same of [withCardPositions({ ...whole, groups }), withCardPositions(whole, false)])
+    expect(same.networks[1]).toBe(placed[1]);
+});
+
 test('cards and links of the map are known by their networks and keys', () => {
   const whole = model(
     [network('a', [node('o', 'output')]), network('b', [node('i', 'input')])],

@@ -6,7 +6,7 @@ import { layeredBoxPositions } from '../../model/layout/layeredPositions';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { networksByColor } from '../../model/networks/ownedNetworks';
 import { calcOrderNumbers } from '../../rules/networks/networkCalcOrder';
-import { placeClearOfOthers } from '../layout/boxPlacement';
+import { placeClearOfOthers, type SizedBox } from '../layout/boxPlacement';
 import type { MapLink } from './groupCollapse';
 import { baseCardSize, CARD_GAP, type CardSize, cardSizesAt } from './mapCardSizes';
 import { linkedPortKeys, networkPorts, type Port } from './mapPorts';
@@ -129,14 +129,34 @@ export function projectModelMap(model: Model, compact: boolean, whole = model): 
   };
 }
 
-/** Networks that nobody has placed yet stand where a layout of all puts them, or beside what already lies there. */
-export function withCardPositions(model: Model): Model {
-  if (model.networks.every(({ mapPosition }) => mapPosition)) return model;
-  const laidOut = cachedMissingCardPositions(model);
-  const networks = model.networks.map((network) =>
-    network.mapPosition ? network : { ...network, mapPosition: laidOut.get(network.id) },
+/**
+ * Networks that nobody has placed yet stand where a layout of all puts them, or beside what already lies there. Whole
+ * cards move off those that have grown since they were placed.
+ */
+export function withCardPositions(model: Model, areWhole = true): Model {
+  const isPlaced = model.networks.every(({ mapPosition }) => mapPosition);
+  const laidOut = isPlaced ? undefined : cachedMissingCardPositions(model);
+  const placed = model.networks.map((network) =>
+    network.mapPosition ? network : { ...network, mapPosition: laidOut!.get(network.id) },
   );
-  return { ...model, networks };
+  const networks = areWhole ? offGrownCards({ ...model, networks: placed }) : placed;
+  return networks.every((network, i) => network === model.networks[i]) ? model : { ...model, networks };
+}
+
+function offGrownCards(model: Model): Network[] {
+  const sizes = cardSizesAt(model, new Map(model.networks.map(({ id, mapPosition }) => [id, mapPosition!])));
+  const hidden = new Set(model.groups?.flatMap(({ collapsed, members }) => (collapsed ? members : [])));
+  const lying: SizedBox[] = [];
+  return model.networks.map((network) => {
+    if (hidden.has(network.id)) return network;
+    const box = { ...network.mapPosition!, ...sizes.get(network.id)! };
+    const isCovered = lying.some(
+      ({ x, y, w, h }) => x < box.x + box.w && box.x < x + w && y < box.y + box.h && box.y < y + h,
+    );
+    const mapPosition = isCovered ? placeClearOfOthers(box, lying, CARD_GAP) : network.mapPosition;
+    lying.push({ ...box, ...mapPosition });
+    return isCovered ? { ...network, mapPosition } : network;
+  });
 }
 
 let lastLayout: { modelId?: string; signature: string; positions: Map<string, Position> } | undefined;

@@ -55,7 +55,7 @@ export function useMapProjection(openLink: NetworkLink | null): DrawnMap {
   );
   const isFar = useViewportStore(({ transform }) => transform[2] < COMPACT_ZOOM_LIMIT);
   const compact = wantsCompact && isFar;
-  const collapsed = useCollapsedModel(model);
+  const collapsed = useCollapsedModel(model, !wantsCompact);
   const isLayingOut = useLayoutPause(model);
 
   const last = useRef(NOTHING);
@@ -76,14 +76,15 @@ export function useMapProjection(openLink: NetworkLink | null): DrawnMap {
   };
 }
 
-function useCollapsedModel(model: Model): CollapsedModel {
+function useCollapsedModel(model: Model, areWhole: boolean): CollapsedModel {
   const particle = useModelStore((state) => state.particle);
   const { networks, groups, nodeGroups, links, settings } = model;
   const { crossNetwork, forceFullJoin } = settings?.particle ?? {};
   // biome-ignore lint/correctness/useExhaustiveDependencies: results and findings do not change it
   return useMemo(
-    () => collapseNetworkGroups(withCardPositions(model), (link) => linkKindIn(model, particle, link)),
-    [networks, groups, nodeGroups, links, crossNetwork, forceFullJoin, particle],
+    () =>
+      collapseNetworkGroups(withCardPositions(model, areWhole), (link) => linkKindIn(model, particle, link)),
+    [networks, groups, nodeGroups, links, crossNetwork, forceFullJoin, particle, areWhole],
   );
 }
 
@@ -207,14 +208,15 @@ function useDecoratedEdges({ edges }: ProjectedMap, openLink: NetworkLink | null
 export function useMapNodes({ nodes, isLayingOut }: DrawnMap) {
   const flow = useMapFlow();
   const opening = useModelStore((state) => state.opening);
-  const drawn = useRef<object>(undefined);
+  /** The files whose cards and notes are drawn: another one may have some with the same ids. */
+  const drawn = useRef<{ cards?: object; notes?: object }>({});
   useEffect(() => {
     const present = mapNodes(flow);
-    // Another file may have networks with the same ids.
-    const isSame = drawn.current === opening;
-    const known = new Map(isSame ? present.map((node) => [node.id, node]) : []);
+    const { cards, notes } = drawn.current;
+    const isSame = ({ type }: MapNode) => (type === 'stickyNote' ? notes : cards) === opening;
+    const known = new Map(present.filter(isSame).map((node) => [node.id, node]));
     // While new cards are laid out, the map holds those of the file before, or none.
-    if (!isLayingOut) drawn.current = opening;
+    drawn.current = { cards: isLayingOut ? cards : opening, notes: opening };
     const next = nodes.map((node): MapNode => {
       const old = known.get(node.id);
       return old?.type === node.type ? withSizeOf(node, followed(old, node)) : node;

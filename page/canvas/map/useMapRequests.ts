@@ -22,10 +22,16 @@ const PLACE_GAP = 60;
 const READABLE_ZOOM = 0.85;
 const MOVE = { duration: 400 };
 
-/** Shows all of a map that nobody has moved yet, once it is known how large everything is. */
-export function useFirstFit({ isLayingOut, nodes, model }: DrawnMap, { showAll }: MapActions) {
+/** All cards are there, and it is known how large they are. */
+function useIsDrawn({ isLayingOut, nodes }: DrawnMap): boolean {
   const isMeasured = useNodesInitialized();
-  const isDrawn = !isLayingOut && nodes.length > 0 && isMeasured;
+  return !isLayingOut && (isMeasured || !nodes.length);
+}
+
+/** Shows all of a map that nobody has moved yet, once it is known how large everything is. */
+export function useFirstFit(drawn: DrawnMap, { showAll }: MapActions) {
+  const { nodes, model } = drawn;
+  const isDrawn = useIsDrawn(drawn) && nodes.length > 0;
   const hasNotes = !!model.annotations?.length;
   const opening = useModelStore((state) => state.opening);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the first notes and another file may lie out of view
@@ -152,13 +158,14 @@ function showTogether(flow: MapFlow, view: ReturnType<typeof useReactFlow>, boxe
   view.setCenter(left + w / 2, top + h / 2, { zoom: Math.min(1.2, Math.max(0.15, zoom)), ...MOVE });
 }
 
-/** Carries out what the ribbon and the palette ask of the map. */
-export function useModelActionRequests(actions: MapActions, toggleAudit: () => void) {
+/** Carries out what the ribbon and the palette ask of the map. They may ask before it is shown. */
+export function useModelActionRequests(drawn: DrawnMap, actions: MapActions, toggleAudit: () => void) {
+  const isDrawn = useIsDrawn(drawn);
   const request = useModelStore((state) => state.modelActionRequest);
   useEffect(() => {
-    if (!request) return;
+    if (!request || !isDrawn) return;
     runModelAction(request, actions, toggleAudit);
     if (useModelStore.getState().modelActionRequest?.nonce === request.nonce)
       useModelStore.setState({ modelActionRequest: null });
-  }, [request, actions, toggleAudit]);
+  }, [request, isDrawn, actions, toggleAudit]);
 }

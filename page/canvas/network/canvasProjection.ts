@@ -10,7 +10,9 @@ import type {
   ParentLink,
   Position,
 } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { findingText, readFinding } from '../../../common/document/readFinding';
 import type {
   CurvePoint,
   CurveShape,
@@ -20,7 +22,6 @@ import type {
 } from '../../../common/document/resultTypes';
 import { formatStateLabel } from '../../../common/document/stateIntervals';
 import { pointResultValues } from '../../../common/results/marginalBins';
-import { observationEntryText } from '../../../common/results/resultTexts';
 import { type ElicitationStatus, elicitationStatus } from '../../elicitation/record/elicitationStatus';
 import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../../inspector/table/nodeDefinition';
 import { textWidth } from '../../kit/charts/textMeasure';
@@ -137,8 +138,6 @@ export interface CanvasNode {
   data: CanvasNodeData;
 }
 
-export const SOFT_OBSERVATION = 'soft observation';
-
 /** A network as the canvas draws it; the model's first network when there is none of the id. */
 export function projectNetworkCanvas(
   model: Model,
@@ -160,7 +159,7 @@ export function projectNetworkCanvas(
   const intervened = interventionValues(primary, network.id);
   const positions = positionsOf(visible, bridges);
   const counted = primary ?? model.dataSets[0];
-  const routing = Object.values(counted?.diagnostics?.[network.id]?.routing?.nodes ?? {});
+  const routing = Object.values(entryOf(counted?.diagnostics, network.id)?.routing?.nodes ?? {});
   const context: NetworkContext = {
     model,
     network,
@@ -238,7 +237,7 @@ function keptNodeData(node: Node, context: NetworkContext): CanvasNodeData {
     ...sources.flatMap(({ shown, observation, current, earlier }) => {
       const diagnostics = model.dataSets.find(({ id }) => id === shown?.id)?.diagnostics;
       // How exact a figure is may rest on nodes further up, which are named.
-      const isNamed = diagnostics?.[network.id]?.routing?.nodes?.[node.id]?.upstream;
+      const isNamed = entryOf(entryOf(diagnostics, network.id)?.routing?.nodes, node.id)?.upstream;
       return [
         ...[shown?.id, shown?.color, shown?.failed, observation, current, earlier],
         ...[diagnostics, isNamed && model.networks],
@@ -336,7 +335,7 @@ const NOTHING_COUNTED: CountRouting = { marks: [], count: null };
 
 function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkContext): CaseFigures {
   const { shown, observation, current, earlier } = source;
-  const observed = observedValue(observation);
+  const observed = observedValue(node, observation);
   const point = pointResultValues(node, observed);
   if (point) return { observed, rawMarginals: point, stale: false };
 
@@ -359,14 +358,11 @@ function figuresOf(node: Node, source: CaseSources, { model, network }: NetworkC
   };
 }
 
-/** The one value that was observed, a range as text, or the words for several entries. */
-function observedValue(observation: Observation | null): number | string | null {
-  const entries = observation?.entries ?? [];
-  if (entries.length > 1) return SOFT_OBSERVATION;
-  const [entry] = entries;
-  if (!entry) return null;
-  const { min, max } = entry.censoring ?? {};
-  return min !== undefined || max !== undefined ? observationEntryText(entry) : entry.value;
+/** The number that was observed, or the finding's words. */
+function observedValue(node: Node, observation: Observation | null): number | string | null {
+  if (!observation?.entries.length) return null;
+  const found = readFinding(node, observation);
+  return found?.kind === 'value' ? found.value : findingText(observation.entries);
 }
 
 function entryWarning(

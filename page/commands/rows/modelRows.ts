@@ -3,6 +3,7 @@ import {
   ArrowCollapseAllRegular,
   ArrowExpandAllRegular,
   ArrowImportRegular,
+  ArrowRepeatAllRegular,
   ClipboardPasteRegular,
   CopyAddRegular,
   CopyRegular,
@@ -154,6 +155,14 @@ function clipboardRows(now: CommandConditions) {
       icon: CopyAddRegular,
       enabled: mayChange,
       run: () => store().duplicateNetworks(chosen()),
+    },
+    {
+      id: 'model.rollUp',
+      label: 'Roll up into a dynamic network…',
+      icon: ArrowRepeatAllRegular,
+      enabled: mayRemove && now.canRollUp,
+      paletteOnly: true,
+      run: () => store().openRollUp(chosen()),
     },
     {
       id: 'model.deleteNetwork',

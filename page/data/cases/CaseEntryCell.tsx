@@ -4,7 +4,7 @@ import { type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { Case, Network, Node, ObservationEntry } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
-import { observationEntryText } from '../../../common/results/resultTexts';
+import { findingText, SOFT_OBSERVATION } from '../../../common/document/readFinding';
 import { storedEntryNote } from '../../inspector/observations/commitObservation';
 import { interventionText } from '../../inspector/observations/DoControls';
 import { IgnoredMark } from '../../inspector/observations/IgnoredMark';
@@ -154,8 +154,8 @@ function faceOf(network: Network, node: Node, each: Case, closed?: string): Cell
     };
   const entries = findFindingEntry(each.observations, network.id, node.id)?.entries ?? [];
   const ignored = lostEntriesNote(node, entries);
-  if (isSoftObservation(node, entries)) return { text: 'soft observation', look: 'soft', ignored };
-  const text = entries.length ? observationEntryText(entries[0]) : '';
+  if (isSoftObservation(node, entries)) return { text: SOFT_OBSERVATION, look: 'soft', ignored };
+  const text = findingText(entries);
   if (!text) return { text: '—', look: 'none' };
   return { text, ignored, ...(isContinuousNode(node) && { number: entries[0] }) };
 }

@@ -2,9 +2,9 @@ import { makeStyles } from '@fluentui/react-components';
 import { memo } from 'react';
 import type { Case, Model, Network, Node, Observation } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { findingText } from '../../../common/document/readFinding';
 import type { NodeResult } from '../../../common/document/resultTypes';
-import { marginalBins } from '../../../common/results/marginalBins';
-import { observationEntryText } from '../../../common/results/resultTexts';
+import { numberBins } from '../../../common/results/marginalBins';
 import { meanAndIntervalLines } from '../../calculation/results/resultLines';
 import type { AccuracyDisplay } from '../../engine/figures/figureAccuracy';
 import { samplingContextOf } from '../../engine/figures/figureTexts';
@@ -87,13 +87,11 @@ export const CaseCellValue = memo(
   function CaseCellValue({ model, network, node, result, observation, caseId, axis }: CaseCellValueProps) {
     const styles = useStyles();
     const display = useModelStore((state) => state.accuracyDisplay);
-    const [entry, ...others] = observation?.entries ?? [];
-    if (entry)
+    const { entries = [] } = observation ?? {};
+    if (entries.length)
       return (
-        <DelayedTooltip content={others.length ? 'Soft observation' : 'Observed'}>
-          <div className={styles.observed}>
-            ◆ {others.length ? 'soft observation' : observationEntryText(entry)}
-          </div>
+        <DelayedTooltip content={entries.length > 1 ? 'Soft observation' : 'Observed'}>
+          <div className={styles.observed}>◆ {findingText(entries)}</div>
         </DelayedTooltip>
       );
     if (!result?.resultValues?.length) return <span className={styles.none}>{NO_FIGURE}</span>;
@@ -102,7 +100,7 @@ export const CaseCellValue = memo(
     const input = isContinuousNode(node)
       ? nodeChartInput(model, network, nodeInCase(network, node, each), result)
       : null;
-    const bins = input && marginalBins(result.resultValues, node.configuration.type === 'IntegerInterval');
+    const bins = input && numberBins(result, node.configuration.type === 'IntegerInterval');
     if (!input || !bins)
       return (
         <div className={styles.states}>
@@ -154,7 +152,7 @@ function figureLines(
   result: NodeResult,
   display: AccuracyDisplay,
 ): string[] {
-  const bins = marginalBins(result.resultValues ?? [], node.configuration.type === 'IntegerInterval');
+  const bins = numberBins(result, node.configuration.type === 'IntegerInterval');
   if (!bins || node.chart?.showStats === false) return [];
   const precision = { basis: samplingContextOf(each, network.id), display };
   const interval = node.chart?.interval ?? [5, 95];

@@ -6,6 +6,7 @@ import type {
   ObservationEntry,
 } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
+import { foundEntryText } from '../../../common/document/readFinding';
 import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLikelihood';
 import { isRangeText } from '../../kit/text/rangeText';
@@ -37,27 +38,35 @@ type ParsedObservation =
 type ParsedConstant =
   { kind: 'clear' } | { kind: 'set'; value: number } | { kind: 'invalid'; reason: string };
 
-const WEIGHTED = String.raw`[^|]+:(?:\d+(?:\.\d+)?|\.\d+)(?:e[-+]?\d+)?`;
+/** "High:0.7", one of the pairs of soft evidence. The name of a state may hold colons too. */
+const WEIGHTED_STATE = /^.+:(?:\d+(?:\.\d+)?|\.\d+)(?:e[-+]?\d+)?$/s;
 
-/** "High:0.7|Low:0.3". The name of a state may hold colons too. */
-const SOFT_EVIDENCE_PATTERN = new RegExp(String.raw`^${WEIGHTED}(?:\|${WEIGHTED})*$`);
+/** The pairs of soft evidence, which stand between bars. A name that holds a bar is in quotes. */
+export function softPairs(text: string): string[] {
+  const pairs = text.match(/"(?:[^"]|"")*"[^|"]*|[^|]+/g) ?? [];
+  // A bar too many is not to be read past: what is left may say something else.
+  return pairs.join('|') === text ? pairs : [text];
+}
+
+export const nameInPair = (name: string): string =>
+  /^"|\|/.test(name) ? `"${name.replaceAll('"', '""')}"` : name;
+
+export function stateInPair(node: Node, name: string): string | null {
+  const [, quoted] = /^"(.*)"$/s.exec(name) ?? [];
+  return stateInCell(node, name) ?? (quoted ? stateInCell(node, quoted.replaceAll('""', '"')) : null);
+}
 
 export function formatObservationCell(observation: Pick<Observation, 'entries'> | null | undefined): string {
-  const entries = observation?.entries ?? [];
-  if (!entries.length) return '';
-  const [{ value, weight = 1, censoring }] = entries;
-  if (entries.length === 1) {
-    const { min, max } = censoring ?? {};
-    if (min !== undefined && max !== undefined) return `${min}..${max}`;
-    if (min !== undefined) return `>=${min}`;
-    if (max !== undefined) return `<=${max}`;
-    if (weight === 1) return String(value);
-  }
+  const { entries = [] } = observation ?? {};
+  const [entry, ...others] = entries;
+  if (!entry) return '';
+  if (!others.length && (entry.censoring || (entry.weight ?? 1) === 1))
+    return foundEntryText(entry, ['>=', '<=']);
   return softEvidenceText(entries);
 }
 
 function softEvidenceText(entries: readonly ObservationEntry[]): string {
-  return entries.map(({ value, weight = 1 }) => `${value}:${weight}`).join('|');
+  return entries.map(({ value, weight = 1 }) => `${nameInPair(String(value))}:${weight}`).join('|');
 }
 
 export function parseObservationCell(text: string, node: Node): ParsedObservation {
@@ -69,7 +78,8 @@ export function parseObservationCell(text: string, node: Node): ParsedObservatio
   });
   const state = isContinuousNode(node) ? null : stateInCell(node, typed);
   if (state !== null) return hard({ value: state });
-  if (SOFT_EVIDENCE_PATTERN.test(typed)) return parseSoftCell(typed, node);
+  const pairs = softPairs(typed);
+  if (pairs.every((pair) => WEIGHTED_STATE.test(pair))) return parseSoftCell(pairs, node);
   if (isIntervalNodeWithStates(node) && isRangeText(typed)) return hard({ value: typed });
   if (isContinuousNode(node)) {
     const censoring = typedRange(typed, node);
@@ -82,13 +92,13 @@ export function parseObservationCell(text: string, node: Node): ParsedObservatio
   return noState(typed);
 }
 
-function parseSoftCell(text: string, node: Node): ParsedObservation {
+function parseSoftCell(pairs: string[], node: Node): ParsedObservation {
   const entries: ObservationEntry[] = [];
-  for (const pair of text.split('|')) {
+  for (const pair of pairs) {
     const cut = pair.lastIndexOf(':');
     const [name, weight] = [pair.slice(0, cut).trim(), pair.slice(cut + 1)];
     const isRange = isIntervalNodeWithStates(node) && isRangeText(name);
-    const value = isRange ? name : stateInCell(node, name);
+    const value = isRange ? name : stateInPair(node, name);
     if (value === null) return noState(name);
     if (Number(weight) > 0) entries.push({ value, weight: Number(weight) });
   }

@@ -17,7 +17,7 @@ const node = (type: Node['configuration']['type'], states?: string[]): Node => (
   name: 'N',
   configuration: { type, states },
 });
-const level = node('Labelled', ['Low', 'High', '=odd']);
+const level = node('Labelled', ['Low', 'High', '=odd', ' a|b\t"c" ']);
 const time = node('Labelled', ['10:30', 'Ratio 1:2']);
 const wet = node('Boolean', ['Dry', 'Wet']);
 const amount = node('ContinuousInterval', ['0 - 10', '10 - Infinity']);
@@ -42,6 +42,8 @@ describe('one cell', () => {
     ],
     [level, 'Medium:1', { kind: 'invalid', reason: 'no state "Medium"' }],
     [level, 'High:-1', { kind: 'invalid', reason: 'no state "High:-1"' }],
+    [level, '|', { kind: 'invalid', reason: 'no state "|"' }],
+    [level, 'High:0.5|', { kind: 'invalid', reason: 'no state "High:0.5|"' }],
     [wet, 'yes', one('Wet')],
     [wet, '0', one('Dry')],
     [time, '10:30', one('10:30')],
@@ -77,6 +79,7 @@ function observedModel(): Model {
     found('level', [
       { value: 'Low', weight: 0.5 },
       { value: 'High', weight: 2 },
+      { value: ' a|b\t"c" ', weight: 1 },
     ]),
     found('amount', [{ value: '', censoring: { min: -4 }, weight: 1 }]),
   ];
@@ -145,7 +148,9 @@ test('a name that several nodes have is refused with their ids, unless one alone
 test('a desktop template fills one case, and clears nothing in it', () => {
   const model = observedModel();
   const text = writeLegacyCasesFile(model, 'Case 2');
-  expect(text).toContain(`,,,Soft Evidence {Low=0.5|High=2},"'=Level, ""of"" it",,level,Weather,,,`);
+  expect(text).toContain(
+    `,,,"Soft Evidence {Low=0.5|High=2|"" a|b\t""""c"""" ""=1}","'=Level, ""of"" it",,level,Weather,,,`,
+  );
   const store = storeWith(model);
   const read = importCasesText(model, text, 'Case 1');
   expect(read).toMatchObject({ mode: 'java', summary: { set: 2, cleared: 0 } });

@@ -1,6 +1,5 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { hasSemicolons } from '../../../common/files/delimitedText';
-import { stateInCell } from '../../model/document/stateNames';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -11,6 +10,8 @@ import {
   closedCell,
   noState,
   parseObservationCell,
+  softPairs,
+  stateInPair,
 } from './caseCells';
 import {
   type CaseTable,
@@ -19,6 +20,7 @@ import {
   caseTableRows,
   LEGACY_SOFT_EVIDENCE_PREFIX,
   parseCaseTable,
+  splitRow,
   TEMPLATE_COLUMNS,
 } from './caseTables';
 
@@ -57,7 +59,8 @@ function skipWithReason(summary: CaseImportSummary): (reason: string) => void {
 /** Reads a file of any of the three layouts. A desktop template fills the case of that id. */
 export function importCasesText(model: Model, text: string, caseId: string): CaseImportResult {
   const [firstLine] = text.split(/[\r\n]/, 1);
-  const parsed = parseCaseTable(text, !text.includes('\t') && hasSemicolons(firstLine) ? ';' : undefined);
+  const hasTabs = splitRow(firstLine, '\t').length > 1;
+  const parsed = parseCaseTable(text, hasTabs ? '\t' : hasSemicolons(firstLine) ? ';' : ',');
   if (!parsed)
     return { edits: [], summary: { ...newImportSummary(), reasons: ['file is empty'] }, mode: 'app' };
   if (parsed.kind === 'structured') return { ...cellsToCaseEdits(model, parsed), mode: 'app' };
@@ -268,13 +271,13 @@ function found<T extends { id: string; name: string }>(
 const idOf = ({ id }: { id: string }) => id;
 
 function parseLegacySoftEvidence(text: string, node: Node): ReturnType<typeof parseObservationCell> {
-  const pairs = text.slice(LEGACY_SOFT_EVIDENCE_PREFIX.length).replace(/}$/, '').split('|');
+  const pairs = softPairs(text.slice(LEGACY_SOFT_EVIDENCE_PREFIX.length).replace(/}$/, ''));
   const entries = [];
   for (const pair of pairs) {
     const cut = pair.lastIndexOf('=');
     if (cut < 0) return { kind: 'clear' };
     const name = pair.slice(0, cut).trim();
-    const value = stateInCell(node, name);
+    const value = stateInPair(node, name);
     if (value === null) return noState(name);
     const weight = Number(pair.slice(cut + 1));
     if (weight > 0) entries.push({ value, weight });

@@ -2,7 +2,13 @@ import type { Model, Network, Node, ObservationEntry } from '../../../common/doc
 import { nodeKey } from '../../../common/document/ids';
 import { withDecimalPoints } from '../../../common/files/writtenNumbers';
 import { isAnalysisOwnedNetwork, isLearningNetwork } from '../../model/networks/ownedNetworks';
-import { constantCellText, findConstantValue, findObservation, formatObservationCell } from './caseCells';
+import {
+  constantCellText,
+  findConstantValue,
+  findObservation,
+  formatObservationCell,
+  nameInPair,
+} from './caseCells';
 
 /** The observations of some cases, a row for each node or constant. */
 export interface CaseTable {
@@ -121,7 +127,7 @@ export function writeLegacyCasesFile(model: Model, caseId: string): string {
 function legacyValue(entries: ObservationEntry[]) {
   const isSoft = entries.length > 1 || (entries[0]?.weight ?? 1) !== 1;
   if (!isSoft) return formatObservationCell({ entries });
-  const weights = entries.map(({ value, weight = 1 }) => `${value}=${weight}`);
+  const weights = entries.map(({ value, weight = 1 }) => `${nameInPair(String(value))}=${weight}`);
   return `${LEGACY_SOFT_EVIDENCE_PREFIX}${weights.join('|')}}`;
 }
 
@@ -132,7 +138,7 @@ function writeLines(lines: string[][], separator: string) {
 }
 
 function quoteCell(text: string, separator: string): string {
-  const needsQuotes = text.includes(separator) || /["\n]/.test(text);
+  const needsQuotes = text.includes(separator) || /["\n\t]/.test(text);
   return needsQuotes ? `"${text.replaceAll('"', '""')}"` : text;
 }
 
@@ -143,20 +149,21 @@ function guarded(text: string) {
 
 const unguarded = (text: string) => text.replace(/^'(?=[=+\-@])/, '');
 
-/** Nothing for an empty text. Without a separator, a tab anywhere makes the text tab-separated. */
+/** Nothing for an empty text. Without a separator, a tab outside of quotes makes the text tab-separated. */
 export function parseCaseTable(text: string, separator?: string): ParsedCaseText | undefined {
   const plain = text.replace(/\r\n?/g, '\n').replace(/\n+$/, '');
   if (!plain) return undefined;
-  const between = separator ?? (plain.includes('\t') ? '\t' : ',');
-  const cells = plain.split('\n').map((line) => splitRow(line, between).map(unguarded));
+  const lines = plain.split('\n');
+  const between = separator ?? (lines.some((line) => splitRow(line, '\t').length > 1) ? '\t' : ',');
+  const cells = lines.map((line) => splitRow(line, between).map(unguarded));
   const grid = between === ';' ? withDecimalPoints(cells) : cells;
-  const [head, ...lines] = grid;
+  const [head, ...others] = grid;
   const names = head.map((name) => name.trim());
   const isStructured =
     names.length > HEAD.length && HEAD.every((name, i) => names[i].toLowerCase() === name.toLowerCase());
   if (!isStructured) return { kind: 'values', grid };
   const cases = names.slice(HEAD.length);
-  const rows = lines
+  const rows = others
     .filter((cells) => cells.some((cell) => cell !== ''))
     .map((cells): CaseTableRow => {
       const [networkName, networkId = '', , nodeId = '', constant = ''] = cells.map((cell) => cell.trim());

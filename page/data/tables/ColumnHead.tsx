@@ -53,8 +53,8 @@ interface ColumnTypePickerProps {
   readOnly: boolean;
   onType(type: DataColumnType): void;
   onMoveLevel(position: number, step: 1 | -1): void;
-  /** Takes what the marks in the numbers of an unclear column are. */
-  onDecimalMark(mark: DecimalMark): void;
+  /** Takes what the marks in the numbers of an unclear column are; nothing to leave them as they are. */
+  onDecimalMark(mark: DecimalMark | undefined): void;
 }
 
 /** What a column holds and, for ordered levels, in which order. */
@@ -105,12 +105,21 @@ export function ColumnTypePicker({
 
 type UnclearNumbersProps = Pick<ColumnTypePickerProps, 'table' | 'column' | 'readOnly' | 'onDecimalMark'>;
 
-/** Asks what a number such as 1,234 is. */
+/** Asks what a number such as 1,234 is, or $5 among others without a unit. */
 function UnclearNumbers({ table, column, readOnly, onDecimalMark }: UnclearNumbersProps) {
   const styles = useStyles();
   const place = table.columns.indexOf(column);
-  const number = table.rows.find((row) => /\d[.,]/.test(row[place]))?.[place] ?? '';
-  const tip = `“${number}” can be read in two ways. ${readOnly ? 'Write it without a mark between thousands in the file.' : 'Choose what it is.'}`;
+  const cellLike = (pattern: RegExp) => table.rows.find((row) => pattern.test(row[place]))?.[place];
+  const number = cellLike(/\d[.,]/) ?? cellLike(/\d\D|\D\d/) ?? '';
+  const [pointed, withComma] = (['.', ','] as const).map((mark) => readWith(mark, [number])[0]);
+  const choices =
+    pointed === withComma
+      ? [{ read: number }, { mark: '.' as const, read: pointed }]
+      : [
+          { mark: '.' as const, read: pointed },
+          { mark: ',' as const, read: withComma },
+        ];
+  const tip = `“${number}” can be read in two ways. ${readOnly ? 'Write it as a plain number in the file.' : 'Choose what it is.'}`;
   const button = (
     <IconButton
       className={styles.warning}
@@ -126,14 +135,11 @@ function UnclearNumbers({ table, column, readOnly, onDecimalMark }: UnclearNumbe
       <MenuTrigger disableButtonEnhancement>{button}</MenuTrigger>
       <MenuPopover>
         <MenuList>
-          {(['.', ','] as const).map((mark) => {
-            const [read] = readWith(mark, [number]);
-            return (
-              <MenuItem key={mark} onClick={() => onDecimalMark(mark)}>
-                {read === number ? `Leave ${number} as it is` : `${number} is ${read}`}
-              </MenuItem>
-            );
-          })}
+          {choices.map(({ mark, read }) => (
+            <MenuItem key={read} onClick={() => onDecimalMark(mark)}>
+              {read === number ? `Leave ${number} as it is` : `${number} is ${read}`}
+            </MenuItem>
+          ))}
         </MenuList>
       </MenuPopover>
     </Menu>

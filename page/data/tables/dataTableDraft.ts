@@ -1,4 +1,5 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import {
   type DecimalMark,
@@ -92,14 +93,15 @@ export function withMovedLevel(table: DataTable, name: string, position: number,
   return { ...table, levels: { ...table.levels, [name]: moved }, chosenTypes };
 }
 
-/** The table once the user has said what the marks in an unclear column's numbers are. */
-export function withDecimalMark(table: DataTable, column: number, mark: DecimalMark): DataTable {
+/** The table once the user has said what the marks in an unclear column's numbers are; without one they stay as they are. */
+export function withDecimalMark(table: DataTable, column: number, mark: DecimalMark | undefined): DataTable {
   const name = table.columns[column];
-  const cells = readWith(mark, columnCells(table.rows, column));
+  const written = columnCells(table.rows, column);
+  const cells = mark ? readWith(mark, written) : written;
   const rows = table.rows.map((row, i) =>
     row[column] === cells[i] ? row : editedRow(row.with(column, cells[i]), row),
   );
-  const isGuessed = table.types?.[name] && !table.chosenTypes?.includes(name);
+  const isGuessed = entryOf(table.types, name) && !table.chosenTypes?.includes(name);
   return {
     ...table,
     rows,
@@ -114,7 +116,7 @@ export function unclearNote({ unclear = [], link }: Pick<DataTable, 'unclear' | 
   const names = unclear.map((name) => `“${name}”`).join(', ');
   const columns = unclear.length > 1 ? `the columns ${names}` : `the column ${names}`;
   const help = link
-    ? 'Write them there without marks between thousands.'
+    ? 'Write them there as plain numbers.'
     : `They stay as they are written until you choose at the head of the ${unclear.length > 1 ? 'columns' : 'column'}.`;
   return `The numbers in ${columns} can be read in two ways. ${help}`;
 }

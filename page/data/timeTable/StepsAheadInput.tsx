@@ -66,9 +66,8 @@ export function StepsAheadInput({
     return (
       <AppTooltip content={`${tip} ${steps}`} relationship="description">
         <span className={styles.line}>
-          {fromData > 0 ? `${counted(fromData, 'step')}, forecast` : 'Run'}
+          Steps {fromData > 0 && `${fromData} +`}
           {field}
-          {fromData > 0 ? 'more' : ahead === 1 ? 'step' : 'steps'}
         </span>
       </AppTooltip>
     );

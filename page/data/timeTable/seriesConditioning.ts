@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { readFinding } from '../../../common/document/readFinding';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 
@@ -17,16 +18,13 @@ export function timeSeriesConditioning(
   const network = networkById(model, networkId);
   const readings: FutureReadings = { points: {}, ranges: {} };
   for (const finding of caseById(model, caseId)?.observations ?? []) {
-    const { network: place = networkId, node: id, constantName, entries } = finding;
-    if (place !== networkId || constantName || entries.length !== 1) continue;
-    const node = network?.nodes.find((each) => each.id === id);
-    const step = stepsAhead(node?.configuration.table?.expressions?.[0]);
-    if (step === null) continue;
-    const [{ value, censoring }] = entries;
-    const { min = null, max = null } = censoring ?? {};
-    if (min !== null || max !== null) readings.ranges[step] = [min, max];
-    else if (String(value ?? '').trim() && Number.isFinite(Number(value)))
-      readings.points[step] = Number(value);
+    const { network: place = networkId, node: id } = finding;
+    const node = place === networkId && network?.nodes.find((each) => each.id === id);
+    const step = node ? stepsAhead(node.configuration.table?.expressions?.[0]) : null;
+    if (!node || step === null) continue;
+    const found = readFinding(node, finding);
+    if (found?.kind === 'value') readings.points[step] = found.value;
+    if (found?.kind === 'range') readings.ranges[step] = [found.min ?? null, found.max ?? null];
   }
   const isEmpty = ![readings.points, readings.ranges].some((each) => Object.keys(each).length);
   return isEmpty ? null : readings;

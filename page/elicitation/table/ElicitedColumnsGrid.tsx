@@ -11,10 +11,10 @@ import {
   useMemo,
   useState,
 } from 'react';
+import { sumsToOne } from '../../../common/document/columnSums';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { useGridWindow } from '../../kit/blocks/gridWindow';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
-import { sumsToOne } from '../../model/tables/normalisedShares';
 import type { TableHeaderCell } from '../../model/tables/tableShapes';
 import { columnSums } from '../../tables/grid/ProbabilityGrid';
 import { useInk } from '../../widgets/charts/useInk';

@@ -1,6 +1,7 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { isCombineAll } from '../../../common/document/engineChoice';
-import type { RetainedParticles } from '../../../common/document/resultTypes';
+import { entryOf } from '../../../common/document/entryOf';
+import type { DbnResult, RetainedParticles } from '../../../common/document/resultTypes';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type {
   CalcAnswer,
@@ -55,6 +56,11 @@ export interface CalculateOptions extends CalcRequestExtras {
   /** What asked for the calculation, for the run history. */
   source?: string;
   signal?: AbortSignal | null;
+  /** The dynamic networks are calculated in this same calculation: those that are ready, as the engine is asked for them. */
+  coreDbn?: CalcRequest['dbnRuns'];
+  dbnPrecision?: CalcRequest['dbnPrecision'];
+  /** Takes what a case's answer says of them. */
+  onDbnResults?(caseId: string, results: Record<string, DbnResult>): void;
   onProgress?(current: number, total: number, message?: string): void;
   onWarnings?(warnings: string[]): void;
   onCasesCalculated?(caseIds: string[], token: string): unknown;
@@ -81,7 +87,7 @@ export async function calculateStream(
   const model = options.forAnalysis ? applyLastParticleCount(given) : given;
   const origin = { ...options, calculated: options.calculated ?? given };
   const caseIds = options.dataSetIds ?? model.dataSets.map(({ id }) => id);
-  const groups = groupCasesByDbnResults(model, caseIds);
+  const groups = options.coreDbn ? [] : groupCasesByDbnResults(model, caseIds);
   const calculateGroup = (shown: Model, own: CalculateOptions) =>
     withRunRecord(shown, own, () => calculateOnce(shown, own));
   if (groups.length <= 1)
@@ -107,16 +113,19 @@ function groupCasesByDbnResults(model: Model, caseIds: string[]): string[][] {
   if (!perCase.length) return [caseIds];
   const versionsOf = (caseId: string) =>
     perCase
-      .map(({ id, dbnCaseResults, dbnResult }) => `${id}:${(dbnCaseResults![caseId] ?? dbnResult)?.at ?? ''}`)
+      .map(
+        ({ id, dbnCaseResults, dbnResult }) =>
+          `${id}:${(entryOf(dbnCaseResults!, caseId) ?? dbnResult)?.at ?? ''}`,
+      )
       .join('|');
   return [...groupedBy(caseIds, versionsOf).values()];
 }
 
 /** The model as the case sees it: its own answers of the dynamic networks as the only ones. */
 export function showCaseDbnResults(model: Model, caseId: string): Model {
-  if (!model.networks.some(({ dbnCaseResults }) => dbnCaseResults?.[caseId])) return model;
+  if (!model.networks.some(({ dbnCaseResults }) => entryOf(dbnCaseResults, caseId))) return model;
   const networks = model.networks.map((network) => {
-    const dbnResult = network.dbnCaseResults?.[caseId];
+    const dbnResult = entryOf(network.dbnCaseResults, caseId);
     return dbnResult ? { ...network, dbnResult } : network;
   });
   return { ...model, networks };
@@ -150,11 +159,15 @@ interface Sending {
 
 async function calculateOnce(model: Model, options: CalculateOptions): Promise<CaseCalcResult[]> {
   const { server = apiRoot(), networkIds, dataSetIds, keepResults } = options;
-  const { calculated = model, particle, storedOnly } = options;
+  const { calculated = model, particle, storedOnly, coreDbn, dbnPrecision } = options;
   const cases = model.dataSets
     .filter(({ id }) => !dataSetIds || dataSetIds.includes(id))
     .map((each) => withBases(each, calculated, particle ? 'particle' : 'dd'));
-  const { json, standIns } = await engineModel(model, { networkIds, server: options.server });
+  const { json, standIns } = await engineModel(model, {
+    networkIds,
+    server: options.server,
+    coreDbn: !!coreDbn,
+  });
   const caseIds = cases.map(({ id }) => id);
   registerDistinctDraws(caseIds, standIns);
   const fields: CalcRequest = {
@@ -163,10 +176,12 @@ async function calculateOnce(model: Model, options: CalculateOptions): Promise<C
     ...(storedOnly?.length && { storedOnly }),
     ...calcRequestExtras(options),
     ...(standIns.particlePriors.length && { particlePrior: standIns.particlePriors }),
+    ...(coreDbn && { dbnRuns: coreDbn, ...(dbnPrecision && { dbnPrecision }) }),
   };
   const sending = { server, document: json, modelJson: documentText(json), modelId: model.id };
 
-  const known = isCombineAll(model) ? null : tokenForDocument(server, sending.modelJson);
+  // The engine then holds another document, with the answers in the places of the dynamic networks.
+  const known = isCombineAll(model) || coreDbn ? null : tokenForDocument(server, sending.modelJson);
   let outcome = known ? await attempt(sending, known, fields, options) : null;
   if (known && !outcome) forgetModelToken(known);
   outcome ??= await attempt(sending, null, fields, options);
@@ -276,7 +291,8 @@ function eventOf(block: string): CalcStreamEvent | null {
 function readAnswer(answer: CalcAnswer, sending: Sending, options: CalculateOptions): Outcome {
   const { server, modelJson, modelId } = sending;
   const { dataSets = [], modelToken, run, warnings, engine, ess } = answer;
-  if (!options.ownModel) rememberModelToken(server, modelJson, modelToken, modelId);
+  if (!options.ownModel) rememberModelToken(server, options.coreDbn ? '' : modelJson, modelToken, modelId);
+  for (const { id, dbnResults } of dataSets) if (dbnResults) options.onDbnResults?.(id, dbnResults);
   addRunResources(run);
   if (warnings?.length) options.onWarnings?.(warnings);
   return { dataSets: dataSets.map((each) => caseResult(each, { engine, ess })), token: modelToken };

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Model } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
-import { childNetwork, nodeOf } from '../../model/tables/tableTestNetwork';
+import { childNetwork, nodeOf } from '../../model/tables/testing/tableTestNetwork';
 import { modelInCase } from './caseConstants';
 
 /** What the engine gets of a node with the constants p = 0.2 and q = 0.5 in a case that sets p. */

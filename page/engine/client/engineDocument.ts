@@ -22,15 +22,19 @@ interface EngineModelOptions {
   /** The networks to be calculated. */
   networkIds?: string[];
   server?: string;
+  /** The engine calculates the dynamic networks together with the others. */
+  coreDbn?: boolean;
 }
 
 /** The document that the engine calculates, and what stands in it for the dynamic networks. */
 export async function engineModel(
   model: Model,
-  { networkIds, server }: EngineModelOptions = {},
+  { networkIds, server, coreDbn }: EngineModelOptions = {},
 ): Promise<{ json: Model; standIns: DbnStandIns }> {
-  const standIns = await dbnStandInsFor(model, { networkIds, server, prepare: withEngineChoices });
-  return { json: documentOf(model, standIns.model), standIns };
+  const standIns: DbnStandIns = coreDbn
+    ? { model: withEngineChoices(model), notes: [], particlePriors: [], awaiting: { dbns: [], blocked: [] } }
+    : await dbnStandInsFor(model, { networkIds, server, prepare: withEngineChoices });
+  return { json: documentOf(model, standIns.model, coreDbn), standIns };
 }
 
 /** The same without asking the engine: the dynamic networks are left out unless `standIn` replaces them. */
@@ -72,12 +76,12 @@ function withoutLastRange(node: Node): Node {
 }
 
 /** Stand-ins replace networks alone: tables and learned parts are always those of the model. */
-function documentOf(model: Model, sent: Model): Model {
+function documentOf(model: Model, sent: Model, withTimeTables = false): Model {
   const document: Model = { ...clearStaleCompiledTables(sent), dataSets: [], graphics: {}, riskTable: {} };
   for (const key of LEFT_OUT) delete document[key];
   delete document.dataTables;
   delete document.constructs;
-  const dataTables = dataTablesForEngine(model);
+  const dataTables = dataTablesForEngine(model, withTimeTables);
   const constructs = model.constructs?.map((each) => ({ ...each, spec: specForEngine(each.spec) }));
   return {
     ...document,
@@ -86,11 +90,12 @@ function documentOf(model: Model, sent: Model): Model {
   };
 }
 
-/** The tables that expressions read. */
-function dataTablesForEngine(model: Model): DataTable[] | undefined {
+/** The tables that expressions read, and where they are asked for those over which dynamic networks run. */
+function dataTablesForEngine(model: Model, withTimeTables: boolean): DataTable[] | undefined {
   if (!model.dataTables?.length) return undefined;
   const names = new Set(model.networks.flatMap(({ nodes }) => nodes.flatMap(tablesNamedBy)));
-  const needed = model.dataTables.filter(({ name }) => names.has(name));
+  const timeTables = new Set(withTimeTables ? model.networks.map(({ dbn }) => dbn?.tableId) : []);
+  const needed = model.dataTables.filter(({ id, name }) => names.has(name) || timeTables.has(id));
   return needed.length ? needed.map(withoutNeedlessLink) : undefined;
 }
 

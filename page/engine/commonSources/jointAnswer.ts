@@ -1,6 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { particleCountOf } from '../../../common/document/particleSettings';
 import type { DbnResult, NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
+import { nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { isStepLink } from '../../model/links/stepLinks';
 import type { JointStep, Regime } from './jointStep';
 import type { HubFindings } from './sharedHubsAnswer';
@@ -25,10 +26,8 @@ export function splitJointAnswer(
   return Object.fromEntries(
     chains.map((chain) => {
       const { nodes, parameters, forecasts } = answer;
-      const ownPaths = paths.flatMap((id) => {
-        const at = joined.get(id);
-        return at?.network === chain ? [at.node] : [];
-      });
+      const own = paths.filter((id) => joined.get(id)?.network === chain).map((id) => joined.get(id)!.node);
+      const values = ownOf(chain, answer.paths?.values);
       const result: DbnResult = {
         ...answer,
         nodes: ownOf(chain, nodes),
@@ -37,10 +36,14 @@ export function splitJointAnswer(
         group,
         paths:
           chain === holder
-            ? { ...answer.paths, nodes: paths }
+            ? {
+                ...answer.paths,
+                nodes: paths,
+                ...(values && { values: { ...answer.paths?.values, ...values } }),
+              }
             : {
-                nodes: ownPaths,
-                unavailable: `calculated jointly with the other networks of its group; their joint law is held by ${holder}`,
+                ...(values ? { ...answer.paths, values } : { unavailable: heldBy(holder) }),
+                nodes: own,
               },
       };
       return [chain, result];
@@ -48,18 +51,18 @@ export function splitJointAnswer(
   );
 }
 
+function heldBy(holder: string) {
+  return `calculated jointly with the other networks of its group; their joint law is held by ${holder}`;
+}
+
 /** The regimes' probabilities at each step as results of the common sources' nodes. */
 export function regimeHubFindings(model: Model, regimes: readonly Regime[], answer: DbnResult): HubFindings {
   const hubs = new Set(regimes.flatMap(({ at }) => at.map(({ hub }) => hub)));
   const results = new Map<string, NodeResult>();
   for (const { id, at } of regimes) {
-    const { states, probabilities, probabilitiesSe, exact } = answer.nodes?.[id] ?? {};
     at.forEach(({ hub, node }, step) => {
-      const shares = probabilities?.[step];
-      if (!states || !shares) return;
-      const resultValues = states.map((label, i) => ({ label, value: shares[i] ?? 0 }));
-      const errors = probabilitiesSe?.[step]?.map((error) => error ?? 0);
-      const summaryStatistics = { ...(exact ? { exact } : errors && { stateSamplingErrors: errors }) };
+      const found = nodeResultAtStep(answer, id, step);
+      if (!found) return;
       const readers = (model.links ?? []).filter(
         (link) =>
           link.sourceNetwork === hub &&
@@ -71,8 +74,7 @@ export function regimeHubFindings(model: Model, regimes: readonly Regime[], answ
         { network: hub, node },
         ...readers.map(({ targetNetwork, targetNode }) => ({ network: targetNetwork, node: targetNode })),
       ];
-      for (const place of places)
-        results.set(JSON.stringify(place), { ...place, resultValues, summaryStatistics });
+      for (const place of places) results.set(JSON.stringify(place), { ...found, ...place });
     });
   }
   const particles = particleCountOf(model.settings?.particle);

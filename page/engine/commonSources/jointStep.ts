@@ -1,7 +1,10 @@
-import type { Model, Node } from '../../../common/document/documentTypes';
+import type { Model, Node, Observation } from '../../../common/document/documentTypes';
+import { isDiscreteStateType } from '../../../common/document/nodeTypeClasses';
+import { endsFound, readFinding } from '../../../common/document/readFinding';
 import type { DbnStepPlan, StepNode, StepTable } from '../../../common/routes/dynamicTypes';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/store/storeModelHelpers';
 import { dynamicFeedsOf, dynamicSourcesOf, type SharedHubGroup, sharedInputsOf } from './sharedHubs';
+import { hubFindings, hubNodesOfRun, withHubsInCase } from './sharedHubsRequest';
 
 /** A node of a common source. */
 interface HubNode {
@@ -9,7 +12,7 @@ interface HubNode {
   node: string;
 }
 
-/** One place in the common sources, which another of their nodes takes at each step. */
+/** One place in the common sources, which another of their nodes takes at each step, or the same one at all. */
 export interface Regime {
   id: string;
   /** The node in this place at each step. */
@@ -57,22 +60,27 @@ export function buildJointStep(
     table.rows.length === rowCount && own === horizon;
   if (!order.every((id) => isAsLong(steps[id])))
     return refused('the networks run over different numbers of steps');
-  if (order.some((id) => steps[id].particlePrior))
-    return refused('a network reads parameters drawn from another network');
+  if (order.some((id) => String(steps[id].table.times) !== String(firstTable.times)))
+    return refused('the networks run at different times');
+  const ofRun = new Map(order.map((id) => [id, hubNodesOfRun(model, id, steps[id], group.hubs)]));
+  const isDrawn = (id: string) => steps[id].particlePrior?.names.some((name) => !(name in ofRun.get(id)!));
+  if (order.some(isDrawn)) return refused('a network reads parameters drawn from another network');
 
-  const sources = sourcesByStep(model, group, order, rowCount + horizon);
+  const set = withHubsInCase(model, group.hubs, caseId);
+  const read = order.flatMap((id) => readNodes(model, id, steps[id], ofRun.get(id)!));
+  const sources = sourcesByStep(set, group, read, rowCount + horizon);
   if (sources.problems.length) return refused(...sources.problems);
   const regimes = regimesOf(sources.bySteps);
-  const findings = regimeFindings(model, group.hubs, regimes, rowCount, caseId);
+  const findings = regimeFindings(set, group.hubs, regimes, rowCount, caseId);
   if (findings.problems.length) return refused(...findings.problems);
 
   const regimeOf = (hub: string, node: string) => {
-    const origin = resolveHubNode(model, group.hubs, hub, node);
+    const origin = resolveHubNode(set, group.hubs, hub, node);
     return regimes.find(({ at: [first] }) => isSame(first, origin))!.id;
   };
   const joint: JointStep = {
     step: {
-      nodes: regimes.map((regime) => regimeNode(model, regime, regimes)),
+      nodes: [...regimes.map((regime) => regimeNode(set, regime, regimes)), ...findings.nodes],
       table: { columns: [], rows: [], ...(firstTable.times && { times: firstTable.times }) },
       horizon,
     },
@@ -90,9 +98,14 @@ export function buildJointStep(
         ([node, { source, node: read }]) => [node, joinedId(source, read)] as const,
       ),
     ]);
-    addChain(joint, columns, id, steps[id], names, (node) => node in inputs || node in feeds.get(id)!.inputs);
+    const own = steps[id].nodes.map((node) => {
+      const from = ofRun.get(id)![node.id];
+      return from ? copyOf(node, regimeOf(from.hub, from.node)) : node;
+    });
+    const isFed = (node: string) => node in inputs || node in feeds.get(id)!.inputs;
+    addChain(joint, columns, id, { ...steps[id], nodes: own }, names, isFed);
     for (const link of model.links ?? []) {
-      const isRead = link.sourceNetwork === id && link.step && !group.chains.includes(link.targetNetwork);
+      const isRead = link.sourceNetwork === id && !group.chains.includes(link.targetNetwork);
       const path = joinedId(id, link.sourceNode);
       if (isRead && !joint.paths.includes(path)) joint.paths.push(path);
     }
@@ -159,19 +172,49 @@ function parentsOf(model: Model, { hub, node }: HubNode): HubNode[] {
   return links.filter(({ child }) => child === node).map(({ parent }) => ({ hub, node: parent }));
 }
 
+/** What a node of the group reads of the common sources: a node for each step, or one for the whole run. */
+interface ReadNode {
+  chain: string;
+  reader: StepNode;
+  hub: string;
+  nodes: string[] | string;
+}
+
+/** Steps come first, as a dynamic network reads them, then what it reads for the whole run. */
+function readNodes(
+  model: Model,
+  chain: string,
+  { nodes: own }: DbnStepPlan,
+  ofRun: Readonly<Record<string, HubNode>>,
+): ReadNode[] {
+  const byId = <V>(record: Readonly<Record<string, V>>) =>
+    Object.entries(record).sort(([a], [b]) => (a < b ? -1 : 1));
+  const readerOf = (id: string) => own.find((node) => node.id === id)!;
+  return [
+    ...byId(sharedInputsOf(model, chain).inputs).map(([id, from]) => ({
+      chain,
+      reader: readerOf(id),
+      ...from,
+    })),
+    ...byId(ofRun).map(([id, { hub, node }]) => ({ chain, reader: readerOf(id), hub, nodes: node })),
+  ];
+}
+
 /** The common sources' nodes that are read at each step, parents first. Every step must repeat the first. */
-function sourcesByStep(model: Model, { hubs }: SharedHubGroup, chains: string[], steps: number) {
-  const inputs = chains.flatMap((id) =>
-    Object.entries(sharedInputsOf(model, id).inputs)
-      .sort(([a], [b]) => (a < b ? -1 : 1))
-      .map(([node, source]) => ({ chain: id, node, ...source })),
+function sourcesByStep(model: Model, { hubs }: SharedHubGroup, inputs: ReadNode[], steps: number) {
+  const refused = (...problems: string[]) => ({ bySteps: [], problems });
+  const short = inputs.find(({ nodes }) => Array.isArray(nodes) && nodes.length < steps);
+  if (short) return refused(`${nameOf(model, short.chain)}: ${short.reader.id} has no link for some steps`);
+  const other = inputs.find(({ reader: { states }, hub, nodes }) =>
+    [nodes].flat().some((node) => {
+      const { type, states: own } = nodeAt(model, { hub, node })!.configuration;
+      return !isDiscreteStateType(type) || String(own) !== String(states);
+    }),
   );
-  const short = inputs.find(({ nodes }) => nodes.length < steps);
-  if (short)
-    return {
-      bySteps: [],
-      problems: [`${nameOf(model, short.chain)}: ${short.node} has no link for some steps`],
-    };
+  if (other)
+    return refused(
+      `${nameOf(model, other.chain)}: ${other.reader.id} has other values than what it reads of ${nameOf(model, other.hub)}`,
+    );
   const origin = ({ hub, node }: HubNode) => resolveHubNode(model, hubs, hub, node);
   const bySteps = Array.from({ length: steps }, (_, t) => {
     const listed: HubNode[] = [];
@@ -181,7 +224,7 @@ function sourcesByStep(model: Model, { hubs }: SharedHubGroup, chains: string[],
       for (const parent of parentsOf(model, at)) visit(parent);
       listed.push(at);
     };
-    for (const { hub, nodes } of inputs) visit({ hub, node: nodes[t] });
+    for (const { hub, nodes } of inputs) visit({ hub, node: Array.isArray(nodes) ? nodes[t] : nodes });
     return listed;
   });
   const signature = (listed: HubNode[]) =>
@@ -195,7 +238,7 @@ function sourcesByStep(model: Model, { hubs }: SharedHubGroup, chains: string[],
       }),
     );
   const [first = []] = bySteps;
-  const other = bySteps.findIndex((listed) => signature(listed) !== signature(first));
+  const unlike = bySteps.findIndex((listed) => signature(listed) !== signature(first));
   const namesAt = (listed: HubNode[]) => [...new Set(listed.map(({ hub }) => nameOf(model, hub)))].join(', ');
   const problems = first
     .filter((at) => {
@@ -203,11 +246,31 @@ function sourcesByStep(model: Model, { hubs }: SharedHubGroup, chains: string[],
       return type !== 'Manual' || !probabilities?.length;
     })
     .map(({ hub, node }) => `${nameOf(model, hub)}: ${node} is not a table of probabilities`);
-  if (other > 0)
+  if (unlike > 0)
     problems.unshift(
-      `the common sources' year ${other + 1} differs from year 1 (${namesAt(bySteps[other])}): each year must repeat its states and tables`,
+      `the common sources' year ${unlike + 1} differs from year 1 (${namesAt(bySteps[unlike])}): each year must repeat its states and tables`,
     );
-  return { bySteps, problems };
+  if (problems.length) return refused(...problems);
+  // What some years share would be another one in each.
+  const stepsAt = new Map<string, Set<string>>();
+  for (const [step, listed] of bySteps.entries())
+    for (const [place, { hub, node }] of listed.entries()) {
+      const key = JSON.stringify([hub, node]);
+      stepsAt.set(key, (stepsAt.get(key) ?? new Set()).add(`${place} ${step}`));
+    }
+  const isOwn = (at: HubNode) => {
+    const places = [...stepsAt.get(JSON.stringify([at.hub, at.node]))!];
+    const ofRun = places.length === steps && new Set(places.map((place) => place.split(' ')[0])).size === 1;
+    return places.length === 1 || ofRun;
+  };
+  const shared = bySteps.flat().find((at) => !isOwn(at));
+  if (shared)
+    return refused(`${nameOf(model, shared.hub)}: ${shared.node} is read at some steps, not at one or all`);
+  const left = hubs
+    .flatMap((hub) => networkById(model, hub)!.nodes.map(({ id }) => ({ hub, node: id })))
+    .find((at) => !stepsAt.has(JSON.stringify([origin(at).hub, origin(at).node])));
+  if (left) return refused(`${nameOf(model, left.hub)}: ${left.node} is read at no step`);
+  return { bySteps, problems: [] };
 }
 
 function regimesOf(bySteps: HubNode[][]): Regime[] {
@@ -220,17 +283,35 @@ function regimesOf(bySteps: HubNode[][]): Regime[] {
   });
 }
 
-function regimeNode(model: Model, { id, at: [first] }: Regime, regimes: Regime[]): StepNode {
-  const { type, states, table } = nodeAt(model, first)!.configuration;
-  const hubs = [...new Set(regimes.map(({ at }) => at[0].hub))];
-  const parents = parentsOf(model, first).map((parent) => {
-    const origin = resolveHubNode(model, hubs, parent.hub, parent.node);
-    return regimes.find(({ at }) => isSame(at[0], origin))!.id;
-  });
-  return { id, role: 'dynamic', states, nodeType: type, parents, probabilities: table!.probabilities };
+function isOfRun({ at }: Regime) {
+  return at.length > 1 && isSame(at[0], at[1]);
 }
 
-/** The case's findings on the common sources, as columns of the regimes' own. */
+/** A node that has the value of another one, of equal states, for the whole run. */
+function copyOf({ id, states = [], nodeType }: StepNode, parent: string): StepNode {
+  const probabilities = states.map((_, state) => states.map((__, column) => Number(column === state)));
+  return { id, role: 'static', states, nodeType, parents: [parent], probabilities };
+}
+
+function regimeNode(model: Model, regime: Regime, regimes: Regime[]): StepNode {
+  const { id, at } = regime;
+  const [first] = at;
+  const { type, states, table } = nodeAt(model, first)!.configuration;
+  const hubs = [...new Set(regimes.map((each) => each.at[0].hub))];
+  const parents = parentsOf(model, first).map((parent) => {
+    const origin = resolveHubNode(model, hubs, parent.hub, parent.node);
+    return regimes.find((each) => isSame(each.at[0], origin))!.id;
+  });
+  const role = isOfRun(regime) ? 'static' : 'dynamic';
+  return { id, role, states, nodeType: type, parents, probabilities: table!.probabilities };
+}
+
+const SEEN = ['no', 'yes'];
+
+/**
+ * The case's findings on the common sources: columns of the regimes' own, and of nodes that say whether a regime has one of
+ * several states, or which state it has for the whole run.
+ */
 function regimeFindings(
   model: Model,
   hubs: readonly string[],
@@ -238,29 +319,52 @@ function regimeFindings(
   rowCount: number,
   caseId?: string | null,
 ) {
-  const dataSet = caseById(model, caseId) ?? model.dataSets[0];
   const columns = new Map<string, (string | null)[]>();
+  const nodes: StepNode[] = [];
   const problems: string[] = [];
-  for (const { network = '', node, constantName, entries } of dataSet?.observations ?? []) {
-    if (!hubs.includes(network)) continue;
+  const found = hubs.flatMap((hub) => hubFindings(model, hub, caseId));
+  for (const observation of found) {
+    const { network = '', node: id, constantName } = observation;
     const name = nameOf(model, network);
-    const origin = resolveHubNode(model, hubs, network, node);
-    const places = regimes.flatMap(({ id, at }) =>
-      at.flatMap((each, row) => (isSame(each, origin) ? [{ id, row }] : [])),
-    );
-    if (constantName) problems.push(`${name} has constants in ${dataSet.id}`);
-    else if (entries.length !== 1) problems.push(`${name} has a soft observation in ${dataSet.id}`);
+    const origin = resolveHubNode(model, hubs, network, id);
+    const regime = regimes.find(({ at }) => at.some((each) => isSame(each, origin)))!;
+    const row = regime.at.findIndex((each) => isSame(each, origin));
+    const node = nodeAt(model, origin)!;
+    const states = statesFound(node, observation);
+    if (constantName) problems.push(`${name} has constants in ${caseId ?? model.dataSets[0].id}`);
+    else if (!states.length)
+      problems.push(`${name} has a soft observation in ${caseId ?? model.dataSets[0].id}`);
     // Such a finding would be lost, as no row of the joint step could hold it.
-    else if (!places.length || places.some(({ row }) => row >= rowCount))
-      problems.push(`${name} has an observation on ${node}, which no step of the data reads`);
-    else
-      for (const { id, row } of places) {
-        const column = columns.get(id) ?? Array<string | null>(rowCount).fill(null);
-        column[row] = String(entries[0].value);
-        columns.set(id, column);
+    else if (row >= rowCount)
+      problems.push(`${name} has an observation on ${id}, which no step of the data reads`);
+    else {
+      const isNamed = states.length === 1 && !isOfRun(regime);
+      const seen = `${regime.id}__seen_${nodes.length}`;
+      if (!isNamed) {
+        const own = node.configuration.states!;
+        const inside = own.map((state) => Number(states.includes(state)));
+        const probabilities = [inside.map((share) => 1 - share), inside];
+        const parents = [regime.id];
+        nodes.push({ id: seen, role: 'dynamic', states: SEEN, nodeType: 'Labelled', parents, probabilities });
       }
+      const key = isNamed ? regime.id : seen;
+      const column = columns.get(key) ?? Array<string | null>(rowCount).fill(null);
+      column[row] = isNamed ? states[0] : SEEN[1];
+      columns.set(key, column);
+    }
   }
-  return { columns, problems: [...new Set(problems)] };
+  return { columns, nodes, problems: [...new Set(problems)] };
+}
+
+/** The states that a finding leaves possible; none where it says another thing of them. */
+function statesFound(node: Node, observation: Observation): string[] {
+  const { type, states = [] } = node.configuration;
+  const found = readFinding(node, observation);
+  if (!found || found.kind === 'likelihood') return [];
+  if (found.state >= 0) return [states[found.state]];
+  if (type !== 'DiscreteReal' || found.kind === 'state') return [];
+  const [from, to] = endsFound(found);
+  return states.filter((state) => Number(state) >= from && Number(state) <= to);
 }
 
 /** Puts a dynamic network's own nodes, columns and laws into the joint step. */
@@ -291,7 +395,7 @@ function addChain(
       step.table.rows.map((row) => row[place] ?? null),
     );
   });
-  for (const member of ['inputLaws', 'initialLaws', 'futureInputs'] as const) {
+  for (const member of ['inputLaws', 'initialLaws', 'futureInputs', 'inputErrors'] as const) {
     const entries = { ...joint[member], ...own<unknown>(step[member]) };
     if (Object.keys(entries).length) Object.assign(joint, { [member]: entries });
   }

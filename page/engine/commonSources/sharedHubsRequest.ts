@@ -7,6 +7,7 @@ import type {
   Node,
   Observation,
 } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
@@ -69,14 +70,10 @@ export function sharedHubsRequest(
   steps: Readonly<Record<string, DbnStepPlan>>,
   { dataSetId, outer = SHARED_OUTER, particles, rows, precision, seed }: SharedOptions = {},
 ): SharedHubsRequest {
-  const { interventions = [] } = caseById(model, dataSetId) ?? model.dataSets[0] ?? {};
-  // What is set by hand takes nothing over a link.
-  const hubLinks = hubLinksOf(model, hubs).filter(
-    ({ targetHub, targetNode }) =>
-      !interventions.some(({ network = targetHub, node }) => network === targetHub && node === targetNode),
-  );
+  const set = withHubsInCase(model, hubs, dataSetId);
+  const hubLinks = hubLinksOf(set, hubs);
   return {
-    hubs: hubs.map((id) => hubForRequest(model, id, dataSetId)),
+    hubs: hubs.map((id) => hubForRequest(set, id, dataSetId)),
     chains: chains.map((id) => chainForRequest(model, id, steps[id], hubs)),
     ...(hubLinks.length && { hubLinks }),
     outer,
@@ -87,30 +84,43 @@ export function sharedHubsRequest(
   };
 }
 
-/** The source as the case sets it: constants and do() stand in its tables, its findings beside them. */
-function hubForRequest(model: Model, hubId: string, caseId?: string | null): HubRequest {
+/**
+ * The model whose common sources are as the case sets them: constants and do() stand in their tables, and what is set takes
+ * nothing from elsewhere.
+ */
+export function withHubsInCase(model: Model, hubs: readonly string[], caseId?: string | null): Model {
   const dataSet = caseById(model, caseId) ?? model.dataSets[0];
-  const network = networkById(modelInCase(model, dataSet), hubId)!;
-  const done = new Map(
-    (dataSet?.interventions ?? [])
-      .filter((each) => !each.network || each.network === hubId)
-      .map((each) => [each.node, each]),
-  );
-  const own = (dataSet?.observations ?? []).filter((each) => each.network === hubId);
-  const observations = own
-    .filter(({ node, constantName }) => !constantName && !done.has(node))
-    .map(({ node, entries }) => ({ node, entries }));
-  const nodes = network.nodes.map((node) => {
-    const setting = done.get(node.id);
-    return setting ? nodeSetTo(node, setting) : node;
+  const settingOf = (network: string, node: string) =>
+    dataSet?.interventions?.findLast((each) => (each.network ?? network) === network && each.node === node);
+  const isSet = (network: string, node: string) => hubs.includes(network) && !!settingOf(network, node);
+  const networks = modelInCase(model, dataSet).networks.map((network) => {
+    if (!hubs.includes(network.id)) return network;
+    const nodes = network.nodes.map((node) => {
+      const setting = settingOf(network.id, node.id);
+      return setting ? nodeSetTo(node, setting) : node;
+    });
+    return { ...network, nodes, links: network.links.filter(({ child }) => !isSet(network.id, child)) };
   });
-  return {
-    id: hubId,
-    name: network.name,
-    nodes,
-    links: network.links.filter(({ child }) => !done.has(child)),
-    ...(observations.length && { observations }),
-  };
+  const links = model.links?.filter(({ targetNetwork, targetNode }) => !isSet(targetNetwork, targetNode));
+  return { ...model, networks, ...(links && { links }) };
+}
+
+/** What the case has found of the source's nodes, but for those that it sets. */
+export function hubFindings(model: Model, hubId: string, caseId?: string | null): Observation[] {
+  const { observations = [], interventions = [] } = caseById(model, caseId) ?? model.dataSets[0] ?? {};
+  return observations.filter(
+    ({ network, node }) =>
+      network === hubId &&
+      !interventions.some((each) => (each.network ?? hubId) === hubId && each.node === node),
+  );
+}
+
+function hubForRequest(set: Model, hubId: string, caseId?: string | null): HubRequest {
+  const { id, name, nodes, links } = networkById(set, hubId)!;
+  const observations = hubFindings(set, hubId, caseId)
+    .filter(({ constantName }) => !constantName)
+    .map(({ node, entries }) => ({ node, entries }));
+  return { id, name, nodes, links, ...(observations.length && { observations }) };
 }
 
 /** The node with a table that gives nothing but the value. */
@@ -138,29 +148,38 @@ function hubLinksOf({ links = [] }: Model, hubs: readonly string[]): HubLink[] {
   }));
 }
 
-function chainForRequest(model: Model, id: string, step: DbnStepPlan, hubs: readonly string[]): ChainRequest {
-  const { inputs, oneWay } = sharedInputsOf(model, id);
-  const { inputLaws = {}, ...rest } = step;
-  // What the sources' draws will say needs no law.
-  const kept = Object.entries(inputLaws).filter(([node]) => !inputs[node]);
+/** Node id → the common source's node that it reads for the whole run. */
+export function hubNodesOfRun(
+  { links = [] }: Model,
+  networkId: string,
+  step: DbnStepPlan,
+  hubs: readonly string[],
+): Record<string, { hub: string; node: string }> {
   const ofRun = new Set(fixedNodes(step));
-  const fixed = (model.links ?? []).filter(
+  const read = links.filter(
     (link) =>
-      link.targetNetwork === id &&
+      link.targetNetwork === networkId &&
       hubs.includes(link.sourceNetwork) &&
       link.step === undefined &&
       !isStatisticLink(link) &&
       ofRun.has(link.targetNode),
   );
+  return Object.fromEntries(
+    read.map((link) => [link.targetNode, { hub: link.sourceNetwork, node: link.sourceNode }]),
+  );
+}
+
+function chainForRequest(model: Model, id: string, step: DbnStepPlan, hubs: readonly string[]): ChainRequest {
+  const { inputs, oneWay } = sharedInputsOf(model, id);
+  const { inputLaws = {}, ...rest } = step;
+  // What the sources' draws will say needs no law.
+  const kept = Object.entries(inputLaws).filter(([node]) => !entryOf(inputs, node));
+  const fixed = hubNodesOfRun(model, id, step, hubs);
   return {
     id,
     step: kept.length ? { ...rest, inputLaws: Object.fromEntries(kept) } : rest,
     inputs,
-    ...(fixed.length && {
-      fixed: Object.fromEntries(
-        fixed.map((link) => [link.targetNode, { hub: link.sourceNetwork, node: link.sourceNode }]),
-      ),
-    }),
+    ...(Object.keys(fixed).length && { fixed }),
     paths: [...changingNodes(step), ...fixedNodes(step)],
     ...(oneWay && { oneWay }),
   };

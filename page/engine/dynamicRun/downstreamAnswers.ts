@@ -5,21 +5,20 @@ import { hasSameBasis, MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { applyResults } from '../client/applyResults';
-import { type DbnHandover, downstreamAnswersToResults } from '../dynamic/dbnHandover';
+import { downstreamAnswersToResults } from '../dynamic/dbnHandover';
 
 interface Sent {
   /** The model that the run was made for, and the case. */
   model: Model;
   caseId: string;
-  /** The networks whose findings took part. */
-  handover: DbnHandover;
+  dbnId: string;
 }
 
 /** Writes what a dynamic network's run found of the ordinary networks that read it into their case. */
 export function applyDownstreamAnswers(
   name: string,
   { downstream }: DbnResult,
-  { model, caseId, handover }: Sent,
+  { model, caseId, dbnId }: Sent,
 ): void {
   const { model: open } = useModelStore.getState();
   const { results, declined } = downstreamAnswersToResults(open, downstream ?? {});
@@ -31,7 +30,7 @@ export function applyDownstreamAnswers(
       title: `${name}: findings not fed back`,
       body,
     });
-  const networkIds = [handover.dbnId, ...results.keys()];
+  const networkIds = [dbnId, ...results.keys()];
   if (results.size && !hasSameBasis(model, open, { networkIds, caseIds: [caseId] })) {
     say(MODEL_CHANGED_MEANWHILE);
     return;

@@ -1,10 +1,10 @@
 import type { Model, NodeRef } from '../../../common/document/documentTypes';
 import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { drawsOfRun, linksReadTogether } from '../../../common/document/valuesReadTogether';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { basisOf, hasSameBasis, isSampledBasis } from '../../model/basis/basis';
-import { entryOf } from '../../model/basis/entryOf';
 import { answerFor } from '../../model/basis/resultBases';
 import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dynamic/dbnResult';
 import type { JointNodes } from '../../model/dynamic/jointNodes';
@@ -18,7 +18,12 @@ import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/st
 import { calculatePerCase } from '../client/calculatePerCase';
 import { commonSourceIds, withOneWayHubNote } from '../commonSources/sharedHubs';
 import { type DbnHandover, dbnMarginalsHandover, withoutRedundantPaths } from '../dynamic/dbnHandover';
-import { calculateDbn, calculateDbnCases, type DbnCalcOptions } from '../routes/dbnRoutes';
+import {
+  calculateDbn,
+  calculateDbnCases,
+  type DbnCalcOptions,
+  type DbnCaseRequest,
+} from '../routes/dbnRoutes';
 import {
   type DbnRun,
   isCalculationRunning,
@@ -59,20 +64,17 @@ export async function calculateDynamicNetwork(
   const calculate = async (run: DbnRun) => {
     run.isStillSo = () => isStillSo(model, networkId, [caseId]);
     const step = stepOf(await stepWithDraws(networkId, caseId, model, run.controller.signal));
-    const handover = handoverIn(model, networkId, caseId);
-    const options: DbnCalcOptions = {
-      ...dynamicRunOptions(model, networkId, step, run.runId, precision),
-      ...(handover && { downstream: handover, dbnId: networkId }),
-    };
-    const answer = await calculateDbn(step, options, run.controller.signal);
+    const { cases, options } = runRequest(model, networkId, [{ id: caseId, step }], run.runId, precision);
+    const [{ downstream: handover }] = cases;
+    const answer = await calculateDbn(step, { ...options, downstream: handover }, run.controller.signal);
     const result = await finished(answer, { run, model, networkId, step, options, handover });
 
     const key = dbnResultKey(preview.step, model.settings?.particle, precision);
     const { setDbnResult } = useModelStore.getState();
     if (!setDbnResult(networkId, result, key, basisOf(model, caseId, networkId)))
       throw new ModelChangedError();
-    if (handover) applyDownstreamAnswers(name, result, { model, caseId, handover });
-    showLastStep(networkId, result, preview.step!);
+    if (handover) applyDownstreamAnswers(name, result, { model, caseId, dbnId: networkId });
+    showLastStep(networkId, result);
     return true;
   };
   return withDynamicRun(networkId, undefined, calculate, (error, outcome) =>
@@ -98,16 +100,13 @@ export async function calculateDynamicNetworkCases(
   }
   const calculate = async (run: DbnRun) => {
     run.isStillSo = () => isStillSo(model, networkId, caseIds);
-    const cases: { id: string; step: DbnStepPlan; downstream?: DbnHandover }[] = [];
-    for (const id of caseIds) {
-      const step = stepOf(await stepWithDraws(networkId, id, model, run.controller.signal), `${id}: `);
-      const downstream = handoverIn(model, networkId, id);
-      cases.push({ id, step, ...(downstream && { downstream }) });
-    }
-    const options: DbnCalcOptions = {
-      ...dynamicRunOptions(model, networkId, cases[0].step, run.runId, precision),
-      ...(cases.some(({ downstream }) => downstream) && { dbnId: networkId }),
-    };
+    const steps: { id: string; step: DbnStepPlan }[] = [];
+    for (const id of caseIds)
+      steps.push({
+        id,
+        step: stepOf(await stepWithDraws(networkId, id, model, run.controller.signal), `${id}: `),
+      });
+    const { cases, options } = runRequest(model, networkId, steps, run.runId, precision);
     const answers = await calculateDbnCases(cases, options, run.controller.signal);
     throwIfRunCancelled(run);
     const stored: Parameters<ReturnType<typeof useModelStore.getState>['setDbnCaseResults']>[1] = {};
@@ -119,12 +118,12 @@ export async function calculateDynamicNetworkCases(
       const basis = basisOf(model, id, networkId);
       stored[id] = { result, key: keys.get(id)!, basis, ...(version !== undefined && { version }) };
     }
-    const missing = caseIds.filter((id) => !stored[id]);
+    const missing = caseIds.filter((id) => !entryOf(stored, id));
     if (missing.length) throw new Error(`The engine gave no answer for ${missing.join(', ')}.`);
 
     if (!useModelStore.getState().setDbnCaseResults(networkId, stored)) throw new ModelChangedError();
     for (const { id: caseId, downstream: handover } of cases)
-      if (handover) applyDownstreamAnswers(name, stored[caseId].result, { model, caseId, handover });
+      if (handover) applyDownstreamAnswers(name, stored[caseId].result, { model, caseId, dbnId: networkId });
     return true;
   };
   return withDynamicRun(networkId, caseIds, calculate, (error, outcome) =>
@@ -227,13 +226,31 @@ function stepOf({ step, problems }: PlannedStep, place = ''): DbnStepPlan {
   return step;
 }
 
+/** What the engine is asked for a run in these cases. */
+export function runRequest(
+  model: Model,
+  networkId: string,
+  steps: { id: string; step: DbnStepPlan }[],
+  runId: string,
+  precision?: DbnPrecisionRequest,
+): { cases: DbnCaseRequest[]; options: DbnCalcOptions } {
+  const cases = steps.map(({ id, step }) => {
+    const downstream = handoverIn(model, networkId, id);
+    return { id, step, ...(downstream && { downstream }) };
+  });
+  const options = dynamicRunOptions(model, networkId, steps[0].step, runId, precision);
+  return {
+    cases,
+    options: { ...options, ...(cases.some((each) => each.downstream) && { dbnId: networkId }) },
+  };
+}
+
 function handoverIn(model: Model, networkId: string, caseId: string): DbnHandover | undefined {
   const dataSet = caseById(model, caseId);
   return dataSet && dbnMarginalsHandover(model, networkId, dataSet);
 }
 
-interface RunOf {
-  run: DbnRun;
+interface AnswerOf {
   model: Model;
   networkId: string;
   step: DbnStepPlan;
@@ -242,16 +259,21 @@ interface RunOf {
 }
 
 /** The engine's answer as it is stored. It may ask the page to calculate the network written out over its steps. */
-async function finished(
-  given: DbnResult,
-  { run, model, networkId, step, options, handover }: RunOf,
-): Promise<DbnResult> {
+async function finished(given: DbnResult, { run, ...of }: AnswerOf & { run: DbnRun }): Promise<DbnResult> {
   throwIfRunCancelled(run);
   let answer = normaliseDbnResult(given);
   if (answer.route === 'unrolled' && answer.subgraph) {
-    answer = await calculateWrittenOut(model, networkId, step, answer, run.controller.signal);
+    answer = await calculateWrittenOut(of.model, of.networkId, of.step, answer, run.controller.signal);
     throwIfRunCancelled(run);
   }
+  return storedForm(answer, of);
+}
+
+/** An answer in its normal form with all that the page adds to it. */
+export function storedForm(
+  answer: DbnResult,
+  { model, networkId, step, options, handover }: AnswerOf,
+): DbnResult {
   const result = withoutRedundantPaths(answer, options.stepLaws, !!handover);
   const noted = withoutDrawsNoted(resultOfPlan(result, step), model, networkId);
   return withOneWayHubNote(noted, model, networkId);
@@ -269,10 +291,10 @@ function isStillSo(model: Model, networkId: string, caseIds: string[]) {
 }
 
 /** Moves to the end of the data when no step of the answer is shown yet. */
-function showLastStep(networkId: string, result: DbnResult, { table }: DbnStepPlan) {
+export function showLastStep(networkId: string, result: DbnResult): void {
   const { dbnStepIndex, setDbnStepIndex } = useModelStore.getState();
   const count = dbnStepCount(result);
-  const shown = dbnStepIndex[networkId];
+  const shown = entryOf(dbnStepIndex, networkId);
   if (shown === undefined || shown >= count)
-    setDbnStepIndex(networkId, Math.max(0, (table.rows.length || count) - 1));
+    setDbnStepIndex(networkId, Math.max(0, (result.dataSteps || count) - 1));
 }

@@ -1,5 +1,4 @@
 import type { Model, NetworkLink, Node, NodeRef } from '../../../common/document/documentTypes';
-import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { JointLaw } from '../../../common/routes/jointLawTypes';
 import { type JointNodes, jointNodes, valuesReadJointly } from '../../model/dynamic/jointNodes';
@@ -27,19 +26,9 @@ export async function fetchReadValues(
     valuesReadJointly(model, networkId).map((values) => fetchJointLaws(values, caseId, { model, signal })),
   );
   const laws = found.flatMap((each) => each ?? []);
-  // Draws of a number that has ranges for states tell only its range, but an ordinary reader gets the number.
-  // Common sources are not calculated again for it, and have only their draws to tell how values go together.
-  const kept = commonSourceIds(model);
-  const isRanged = ({ network, node }: NodeRef) => {
-    if (kept.includes(network)) return false;
-    const source = networkById(model, network)!.nodes.find(({ id }) => id === node)!;
-    return !isDiscreteNode(source) && !isSimulationNode(source) && !!source.configuration.states?.length;
-  };
-  const needsReader = ({ nodes, law, apart }: JointLaw) =>
-    apart || (!law && nodes.length > 1 && nodes.some(isRanged));
-  const apart = laws.filter(needsReader).flatMap(({ nodes }) => nodes);
+  const apart = laws.filter((law) => law.apart).flatMap(({ nodes }) => nodes);
   const reader = apart.length ? await calculatedReader(model, apart, caseId, signal) : undefined;
-  const known = [...laws.filter((law) => !needsReader(law)), ...(reader?.laws ?? [])];
+  const known = [...laws.filter((law) => !law.apart), ...(reader?.laws ?? [])];
   return {
     joint: jointNodes(model, networkId, known),
     async drawsOf({ network, node }, max) {

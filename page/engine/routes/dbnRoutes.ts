@@ -45,7 +45,7 @@ export interface DbnCalcOptions {
   seed?: number;
 }
 
-interface DbnCaseRequest {
+export interface DbnCaseRequest {
   id: string;
   step: DbnStepPlan;
   downstream?: DbnHandover;
@@ -161,7 +161,7 @@ export async function seriesStep<Answer>(spec: object, name?: string, signal?: S
 }
 
 /** The model's calculation mode, where it says one and the engine takes it. */
-function modeOption() {
+export function modeOption() {
   const mode = modelCalculationMode(useModelStore.getState().model);
   return mode !== 'auto' && engineCapsNow().dbnCalculationMode ? { [CALCULATION_MODE_KEY]: mode } : {};
 }

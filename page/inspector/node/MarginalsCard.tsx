@@ -2,6 +2,7 @@ import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CopyRegular, DataHistogramRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Case, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { formatSignificant, formatStateLabel } from '../../../common/document/stateIntervals';
@@ -13,7 +14,7 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { copyToClipboard, tsvCell } from '../../kit/text/clipboardText';
 import { MutedText } from '../../kit/text/MutedText';
-import { figureExactness } from '../../model/cases/figureExactness';
+import { figureExactness, scaledBelow } from '../../model/cases/figureExactness';
 import { isOnParticles } from '../../model/cases/isOnParticles';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -91,7 +92,7 @@ function NodeMarginals({ node }: { node: Node }) {
 }
 
 const routingOf = (dataSet: Case | undefined, networkId: string, nodeId: string) =>
-  dataSet?.diagnostics?.[networkId]?.routing?.nodes?.[nodeId];
+  entryOf(entryOf(dataSet?.diagnostics, networkId)?.routing?.nodes, nodeId);
 
 /** Whether the figures come from the node's law, not from particles. */
 function useIsExact({ id }: Node, { networkId, dataSet, step, result }: ShownResult): boolean {
@@ -113,10 +114,18 @@ function ResultNotes({ node, shown: { networkId, dataSet, step, result }, exact 
   const routing = step.dynamic ? undefined : routingOf(dataSet, networkId, node.id);
   const source = String(routing?.label || 'From a DD calculation (discretised)');
   const { values, bins } = result?.compacted ?? {};
+  const model = useModelStore((state) => state.model);
+  const isScaled =
+    !!dataSet &&
+    !!scaledBelow(figureExactness(model, dataSet, networkId, node.id, result?.summaryStatistics));
   return (
     <>
       {exact && (
-        <MutedText>Exact: these figures come from the node's exact law, not from particles.</MutedText>
+        <MutedText>
+          {isScaled
+            ? 'These figures come from probabilities that were scaled to add up to 1, not from particles.'
+            : "Exact: these figures come from the node's exact law, not from particles."}
+        </MutedText>
       )}
       {routing?.kind === 'discretised' && (
         <MutedText>

@@ -3,7 +3,7 @@ import { EraserRegular } from '@fluentui/react-icons';
 import { useEffect, useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
-import { observationEntryText } from '../../../common/results/resultTexts';
+import { findingText } from '../../../common/document/readFinding';
 import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { MutedText } from '../../kit/text/MutedText';
@@ -89,7 +89,7 @@ export function ObservationCard({ node }: { node: Node }) {
           <InterventionBadge node={node} intervention={intervention} />
         ) : entries.length ? (
           <span className={styles.observed}>
-            Observed: {entries.length > 1 ? 'soft observation' : observationEntryText(entries[0])}{' '}
+            Observed: {findingText(entries)}{' '}
             {!interval && <IgnoredMark note={lostEntriesNote(node, entries)} />}
           </span>
         ) : (

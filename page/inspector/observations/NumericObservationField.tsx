@@ -4,7 +4,7 @@ import type { ReactNode } from 'react';
 import { flushSync } from 'react-dom';
 import type { ObservationEntry } from '../../../common/document/documentTypes';
 import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
-import { observationEntryText } from '../../../common/results/resultTexts';
+import { foundEntryText } from '../../../common/document/readFinding';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { useTypedText } from '../../kit/controls/useTypedText';
 import { nodeInCase } from '../../model/cases/constantsInCase';
@@ -33,7 +33,7 @@ interface NumericObservationFieldProps extends EntryPlace {
 export function NumericObservationField(props: NumericObservationFieldProps) {
   const { node, caseId, networkId, title = node.name, entry, intervening, rangeTip } = props;
   const styles = useStyles();
-  const stored = entry ? observationEntryText(entry) : '';
+  const stored = entry ? foundEntryText(entry) : '';
   const modelId = useModelStore((state) => state.model.id);
   const [text, setText] = useTypedText(stored, [modelId, node.id, caseId, networkId]);
   const flagged = useFlaggedValue(props);

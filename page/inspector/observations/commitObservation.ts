@@ -5,6 +5,7 @@ import type {
   Node,
   ObservationEntry,
 } from '../../../common/document/documentTypes';
+import { readEntry } from '../../../common/document/readFinding';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { nodeInCase } from '../../model/cases/constantsInCase';
 import { useModelStore } from '../../model/store/modelStore';
@@ -69,8 +70,10 @@ export function storedEntryNote(
   caseId: string,
 ): string | null {
   if (!entry) return null;
-  const value = entry.censoring || !String(entry.value ?? '').trim() ? Number.NaN : Number(entry.value);
-  return entryProblem(value, model, network, node, caseId)?.message ?? lostEntriesNote(node, [entry]);
+  const found = readEntry(node, entry);
+  const problem =
+    found?.kind === 'value' ? entryProblem(found.value, model, network, node, caseId)?.message : undefined;
+  return problem ?? lostEntriesNote(node, [entry]);
 }
 
 /** What is wrong with a value of the node, in words. */

@@ -181,6 +181,7 @@ function TableForms({ node, network, supply }: TableFormsProps) {
       }))}
       active={grid ? 'manual' : info.form}
       onSwitch={switchTo}
+      usedInstead={supply ? 'link' : grid ? 'expression' : otherTable}
       description={
         info.form === 'expression' && isSimulationNode(node)
           ? 'Simulation node — states are generated automatically (dynamic discretisation).'

@@ -1,4 +1,4 @@
-import { parseBound } from '../../../common/document/stateIntervals';
+import { rangeOf } from '../../../common/document/stateIntervals';
 
 /** A range of values; its ends may be infinite. */
 export interface ValueRange {
@@ -8,13 +8,9 @@ export interface ValueRange {
 
 /** Reads "2 - 5", or "5" as a range of one value. */
 export function parseRangeText(value: unknown): ValueRange | null {
-  if (typeof value !== 'string' || !value.trim()) return null;
-  const ends = value.split(' - ').map(parsePart);
-  if (ends.length > 2 || ends.some(Number.isNaN)) return null;
-  return { lo: ends[0], hi: ends.at(-1)! };
+  const [lo, hi] = typeof value === 'string' ? rangeOf(value) : [];
+  return lo === undefined || Number.isNaN(lo) || Number.isNaN(hi) ? null : { lo, hi: hi! };
 }
-
-const parsePart = (text: string) => (text.trim() ? parseBound(text) : Number.NaN);
 
 /** Whether the text names both ends. */
 export function isRangeText(value: unknown): value is string {

@@ -7,7 +7,14 @@ interface Planned {
   table: DataTable | undefined;
   links: Model['links'];
   sources: Network[];
-  problems: string[];
+  problems: PlanProblem[];
+}
+
+interface PlanProblem {
+  /** For the user. */
+  message: string;
+  /** The node that it is about. */
+  nodeId?: string;
 }
 
 const planned = new WeakMap<Network, Planned>();
@@ -17,8 +24,8 @@ export function canBePlanned(model: Model, network: Network): boolean {
   return !planProblems(model, network).length;
 }
 
-/** What keeps the network from running, in sentences for the user. */
-export function planProblems(model: Model, network: Network): string[] {
+/** What keeps the network from running. */
+export function planProblems(model: Model, network: Network): PlanProblem[] {
   const { links } = model;
   const table = timeTableOf(model, network);
   const read = new Set(
@@ -38,7 +45,8 @@ export function planProblems(model: Model, network: Network): string[] {
   // Any dynamic source counts as answered too.
   const networks = [network, ...sources.map(({ kind, ...source }) => source)];
   const calculated = { ...model, networks };
-  const { problems } = dbnStepPlan(calculated, network.id, resultOfTarget(calculated, network), 'preview');
+  const plan = dbnStepPlan(calculated, network.id, resultOfTarget(calculated, network), 'preview');
+  const problems = plan.problems.map((message) => ({ message, nodeId: plan.concerns?.get(message) }));
   planned.set(network, { table, links, sources, problems });
   return problems;
 }

@@ -2,6 +2,7 @@ import { expect, it } from 'vitest';
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import type { RoutingNode } from '../../../common/document/resultTypes';
 import {
+  exactMark,
   exactnessWording,
   figureExactness,
   networkExactnessCounts,
@@ -38,6 +39,16 @@ it('names the node whose shape keeps a figure from being verified', () => {
   expect(unverifiedExactText(of('a'))).toBe('exact - no law yet claims this shape (product of Gammas)');
   expect(of('c', true)).toEqual({ state: 'exact' });
   expect(sampledResultCounts(model, dataSet)).toEqual({ results: 3, sampled: 0 });
+});
+
+it('does not call a computed figure exact that rests on probabilities which were scaled', () => {
+  const { model, dataSet } = setUp(['a', 'b']);
+  const table = { type: 'Manual' as const, probabilities: [[0.7], [0.52]] };
+  model.networks[0].nodes[0].configuration = { type: 'Boolean', states: ['No', 'Yes'], table };
+  const of = (statistics: object) => figureExactness(model, dataSet, 'n', 'b', statistics);
+  expect(of({ computed: true })).toEqual({ state: 'exact', scaled: ['a'] });
+  expect([exactMark(of({ computed: true })), exactMark(of({ exact: true }))]).toEqual(['', 'exact']);
+  expect(of({ stateSamplingErrors: [0.01, 0.01] })).toEqual({ state: 'sampled' });
 });
 
 it('tells how much of a network is exact, in words that suit a regression', () => {

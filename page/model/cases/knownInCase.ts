@@ -1,7 +1,7 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { nodeKey } from '../../../common/document/ids';
-import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { readFinding } from '../../../common/document/readFinding';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 
 /** What is known of nodes in a case, by their `nodeKey`. */
@@ -29,12 +29,13 @@ export function knownInCase(
         : [],
     );
   const found = observations.filter(({ constantName, entries }) => !constantName && entries?.length);
-  const single = found
-    .filter(({ entries }) => entries.length === 1 && !entries[0].censoring)
-    .flatMap((finding) => {
-      const isNumber = Number.isFinite(Number(finding.entries[0].value));
-      return keysOf(finding, (node) => isNumber || !isContinuousNode(node));
-    });
+  const single = found.flatMap((finding) =>
+    keysOf(finding, (node) => {
+      const said = readFinding(node, finding);
+      // The calculation ignores a state that the node does not have.
+      return said?.kind === 'value' || (said?.kind === 'state' && said.state >= 0);
+    }),
+  );
   const forced = interventions.flatMap((each) => keysOf(each));
   const overTime = model.networks.filter(isDynamicNetwork).map((network) => foundOverTime(model, network));
   const certain = [...single, ...forced, ...overTime.flatMap((each) => each.throughout)];

@@ -4,6 +4,7 @@ import type {
   Intervention,
   Model,
   Network,
+  NetworkGroup,
   NetworkLink,
   Node,
   NodeGroup,
@@ -65,6 +66,13 @@ export interface NetworkClipboard {
   nodeGroups?: NodeGroup[];
   constructs?: LearningConstruct[];
   groups?: CopiedGroup[];
+  /** Where networks that were cut stood in the open model. */
+  taken?: {
+    /** Network id → its position among all. */
+    places: Record<string, number>;
+    /** The groups that stayed there, with those of their members that were cut. */
+    groups: NetworkGroup[];
+  };
   /** Older form of `groups`: one group of all copied networks. */
   group?: Omit<CopiedGroup, 'members'>;
   /** The tables that the networks run over, name or learn from, for another model. */

@@ -36,14 +36,19 @@ export function withPastedNetworks(
   const { networks, links, newIds, idMap } = placeNetworkCopies(model, items, copies.links, placing);
   const placed: Model = {
     ...model,
-    networks: [...model.networks, ...networks.map((network) => withNewSources(network, idMap))],
+    networks: withCopiesInPlace(
+      model.networks,
+      networks.map((network) => withNewSources(network, idMap)),
+      isHere ? copied.taken?.places : undefined,
+    ),
     ...(dataTables && { dataTables }),
     ...(images && { images }),
   };
   const linked = withFittingLinks(placed, links, new Set(newIds));
   const extended = addNetworkExtras(linked, copies, idMap);
   const complete = releaseOrphanGeneratedNetworks(extended).model;
-  const groups = withCopiedGroups(complete, copies, idMap);
+  const returning = isHere ? groupsWithReturned(complete, copied, newIds) : complete.groups;
+  const groups = withCopiedGroups(returning, copies, idMap);
   const settled = newIds.reduce(ensureNodePositions, groups.length ? { ...complete, groups } : complete);
   return { model: settled, newIds };
 }
@@ -82,8 +87,33 @@ function withFittingLinks(model: Model, links: NetworkLink[], copies: ReadonlySe
   return linked;
 }
 
+/** What was cut comes back to where it stood; copies come last. */
+function withCopiesInPlace(
+  networks: Network[],
+  copies: Network[],
+  places: Record<string, number> = {},
+): Network[] {
+  const all = [...networks];
+  for (const copy of copies) all.splice(places[copy.id] ?? all.length, 0, copy);
+  return all;
+}
+
+/** What was cut out of a group comes back into it. */
+function groupsWithReturned({ groups = [] }: Model, { taken }: NetworkClipboard, newIds: string[]) {
+  const known = [...groups];
+  for (const { members, ...group } of taken?.groups ?? []) {
+    const returned = members.filter((id) => newIds.includes(id));
+    if (!returned.length) continue;
+    // The id may be that of a newer group.
+    const place = known.findIndex(({ id, label }) => id === group.id && label === group.label);
+    if (place < 0) known.push({ ...group, id: nextNetworkGroupId(known), members: returned });
+    else known[place] = { ...known[place], members: [...known[place].members, ...returned] };
+  }
+  return known;
+}
+
 function withCopiedGroups(
-  { groups = [] }: Model,
+  groups: NetworkGroup[] = [],
   { groups: copied, group: ofAll, networks }: NetworkClipboard,
   idMap: ReadonlyMap<string, string>,
 ): NetworkGroup[] {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { Model, Node, ParentLink } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
-import { childNetwork, nodeIn, nodeOf } from '../tables/tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf } from '../tables/testing/tableTestNetwork';
 import { conformChildTables, setLinksAndConform } from './childTables';
 
 const link = (parent: string, lag?: number): ParentLink => ({ parent, child: 'N', ...(lag && { lag }) });

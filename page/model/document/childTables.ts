@@ -130,7 +130,7 @@ export function fitTable(network: Network, node: Node, before = network): Node {
 
 /** Without its simulated parents a node for which nobody wrote an expression has its rules or its grid again. */
 function withGridAgain(network: Network, node: Node, before: Network): Node {
-  const { expressions = [], mode, ...table } = node.configuration.table!;
+  const { expressions = [], mode, ...table } = node.configuration.table ?? {};
   const old = before.nodes.find(({ id }) => id === node.id) ?? node;
   const isAgain = linkedParents(before, old).some(isSimulationNode) && !isSimulationNode(node);
   if (!isAgain || expressions.some((text) => text.trim())) return node;

@@ -13,7 +13,7 @@ export function stateKey(label: string, type: NodeType): string {
 export function matchStateName({ configuration: { states = [] } }: Node, text: string): string | null {
   if (states.includes(text)) return text;
   const sought = text.trim().toLowerCase();
-  return states.find((state) => state.toLowerCase() === sought) ?? null;
+  return states.find((state) => state.trim().toLowerCase() === sought) ?? null;
 }
 
 /** The node's state that a cell of a data set gives: for a Boolean node "yes" and "1" are true too. */

@@ -1,4 +1,6 @@
+import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type {
   DbnNodeSeries,
@@ -6,12 +8,12 @@ import type {
   NodeResult,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
-import { entryOf } from '../basis/entryOf';
 import { stateInCell } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
 import { dbnStepCount } from './dbnResult';
-import { isKnown, type NumberFigures, numberResult, pointResult } from './numberResults';
+import { isKnown, labelRange, type NumberFigures, numberResult, pointResult } from './numberResults';
+import { resultOfNumber } from './numbersRead';
 import { passedResult } from './passedNumber';
 
 /** "smoothed": every finding informs every step; "filtered": only those up to the step. */
@@ -147,15 +149,6 @@ export function summaryNodeResult(
 
 const BAND_PERCENTS = ['5', '25', '50', '75', '95'];
 
-const NUMBER = String.raw`[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?`;
-const NUMBER_RANGE = new RegExp(`^(${NUMBER}|) - (${NUMBER}|)$`, 'i');
-
-/** The two ends of a label such as "-1 - 2.5"; an end left out is 0. */
-export function labelRange(label: string): [low: number, high: number] | null {
-  const [found, low, high] = NUMBER_RANGE.exec(label) ?? [];
-  return found === undefined ? null : [Number(low), Number(high)];
-}
-
 /** The 5th, 25th, 50th, 75th and 95th percentile of any result. */
 export function resultPercentiles(result: NodeResult): number[] | null {
   const { mean, percentiles, standardDeviation, variance } = result.summaryStatistics ?? {};
@@ -216,7 +209,7 @@ export function inputValueAtStep(
   const rows = table?.rows ?? [];
   const column = timeTableColumns(network, table).get(nodeId);
   const cell = column === undefined ? undefined : rows[step]?.[table!.columns.indexOf(column)];
-  const given = step < rows.length ? cell : network.dbn?.futureInputs?.[nodeId]?.[step - rows.length];
+  const given = step < rows.length ? cell : entryOf(network.dbn?.futureInputs, nodeId)?.[step - rows.length];
   const text = String(given ?? '').trim();
   const state = isDiscreteNode(node) ? stateInCell(node, text) : null;
   return state ?? (text && Number.isFinite(Number(text)) ? Number(text) : null);
@@ -228,17 +221,21 @@ export function sourceResult(
   link: NetworkLink,
   resultOf: NodeResultSource | undefined,
 ): NodeResult | null | undefined {
-  const { sourceNetwork, sourceNode, step } = link;
+  const { sourceNetwork, sourceNode, targetNetwork, targetNode, step } = link;
   const source = networkById(model, sourceNetwork);
   const node = source?.nodes.find(({ id }) => id === sourceNode);
-  if (source?.kind !== 'dynamic') return passedResult(link, node, resultOf?.(sourceNetwork, sourceNode));
+  const target = networkById(model, targetNetwork)?.nodes.find(({ id }) => id === targetNode);
+  const isNumber = node && target && !isDiscreteNode(target) && !isStatisticLink(link);
+  const passed = (result: NodeResult | null | undefined) =>
+    result && isNumber ? resultOfNumber(node, result) : passedResult(link, node, result);
+  if (source?.kind !== 'dynamic') return passed(resultOf?.(sourceNetwork, sourceNode));
   const answer = source.dbnResult?.result;
   if (!answer) return null;
   const at = (step || dbnStepCount(answer)) - 1;
   // An observed step has no calculated figures: its value is known.
   const observed = observedAtStep(answer, sourceNode, at);
   const known = typeof observed === 'number' ? pointResult(sourceNode, observed, { mean: observed }) : null;
-  return passedResult(link, node, nodeResultAtStep(answer, sourceNode, at) ?? known);
+  return passed(nodeResultAtStep(answer, sourceNode, at) ?? known);
 }
 
 /** The result that another network hands to the node at a step, from 0. */

@@ -130,6 +130,15 @@ function rangeToBin(points: readonly number[]): ResultValue[] | null {
   return points.length >= 2 && last > first ? [{ label: `${first} - ${last}`, value: 1 }] : null;
 }
 
+const NUMBER = String.raw`[+-]?(?:\d+\.?\d*|\.\d+)(?:e[+-]?\d+)?`;
+const NUMBER_RANGE = new RegExp(`^(${NUMBER}|) - (${NUMBER}|)$`, 'i');
+
+/** The two ends of a label such as "-1 - 2.5"; an end left out is 0. */
+export function labelRange(label: string): [low: number, high: number] | null {
+  const [found, low, high] = NUMBER_RANGE.exec(label) ?? [];
+  return found === undefined ? null : [Number(low), Number(high)];
+}
+
 /** The spread is nothing but rounding. */
 function isNearZero(mean: number, sd: number | null | undefined): boolean {
   return isKnown(sd) && (sd <= 1e-12 || sd <= 1e-6 * Math.abs(mean));

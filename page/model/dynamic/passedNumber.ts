@@ -1,11 +1,13 @@
 import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { NetworkLink, Node } from '../../../common/document/documentTypes';
+import { isNumericNodeType } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult } from '../../../common/document/resultTypes';
-import { rangesDistribution, storedDistribution } from '../../../common/results/distribution';
+import { storedDistribution } from '../../../common/results/distribution';
 import { exactDistribution } from '../../../common/results/exactForm';
 import { toldShareErrors } from '../../../common/results/toldShareErrors';
 import { matchStateName } from '../document/stateNames';
 import { isKnown, pointResult } from './numberResults';
+import { resultOfNumber } from './numbersRead';
 
 /**
  * What the link passes of its source's result: all of it, or one number in the place of a distribution, and no values
@@ -77,12 +79,10 @@ function passedNumber(
   result: NodeResult,
 ): number | undefined {
   if (type === 'State') return result.resultValues[placeOfState(source, passState, result)]?.value;
-  const form = result.summaryStatistics?.exactForm;
-  const law = form
-    ? exactDistribution(form)
-    : source.configuration.type === 'Ranked'
-      ? rankedDistribution(result)
-      : storedDistribution(result, source.configuration);
+  const { type: kind } = source.configuration;
+  const number = isNumericNodeType(kind) ? resultOfNumber(source, result) : result;
+  const form = number.summaryStatistics?.exactForm;
+  const law = form ? exactDistribution(form) : storedDistribution(number, { type: kind });
   switch (type) {
     case 'Median':
       return law?.quantile(0.5);
@@ -104,14 +104,4 @@ function passedNumber(
 function placeOfState(source: Node, name: string, { resultValues }: NodeResult) {
   const state = matchStateName(source, name) ?? name;
   return resultValues.findIndex(({ label }) => label === state);
-}
-
-/** The states share the numbers from 0 to 1 evenly. */
-function rankedDistribution({ resultValues }: NodeResult) {
-  const { length } = resultValues;
-  return rangesDistribution({
-    lower: resultValues.map((_, i) => i / length),
-    upper: resultValues.map((_, i) => (i + 1) / length),
-    shares: resultValues.map(({ value }) => value),
-  });
 }

@@ -1,4 +1,5 @@
 import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { keptFor } from '../../../common/lists/keptFor';
 import type { FoldedRun } from '../../../common/routes/dynamicTypes';
 import { networkById } from '../store/storeModelHelpers';
 
@@ -36,9 +37,12 @@ export function looksWrittenOut(model: Model, networkIds: readonly string[]): bo
     const feeds = feedsAmong(model, networkIds);
     return !!(chainOrder(feeds) ?? chainOrder(withoutFixed(feeds)));
   }
-  const stems = networks[0]!.nodes.map(({ id }) => nodeStem(id));
-  return new Set(stems).size < stems.length;
+  return repeatsNodes(networks[0]!);
 }
+
+const repeatsNodes = keptFor(
+  ({ nodes }: Network) => new Set(nodes.map(({ id }) => nodeStem(id))).size < nodes.length,
+);
 
 /** Network id → the other networks of the set that it feeds. */
 function feedsAmong(model: Model, networkIds: readonly string[]): Map<string, Set<string>> {

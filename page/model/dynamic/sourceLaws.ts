@@ -1,8 +1,9 @@
 import type { Node, NodeType } from '../../../common/document/documentTypes';
 import { isNumericNodeType } from '../../../common/document/nodeTypeClasses';
 import type { MixtureComponent, NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
+import { isComputed } from '../../../common/results/isComputed';
 import type { LawBins, NormalLaw, NormalMixtureLaw } from '../../../common/routes/dynamicTypes';
-import { labelRange } from './dbnNodeResults';
+import { labelRange } from './numberResults';
 import { stepNumberText } from './stepPlanNodes';
 
 interface SingleLaw {
@@ -71,19 +72,22 @@ function normalComponent(component: MixtureComponent) {
     : null;
 }
 
-/** The values of an exact result that holds nothing but point masses, with empty bins between them. */
-export function exactPointMasses(result: NodeResult | null | undefined): LawBins | null {
+/** An exact result that holds nothing but single values and even ranges, with empty bins between them. */
+export function exactBins(result: NodeResult | null | undefined): LawBins | null {
   const { exact, exactForm } = result?.summaryStatistics ?? {};
-  if (!exact || exactForm?.kind !== 'pmf') return null;
-  const masses = exactForm.values
-    .map((value, i) => ({ value, prob: exactForm.probs[i] }))
-    .filter(({ prob }) => prob > 0)
-    .sort((a, b) => a.value - b.value);
-  if (!masses.length) return null;
-  return {
-    edges: masses.flatMap(({ value }) => [rounded(value), rounded(value)]),
-    probs: masses.flatMap(({ prob }, i) => (i === 0 ? [rounded(prob)] : [0, rounded(prob)])),
-  };
+  if (!exact || !exactForm) return null;
+  const parts =
+    exactForm.kind === 'pmf'
+      ? exactForm.values.map((x, i): RangeValue => ({ low: x, high: x, value: exactForm.probs[i] }))
+      : exactForm.components.map((component): RangeValue => {
+          const { family, params, weight } = component;
+          const isEven = (family === 'Uniform' || family === 'Atom') && !isTruncated(component);
+          const [low, high = low] = isEven ? params : [Number.NaN];
+          return { low, high, value: weight };
+        });
+  const possible = parts.filter(({ value }) => value > 0);
+  const isReadable = possible.length > 0 && !possible.some(({ low, high }) => Number.isNaN(low + high));
+  return isReadable ? binsOfRanges(possible, 0) : null;
 }
 
 interface RangeValue {
@@ -96,11 +100,16 @@ interface RangeValue {
 export function rangeHistogram(result: NodeResult | null | undefined): LawBins | null {
   const values = result?.resultValues ?? [];
   const ranges = values.flatMap(({ label, value }): RangeValue[] => {
-    const range = labelRange(label);
+    const range = labelRange(label) ?? (label.trim() && [Number(label), Number(label)]);
     return range && range[0] <= range[1] && value >= 0 ? [{ low: range[0], high: range[1], value }] : [];
   });
   const total = ranges.reduce((sum, { value }) => sum + value, 0);
-  if (result?.summaryStatistics?.exact || values.length < 2 || ranges.length < values.length || !(total > 0))
+  if (
+    isComputed(result?.summaryStatistics) ||
+    values.length < 2 ||
+    ranges.length < values.length ||
+    !(total > 0)
+  )
     return null;
   return binsOfRanges(
     ranges.map((range) => ({ ...range, value: range.value / total })),

@@ -6,14 +6,7 @@ import type { LawBins, NormalLaw, StepLaw } from '../../../common/routes/dynamic
 import { stepRangeText } from '../links/stepLinkBundles';
 import { isStepLink, stepUnitWord } from '../links/stepLinks';
 import { type NodeResultSource, sourceResult } from './dbnNodeResults';
-import {
-  exactPointMasses,
-  exactSingleLaw,
-  momentsOf,
-  normalLaw,
-  rangeBins,
-  stateProbabilities,
-} from './sourceLaws';
+import { exactBins, exactSingleLaw, momentsOf, normalLaw, rangeBins, stateProbabilities } from './sourceLaws';
 import { nameOfNode } from './stepPlanNodes';
 import { networkName, nodeOf, unfitNumber } from './stepPlanSources';
 
@@ -100,7 +93,7 @@ function lawForms(node: Node, result: NodeResult | null | undefined): LawForms |
   }
   const moments = momentsOf(result);
   if (!moments) return null;
-  const bins = exactPointMasses(result) ?? rangeBins(result);
+  const bins = exactBins(result) ?? rangeBins(result);
   const normal: StepLaw = { ...normalLaw(moments), approximate: true };
   return { law: exactSingleLaw(result) ?? (bins ? { bins } : normal), bins, normal };
 }

@@ -1,4 +1,5 @@
 import type { DataTable, Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type {
   DbnStepPlan,
@@ -30,6 +31,8 @@ export interface PlannedStep {
   step: DbnStepPlan | null;
   /** Sentences for the user, each once. */
   problems: string[];
+  /** The ids of the nodes that some of the sentences are about. */
+  concerns?: ReadonlyMap<string, string>;
   /** Node id → the column of the time table that feeds it. */
   columnFor: Map<string, string>;
 }
@@ -64,7 +67,7 @@ export function dbnStepPlan(
   const planned = planNodes(network, feeds, columnMissing, (node, link) =>
     linkedStepNode(model, node, link, resultOf, draws, joint?.get(node.id)),
   );
-  report(planned.problems);
+  report([...planned.problems.keys()]);
   const table = stepTable(network, timeTable, columnFor, feeds);
   report(table.problems);
   const horizon = Math.max(0, Math.floor(network.dbn?.horizon ?? 0));
@@ -79,7 +82,7 @@ export function dbnStepPlan(
   const inputErrors = errorsOfInputs(model, network, steps, resultOf, planned.draws);
   report(forecastProblems(network, planned.forecasts, horizon));
   report(seriesProblems(network, planned.nodes, planned.draws));
-  if (problems.size) return { step: null, problems: [...problems], columnFor };
+  if (problems.size) return { step: null, problems: [...problems], concerns: planned.problems, columnFor };
 
   const step: DbnStepPlan = {
     nodes: planned.nodes,
@@ -128,7 +131,8 @@ interface PlannedNodes {
   nodes: StepNode[];
   forecasts: StepForecast[];
   draws: Map<string, readonly number[]>;
-  problems: string[];
+  /** Each with the id of its node. */
+  problems: Map<string, string>;
 }
 
 function planNodes(
@@ -137,12 +141,13 @@ function planNodes(
   columnMissing: (id: string) => boolean,
   linkedNode: (node: Node, link: NetworkLink) => Planned<LinkedNode>,
 ): PlannedNodes {
-  const planned: PlannedNodes = { nodes: [], forecasts: [], draws: new Map(), problems: [] };
+  const planned: PlannedNodes = { nodes: [], forecasts: [], draws: new Map(), problems: new Map() };
   const nodeById = new Map(network.nodes.map((node) => [node.id, node]));
   const isFixed = (id: string) =>
     nodeById.get(id)?.timeRole === 'static' || (nodeById.has(id) && typeof feeds.get(id) === 'object');
   for (const node of network.nodes) {
     const { id } = node;
+    const report = (problem: string) => planned.problems.set(problem, id);
     const feed = feeds.get(id);
     const ownStates = isDiscreteNode(node) && !!node.configuration.states?.length && statesOf(node);
     // The engine needs the states only to read a table over them.
@@ -152,21 +157,21 @@ function planNodes(
     if (node.timeRole === 'forecast') {
       if (nodeById.has(node.forecastOf ?? ''))
         planned.forecasts.push({ id, of: node.forecastOf!, step: forecastStepOf(node) });
-      else planned.problems.push(`${nameOfNode(node)} forecasts a value this network no longer has.`);
+      else report(`${nameOfNode(node)} forecasts a value this network no longer has.`);
     } else if (feed === 'perStep') {
       planned.nodes.push({ id, role: 'input', perStepLink: true, ...ownStates });
     } else if (feed) {
       const linked = linkedNode(node, feed);
-      if ('problem' in linked) planned.problems.push(linked.problem);
+      if ('problem' in linked) report(linked.problem);
       else planned.nodes.push(linked.value.node);
       if ('value' in linked && linked.value.draws) planned.draws.set(id, linked.value.draws);
     } else if (node.timeRole === 'input') {
       if (columnMissing(id))
-        planned.problems.push(`${nameOfNode(node)} is set each step: give it a column in the time table.`);
+        report(`${nameOfNode(node)} is set each step: give it a column in the time table.`);
       planned.nodes.push({ id, role: 'input', ...(tabledBelow && ownStates) });
     } else {
       const own = tableStepNode(network, node, isFixed);
-      if ('problem' in own) planned.problems.push(own.problem);
+      if ('problem' in own) report(own.problem);
       else planned.nodes.push(own.value);
     }
   }
@@ -236,7 +241,7 @@ function futureInputs(network: Network, feeds: Feeds, horizon: number) {
   const problems: string[] = [];
   const inputs = network.nodes.filter(({ id, timeRole }) => timeRole === 'input' && !feeds.has(id));
   for (const node of horizon ? inputs : []) {
-    const given = (network.dbn?.futureInputs?.[node.id] ?? []).slice(0, horizon);
+    const given = (entryOf(network.dbn?.futureInputs, node.id) ?? []).slice(0, horizon);
     const values = given.map((each) => futureValue(node, each)).filter((each) => each !== null);
     if (values.length === horizon) value[node.id] = values;
     else
@@ -278,15 +283,13 @@ function seriesProblems({ nodes }: Network, planned: StepNode[], draws: PlannedN
   );
 }
 
-/** One row of values per draw; as many draws as every node has, without those in which one has no value. */
+/** One row of values per draw; as many draws as every node has. */
 function particlePrior(draws: PlannedNodes['draws']): StepParticlePrior {
   const columns = [...draws.values()];
   const count = Math.min(...columns.map(({ length }) => length));
   return {
     names: [...draws.keys()],
-    draws: Array.from({ length: count }, (_, i) => columns.map((column) => column[i])).filter((draw) =>
-      draw.every(Number.isFinite),
-    ),
+    draws: Array.from({ length: count }, (_, i) => columns.map((column) => column[i])),
   };
 }
 

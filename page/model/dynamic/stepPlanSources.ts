@@ -4,14 +4,16 @@ import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { linksReadTogether } from '../../../common/document/valuesReadTogether';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { isComputed } from '../../../common/results/isComputed';
 import type { LawBins, StepNode } from '../../../common/routes/dynamicTypes';
 import { isStepLink } from '../links/stepLinks';
 import { networkById } from '../store/storeModelHelpers';
 import { type NodeResultSource, sourceResult } from './dbnNodeResults';
 import type { JointNodes } from './jointNodes';
+import { numbersDrawn } from './numbersRead';
 import {
+  exactBins,
   exactNormalMixture,
-  exactPointMasses,
   exactSingleLaw,
   momentsOf,
   rangeHistogram,
@@ -95,11 +97,12 @@ export function linkedStepNode(
     return { value: { node: { ...linked, ...(law && linked.role === 'link' && { law }) } } };
   };
   if (mixture && !(joint && mixture.variance > 0)) return ofMixture();
-  const exact = joint || !result?.summaryStatistics?.exact ? null : lawExpression(result);
+  const exact = joint || !isComputed(result?.summaryStatistics) ? null : lawExpression(result);
   if (exact) return { value: { node: { id, role: 'static', expression: exact } } };
-  const drawn = source && draws && drawsOf(link, result, draws);
-  if (drawn?.some(Number.isFinite))
-    return { value: { node: { id, role: 'static', fromPrior: true }, draws: drawn } };
+  const drawn = source && draws && drawsOf(model, link, result, draws);
+  const missing = drawn?.filter(Number.isNaN).length;
+  if (missing) return { problem: drawsWithoutNumber(model, node, link, `${missing} of ${drawn!.length}`) };
+  if (drawn?.length) return { value: { node: { id, role: 'static', fromPrior: true }, draws: drawn } };
   if (mixture) return ofMixture();
 
   const expression = lawExpression(result);
@@ -147,20 +150,31 @@ function normalNode(id: string, mean: string, variance: string): StepNode {
     : { id, role: 'link', expression: joinCall('Normal', [mean, variance]) };
 }
 
-function drawsOf(link: NetworkLink, result: NodeResult | null | undefined, draws: PlanDraws) {
-  if (draws !== 'preview')
-    return draws(link.sourceNetwork, link.sourceNode)?.map((value) =>
-      value === null ? Number.NaN : Number(value),
-    );
+function drawsOf(
+  model: Model,
+  { sourceNetwork, sourceNode }: NetworkLink,
+  result: NodeResult | null | undefined,
+  draws: PlanDraws,
+): number[] | undefined {
+  if (draws !== 'preview') {
+    const drawn = draws(sourceNetwork, sourceNode);
+    const network = networkById(model, sourceNetwork)!;
+    return drawn ? numbersDrawn(network, nodeOf(model, sourceNetwork, sourceNode)!, drawn) : undefined;
+  }
   const mean = result?.summaryStatistics?.mean;
   return Number.isFinite(mean) ? [mean!] : [];
+}
+
+function drawsWithoutNumber(model: Model, node: Node, link: NetworkLink, count: string) {
+  const source = nodeOf(model, link.sourceNetwork, link.sourceNode)!;
+  return `${nameOfNode(node)} takes its value from ${networkName(model, link.sourceNetwork)}, where ${nameOfNode(source)} has none in ${count} draws.`;
 }
 
 /** The result's own law, else its ranges. */
 function lawExpression(result: NodeResult | null | undefined): string | null {
   const single = exactSingleLaw(result);
   if (single) return joinCall(single.family, single.params.map(stepNumberText));
-  const bins = exactPointMasses(result) ?? rangeHistogram(result);
+  const bins = exactBins(result) ?? rangeHistogram(result);
   return bins && histogramCall(bins);
 }
 

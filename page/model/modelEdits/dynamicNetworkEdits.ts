@@ -1,5 +1,6 @@
-import type { DbnSettings, Model, Network, NetworkKind } from '../../../common/document/documentTypes';
+import type { DbnSettings, Model, NetworkKind } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, DbnResultEntry } from '../../../common/document/resultTypes';
 import { basesIn, basisOf, fitsBasis } from '../basis/basis';
 import { basisOfAnswer } from '../basis/resultBases';
@@ -56,44 +57,26 @@ export function dynamicNetworkActions({
   return {
     setDbnResult(networkId, result, key = '', basis) {
       const { model, dbnResults, activeCaseId } = get();
-      const network = networkById(model, networkId);
-      if (!network) return false;
+      if (!networkById(model, networkId)) return false;
       const caseId = activeOrFirstCaseId(model, activeCaseId);
-      const answer = storedAnswer(model, network, caseId, { result, key, basis }, Date.now());
-      const stored = reduced(answer);
-      const answered = withNetwork(model, networkId, ({ dbnCaseResults: others, ...rest }) => ({
-        ...rest,
-        ...(others && {
-          dbnCaseResults: { ...withoutFitting(model, networkId, others, stored), [caseId]: stored },
-        }),
-        dbnResult: stored,
-      }));
+      const answer = storedAnswer(model, networkId, caseId, { result, key, basis });
       return silentUpdate(
-        { model: answered, dbnResults: { ...dbnResults, [networkId]: answer } },
+        {
+          model: withAnswer(model, networkId, caseId, answer),
+          dbnResults: { ...dbnResults, [networkId]: answer },
+        },
         { dirty: 'asBefore' },
       );
     },
     setDbnCaseResults(networkId, answers) {
       const { model, dbnResults, activeCaseId } = get();
-      const network = networkById(model, networkId);
       const caseIds = Object.keys(answers);
-      if (!network || !caseIds.length) return false;
-      const now = Date.now();
-      const given = Object.fromEntries(
-        caseIds.map((id, i) => [id, storedAnswer(model, network, id, answers[id], now + i)]),
-      );
-      const stored: Record<string, DbnResultEntry> = {
-        ...network.dbnCaseResults,
-        ...Object.fromEntries(caseIds.map((id) => [id, reduced(given[id])])),
-      };
-      const shown = stored[activeCaseId] ? activeCaseId : caseIds[0];
-      const answered = withNetwork(model, networkId, (each) => ({
-        ...each,
-        dbnCaseResults: stored,
-        dbnResult: stored[shown],
-      }));
+      if (!networkById(model, networkId) || !caseIds.length) return false;
+      const given = storedCaseAnswers(model, networkId, answers);
+      const answered = withCaseAnswers(model, networkId, given, activeCaseId);
+      const shown = entryOf(given, activeCaseId) ?? networkById(answered, networkId)!.dbnResult!;
       return silentUpdate(
-        { model: answered, dbnResults: { ...dbnResults, [networkId]: given[shown] ?? stored[shown] } },
+        { model: answered, dbnResults: { ...dbnResults, [networkId]: shown } },
         { dirty: 'asBefore' },
       );
     },
@@ -151,14 +134,63 @@ export function dynamicNetworkActions({
   };
 }
 
-function storedAnswer(
+/** The answer as it is stored. */
+export function storedAnswer(
   model: Model,
-  network: Network,
+  networkId: string,
   caseId: string,
-  { basis = basisOf(model, caseId, network.id), ...answer }: CaseAnswer,
-  at: number,
+  { basis = basisOf(model, caseId, networkId), ...answer }: CaseAnswer,
+  at = Date.now(),
 ): DbnResultEntry {
   return { ...answer, at, ...(basis && { basis: basisOfAnswer(answer.result, basis) }) };
+}
+
+/** The same by case. Each gets a time of its own, which tells it from the others. */
+export function storedCaseAnswers(
+  model: Model,
+  networkId: string,
+  answers: Record<string, CaseAnswer>,
+): Record<string, DbnResultEntry> {
+  const now = Date.now();
+  return Object.fromEntries(
+    Object.entries(answers).map(([id, answer], i) => [
+      id,
+      storedAnswer(model, networkId, id, answer, now + i),
+    ]),
+  );
+}
+
+/** The model with an answer for the case and all others that it fits or that have none of their own. */
+export function withAnswer(model: Model, networkId: string, caseId: string, answer: DbnResultEntry): Model {
+  const stored = reduced(answer);
+  return withNetwork(model, networkId, ({ dbnCaseResults: others, ...rest }) => ({
+    ...rest,
+    ...(others && {
+      dbnCaseResults: { ...withoutFitting(model, networkId, others, stored), [caseId]: stored },
+    }),
+    dbnResult: stored,
+  }));
+}
+
+/** The model with an answer for each of these cases; those of other cases stay. */
+export function withCaseAnswers(
+  model: Model,
+  networkId: string,
+  answers: Record<string, DbnResultEntry>,
+  activeCaseId: string,
+): Model {
+  const caseIds = Object.keys(answers);
+  return withNetwork(model, networkId, (network) => {
+    const stored: Record<string, DbnResultEntry> = {
+      ...network.dbnCaseResults,
+      ...Object.fromEntries(caseIds.map((id) => [id, reduced(answers[id])])),
+    };
+    return {
+      ...network,
+      dbnCaseResults: stored,
+      dbnResult: entryOf(stored, activeCaseId) ?? entryOf(stored, caseIds[0]),
+    };
+  });
 }
 
 /** As the model keeps it. */
@@ -176,7 +208,7 @@ function withoutFitting(
   return Object.fromEntries(
     Object.entries(answers).filter(([id]) => {
       const each = caseById(model, id);
-      return each && !fitsBasis(basis, basesIn(model, each)[networkId]);
+      return each && !fitsBasis(basis, entryOf(basesIn(model, each), networkId));
     }),
   );
 }

@@ -1,9 +1,9 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
-import { NODE_TYPES } from '../document/nodeTypes';
+import { nodeTypeInfo } from '../document/nodeTypes';
 import { tableMatchesElicitation } from '../elicitation/elicitedTableMark';
 import { unaskedStates } from '../elicitation/unaskedStates';
-import { notify } from '../notices/notifications';
+import { KEPT_GRIDS_NOTE, notify } from '../notices/notifications';
 import { lostInputs } from '../tables/booleanFunctions';
 import { isExpressionTable } from '../tables/compiledTables';
 import { isTypedGrid } from '../tables/tableStash';
@@ -46,7 +46,7 @@ export function tellOfKeptGrids(before: Nodes, after: Network | undefined, ...ot
   if (!news.length) return;
   const [{ title, body }, ...more] = news;
   notify({
-    id: 'kept-grids',
+    id: KEPT_GRIDS_NOTE,
     intent: lost.length ? 'warning' : 'info',
     timeout: 10_000,
     title,
@@ -102,7 +102,7 @@ function otherTypes(changed: Node[], old: ReadonlyMap<string, Node>): News[] {
   return changed.flatMap((node) => {
     const was = old.get(node.id);
     if (!was || was.configuration.type === node.configuration.type) return [];
-    const [type, now] = [was, node].map(({ configuration }) => NODE_TYPES[configuration.type].label);
+    const [type, now] = [was, node].map(({ configuration }) => nodeTypeInfo(configuration.type).label);
     const isBack = !!was.configuration.table?.formerTypes?.[node.configuration.type];
     const isKept = !!node.configuration.table?.formerTypes?.[was.configuration.type];
     if (!isBack && !isKept) return [];

@@ -53,6 +53,25 @@ test('networks pasted into their own model are fed as the originals are, and rea
   expect(copied()).toEqual([]);
 });
 
+test('networks that were cut come back to their places and groups, and a second paste is a copy', () => {
+  const groups = [
+    { id: 'grp-1', label: 'Dry', members: ['weather'] },
+    { id: 'grp-2', label: 'Wet', members: ['road', 'tank'] },
+  ];
+  const store = storeWith(mapModel({ groups }));
+  store.getState().cutNetworks(['weather', 'road']);
+  expect(store.getState().model.groups).toEqual([{ ...groups[1], members: ['tank'] }]);
+  expect(store.getState().pasteNetwork()).toEqual(['weather', 'road']);
+  expect(store.getState().model.networks.map(({ id }) => id)).toEqual(['weather', 'road', 'tank']);
+  expect(store.getState().model.groups).toMatchObject([
+    { label: 'Wet', members: ['tank', 'road'] },
+    { label: 'Dry', members: ['weather'] },
+  ]);
+  store.getState().pasteNetwork();
+  expect(store.getState().model.networks.at(-1)!.id).toBe('road_copy');
+  expect(store.getState().model.groups).toHaveLength(2);
+});
+
 test('networks pasted into another model bring their findings and tables, and no link to a namesake', () => {
   const full = mapModel();
   full.dataTables!.push({ id: 'tides', name: 'Tides', columns: ['high'], rows: [['3']] });

@@ -1,4 +1,4 @@
-import type { Network, Position } from '../../../common/document/documentTypes';
+import type { Model, Network, Position } from '../../../common/document/documentTypes';
 import type { NetworkClipboard } from '../clipboard/clipboardTypes';
 import { type MapPositions, networkClipboardPayload } from '../clipboard/networkCopies';
 import { withPastedNetworks } from '../clipboard/pastedNetworks';
@@ -55,6 +55,7 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
           members: members.filter((id) => copied.has(id)),
         })),
       }),
+      ...(cut && { taken: placesOf(model, copied, groupIds) }),
     };
     guardedUpdate({ networkClipboard });
     const text = NETWORKS_TEXT_PREFIX + JSON.stringify(networkClipboard);
@@ -113,6 +114,20 @@ export function networkClipboardActions({ get, guardedUpdate }: StoreTools): Net
       const networks = movedBy(model.networks, (each) => each.id === networkId, step);
       if (networks !== model.networks) guardedUpdate({ model: { ...model, networks } });
     },
+  };
+}
+
+function placesOf(
+  { networks, groups = [] }: Model,
+  cut: ReadonlySet<string>,
+  cutGroups: readonly string[],
+): NetworkClipboard['taken'] {
+  return {
+    places: Object.fromEntries(networks.flatMap(({ id }, place) => (cut.has(id) ? [[id, place]] : []))),
+    groups: groups.flatMap((group) => {
+      const members = group.members.filter((id) => cut.has(id));
+      return members.length && !cutGroups.includes(group.id) ? [{ ...group, members }] : [];
+    }),
   };
 }
 

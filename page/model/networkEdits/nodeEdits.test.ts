@@ -84,10 +84,11 @@ test('numbers below a node come back with its type, whichever types it had meanw
     for (const type of types) store.getState().changeNodeType('rain', type);
     return weatherOf(store).nodes[1].configuration.table!.probabilities;
   };
-  expect(gridAs('Ranked', 'Labelled')).not.toEqual(probabilities);
-  expect(gridAs('Boolean')).toEqual(probabilities);
+  expect(gridAs('Ranked')).not.toEqual(probabilities);
+  expect(gridAs('DiscreteReal', 'Boolean')).toEqual(probabilities);
   // As many states leave it where it is.
   expect(gridAs('Labelled')).toEqual(probabilities);
+  expect(gridAs('Ranked', 'Boolean')).toEqual(probabilities);
 });
 
 test.each([
@@ -114,6 +115,21 @@ test.each([
   },
 );
 
+test.each([
+  { type: 'Fuzzy' as NodeType, states: ['a', 'b'] },
+  { type: 'ContinuousInterval' as const, simulated: true },
+])('a node of a damaged file can be given another type, and so can its parent: %o', (configuration) => {
+  for (const changed of ['rain', 'wet']) {
+    const model = linkedModel();
+    model.networks[0].nodes[1].configuration = configuration;
+    const store = storeWith(model);
+    for (const type of ['Ranked', 'IntegerInterval', 'Boolean'] as const)
+      store.getState().changeNodeType(changed, type);
+    const { nodes } = weatherOf(store);
+    expect(nodes.find(({ id }) => id === changed)!.configuration.type).toBe('Boolean');
+  }
+});
+
 test('a Boolean node’s true state keeps its chance when its label and place change at once', () => {
   const model = linkedModel();
   const { configuration } = model.networks[0].nodes[0];
@@ -126,6 +142,26 @@ test('a Boolean node’s true state keeps its chance when its label and place ch
     table: { probabilities: [[0.1], [0.9]] },
   });
   expect(store.getState().model.dataSets[0].observations[0].entries[0].value).toBe('True');
+});
+
+test('linked copies that had the old name of a state follow it, with all that reads them', () => {
+  const model = linkedModel();
+  const [weather, road] = model.networks;
+  const sky = { type: 'Labelled' as const, states: ['dry', 'wet', 'storm'] };
+  weather.nodes[1].configuration = { ...sky, output: true };
+  road.nodes[0].configuration = { ...sky, states: ['storm', 'wet', 'dry'], input: true };
+  const table = {
+    type: 'Expression' as const,
+    expressions: ['Comparative(if(wet == "storm", "Yes", "No"))'],
+  };
+  road.nodes[1].configuration.table = table;
+  model.dataSets[0].observations = [{ network: 'road', node: 'wet', entries: [{ value: 'storm' }] }];
+  const store = storeWith(model);
+  store.getState().setNodeStates('wet', ['dry', 'wet', 'gale']);
+  const { networks, dataSets } = store.getState().model;
+  expect(networks[1].nodes[0].configuration.states).toEqual(['gale', 'wet', 'dry']);
+  expect(networks[1].nodes[1].configuration.table!.expressions![0]).toContain('wet == "gale"');
+  expect(dataSets[0].observations[0].entries).toEqual([{ value: 'gale' }]);
 });
 
 test('a renamed state is followed in every data table that names the node, but for cells that others read too', () => {

@@ -27,6 +27,7 @@ import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { withNodeStates } from '../tables/nodeStates';
 import { withNodeOfType } from '../tables/nodeTypeChange';
 import { renamedStates, renameStatesInObservations } from '../tables/stateRenames';
+import { withCopiesRenamed } from './copiedStateNames';
 import { networkOrActive, nodeOf, withConfiguration, withMembers, withNode, withTable } from './editedNodes';
 import { otherGrades, otherRanges, sharedAnswers, tellOfKeptGrids } from './keptGridsNotice';
 import { renamedNodeState } from './renamedNodeState';
@@ -150,7 +151,8 @@ export function nodeEditActions({ get, guardedUpdate }: StoreTools): NodeEditAct
       const inTables = withNetwork(model, network.id, (each) =>
         withNodeStates(each, nodeId, states, typedOver),
       );
-      const renamed = renameStatesInObservations(inTables, network.id, nodeId, renames);
+      const inCases = renameStatesInObservations(inTables, network.id, nodeId, renames);
+      const renamed = withCopiesRenamed(inCases, network.id, nodeId, renames);
       const isLeft = nodeOf(networkById(renamed, network.id), nodeId)?.configuration.table?.elicitation
         ?.answers.length;
       // Of other states altogether no expert has said anything.

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { linkedParents, parentStates, statePositions } from '../../../common/document/parentCombinations';
 import { parseModelText } from '../document/readModelText';
@@ -6,7 +6,10 @@ import { randomChoices } from '../document/testing/randomModel';
 import { serializeModel } from '../document/writeModelText';
 import type { ModelStore } from '../store/storeActions';
 import { storeWith } from '../store/testing/storeFixture';
-import { nodeOf } from '../tables/tableTestNetwork';
+import { nodeOf } from '../tables/testing/tableTestNetwork';
+
+// Links that can't be drawn are among the edits.
+vi.spyOn(console, 'log').mockImplementation(() => {});
 
 const SEQUENCES = 150;
 const EDITS_EACH = 6;

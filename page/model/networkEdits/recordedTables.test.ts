@@ -6,7 +6,7 @@ import { findModelProblems } from '../../rules/problems/modelProblems';
 import type { ModelStore } from '../store/storeActions';
 import { storeWith } from '../store/testing/storeFixture';
 import { type RecordedForm, tableFromRecord } from '../tables/recordedTables';
-import { childNetwork, nodeIn, nodeOf } from '../tables/tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf } from '../tables/testing/tableTestNetwork';
 
 /** "flood" has the parents "rain", "wind" and "soil". */
 function floodStore(table?: NodeTable, type: NodeType = 'Boolean', states = ['No', 'Yes']) {

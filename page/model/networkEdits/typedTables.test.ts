@@ -4,7 +4,7 @@ import type { NodeTable } from '../../../common/document/tableTypes';
 import { dismissAllNotes, shownNotes } from '../notices/notifications';
 import type { ModelStore } from '../store/storeActions';
 import { storeWith } from '../store/testing/storeFixture';
-import { childNetwork, nodeIn, nodeOf } from '../tables/tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf } from '../tables/testing/tableTestNetwork';
 
 const DELAY = [
   [0.1, 0.2, 0.1, 0.4],
@@ -82,6 +82,8 @@ test.each<[string, (store: ModelStore) => void, Record<string, number[][]>, stri
   edit(act());
   for (const [id, grid] of Object.entries(grids)) expect(tableOf(id).probabilities, id).toEqual(grid);
   expect(told()).toEqual(waiting);
+  act().undo();
+  expect(told()).toEqual([]);
 });
 
 test('what a removed state had goes to the others in proportion, around the constants', () => {

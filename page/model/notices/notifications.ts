@@ -19,6 +19,9 @@ export interface Notification {
 /** Tells what a data file held, until an analysis of it is set up. */
 export const DATA_OPENED_NOTE = 'data-opened';
 
+/** Tells what the last edit made of tables that somebody has filled. */
+export const KEPT_GRIDS_NOTE = 'kept-grids';
+
 export type ShownNotification = Notification & { id: string };
 
 let shown: readonly ShownNotification[] = [];

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { withoutDerivedDbnViews } from '../dynamic/derivedViews';
 import { ownCases, withoutGeneratedNetworks } from '../networks/ownedNetworks';
 import { appStorage, modelKeyPart, PART_LENGTH } from './keyValueStore';
 
@@ -21,9 +22,9 @@ export interface VersionRecord {
   counts?: ModelCounts;
 }
 
-/** Without what analyses made for themselves. */
+/** Of what a file holds, without what analyses made for themselves. */
 export function modelCounts(model: Model): ModelCounts {
-  const { networks } = withoutGeneratedNetworks(model);
+  const { networks } = withoutGeneratedNetworks(withoutDerivedDbnViews(model));
   const nodes = networks.reduce((sum, network) => sum + network.nodes.length, 0);
   return { networks: networks.length, nodes, cases: ownCases(model).length };
 }

@@ -1,4 +1,5 @@
 import type { Observation, Position, SharpenRequest } from '../../../common/document/documentTypes';
+import type { DbnPrecisionRequest } from '../../../common/routes/dynamicTypes';
 import type { FloatingSectionKind } from './storeModelHelpers';
 
 /** A store field that asks a view to do something once; the nonce rises with every request. */
@@ -191,6 +192,16 @@ export interface RunRequest {
   stage?: { networkIds: string[]; caseIds: string[] };
   /** No other networks. */
   only?: string[];
+  /** Dynamic networks that are calculated in this same calculation. */
+  coreDbn?: DbnRef[];
+  /** How precise they are to be. */
+  dbnPrecision?: DbnPrecisionRequest;
+}
+
+/** A dynamic network that is to be calculated; with `caseIds` when its answers differ by case. */
+export interface DbnRef {
+  id: string;
+  caseIds?: string[];
 }
 
 /** How reading a data table's linked file went. */

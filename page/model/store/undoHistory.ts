@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { changeInSteps } from '../document/changePlaces';
 import { withMembers } from '../networkEdits/editedNodes';
 import { renamedNodeState } from '../networkEdits/renamedNodeState';
+import { dismissNote, KEPT_GRIDS_NOTE } from '../notices/notifications';
 import { carriedDrafts, type Draft, editedTables } from './drafts';
 import { lastingSince, type Step, stepTo } from './steps';
 import type { StoreTools } from './storeActions';
@@ -29,6 +30,7 @@ export function historyActions({ get, guardedUpdate, silentUpdate, endStep }: St
     const state = get();
     const ticked = { ...history, historyTick: state.historyTick + 1 };
     endStep();
+    dismissNote(KEPT_GRIDS_NOTE);
     if (step.model) silentUpdate({ ...ticked, ...inPlace(state, step.model, step) }, { dirty: true });
     else silentUpdate({ ...ticked, drafts: withEdits(state.drafts, step.edits) }, { dirty: 'asBefore' });
   }

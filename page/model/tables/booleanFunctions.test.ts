@@ -7,7 +7,7 @@ import {
   parseBooleanFunction,
   readConstantProbability,
 } from './booleanFunctions';
-import { childNetwork, nodeIn, nodeOf, yieldedValues } from './tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf, yieldedValues } from './testing/tableTestNetwork';
 
 const network = childNetwork([
   nodeOf('A', 'Boolean', ['False', 'True']),

@@ -6,7 +6,7 @@ import {
   stateOfLiteralExpression,
 } from './clauseRules';
 import { discreteParentInfo } from './conditionTreeEdits';
-import { childNetwork, nodeIn, nodeOf } from './tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf } from './testing/tableTestNetwork';
 
 const network = childNetwork([
   nodeOf('R', 'Ranked', ['Low', 'High']),

@@ -9,7 +9,7 @@ import {
   rulesMatchExpression,
 } from './decisionRules';
 import { readDecisionRules } from './readDecisionRules';
-import { childNetwork, nodeIn, nodeOf, yieldedValues } from './tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf, yieldedValues } from './testing/tableTestNetwork';
 
 const STATES = ['Low', 'He said "no"', 'C:\\ && (x'];
 const network = childNetwork([

@@ -1,8 +1,9 @@
 import type { Network, Node, NodeType } from '../../../common/document/documentTypes';
 import { isContinuousNode, isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
 import type { FormerType, NodeTable } from '../../../common/document/tableTypes';
+import { changePlaces } from '../document/changePlaces';
 import { conformChildTables, conformTables } from '../document/childTables';
-import { NODE_TYPES } from '../document/nodeTypes';
+import { NODE_TYPES, nodeTypeInfo } from '../document/nodeTypes';
 import { withAnswersInPlaces } from '../elicitation/followedTables';
 import { SIMULATION_NODE_EXPRESSION } from '../store/storeModelHelpers';
 import { carriedTable } from './carriedGrids';
@@ -36,10 +37,11 @@ export function withNodeOfType(network: Network, node: Node, type: NodeType): Ne
     ...(isSimulationNode(node) && canSimulate && { simulated: true }),
     table: { type: 'Manual', probabilities, ...(manualStash && { manualStash }), ...kept },
   });
-  const retyped = withNode(network, anew);
+  const named = isInPlaces ? network : withWaitingStates(network, node.id, states);
+  const retyped = withNode(named, anew);
   const changed = isInPlaces
     ? withAnswersInPlaces(network, withWaitingGrids(network, retyped, node.id), node.id)
-    : moveNodeStates(network, retyped, node.id);
+    : moveNodeStates(named, retyped, node.id);
   const followed = conformChildTables(changed, node.id, network);
   if (!former) return followed;
   const { simulated, frame } = former;
@@ -65,13 +67,21 @@ function withWaitingGrids(before: Network, after: Network, nodeId: string): Netw
   return { ...after, nodes };
 }
 
+/** Grids that wait below the node for as many states wait for these: types in between may have called them otherwise. */
+function withWaitingStates(network: Network, nodeId: string, states: string[]): Network {
+  return changePlaces(network, ['nodes.*.configuration.table.manualStash.parents.*'], (framed) => {
+    const parent = framed as { id: string; states: string[] };
+    return parent.id === nodeId && parent.states.length === states.length ? { ...parent, states } : parent;
+  });
+}
+
 /** Whether the user gave the node anything that its type does not begin with. */
 function isUsersOwn(node: Node): boolean {
   const { type, states = [], table = {} } = node.configuration;
   const { expressions = [], boolean, asymmetric, rules, partitionStash, manualStash } = table;
   const isGiven = (text: string) => !!text?.trim() && text !== SIMULATION_NODE_EXPRESSION;
   return (
-    (!isSimulationNode(node) && states.join('\0') !== NODE_TYPES[type].defaultStates().join('\0')) ||
+    (!isSimulationNode(node) && states.join('\0') !== nodeTypeInfo(type).defaultStates().join('\0')) ||
     expressions.some(isGiven) ||
     isTypedGrid(table) ||
     !!(boolean || asymmetric || rules || partitionStash || manualStash)

@@ -1,4 +1,6 @@
+import { sumsToOne } from '../../../common/document/columnSums';
 import { keptFor } from '../../../common/lists/keptFor';
+
 /**
  * What an expert said of some states made to add up to 1, in proportion. One that is missing takes the rest. Nothing
  * where more are missing: what was said of one state would become certain. Zeros beside a single share count as missing.
@@ -31,11 +33,6 @@ export function normalisedColumn(
   if (!free.length || !(rest > -1e-9) || (free.length > 1 && !(total > 0))) return undefined;
   const scaled = (share: number) => Math.max(0, free.length > 1 ? (share * rest) / total : rest);
   return shares.map((share, i) => (bound[i] ? share : scaled(share)));
-}
-
-/** As near to 1 as rounded numbers come. */
-export function sumsToOne(sum: number): boolean {
-  return Math.abs(sum - 1) < 1e-6;
 }
 
 /** The columns of a grid that do not add up to 1, which a calculation scales. */

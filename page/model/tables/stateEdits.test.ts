@@ -10,7 +10,7 @@ import { renamedStates, renameStatesInExpressions, renameStatesInObservations } 
 import { booleanStateOrder, moveNodeStates } from './stateReorders';
 import { tableHeaders } from './tableShapes';
 import { restoredGrid } from './tableStash';
-import { childNetwork, columnsOf, nodeIn, nodeOf, yieldedValues } from './tableTestNetwork';
+import { childNetwork, columnsOf, nodeIn, nodeOf, yieldedValues } from './testing/tableTestNetwork';
 
 const withStates = (network: Network, id: string, states: string[]): Network => ({
   ...network,

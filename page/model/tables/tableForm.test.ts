@@ -3,7 +3,7 @@ import type { Node } from '../../../common/document/documentTypes';
 import type { BooleanFunctionSpec, DecisionRulesSpec, NodeTable } from '../../../common/document/tableTypes';
 import { classifyTableForm } from './tableForm';
 import { manualStashOf, withAuthored, withoutAuthored } from './tableStash';
-import { childNetwork, nodeIn, nodeOf } from './tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf } from './testing/tableTestNetwork';
 
 const parents = [nodeOf('A', 'Boolean', ['False', 'True']), nodeOf('L', 'Labelled', ['x', 'y'])];
 const formOf = (table: NodeTable, more: Node[] = []) => {

@@ -5,7 +5,7 @@ import { buildAsymmetricTable } from './asymmetricTables';
 import { clearCompiledTable, clearStaleCompiledTables } from './compiledTables';
 import { movedCombinations } from './stateMoves';
 import { tableColumnsReordered, tableHeaders } from './tableShapes';
-import { childNetwork, nodeIn, nodeOf } from './tableTestNetwork';
+import { childNetwork, nodeIn, nodeOf } from './testing/tableTestNetwork';
 
 const A = nodeOf('A', 'Labelled', ['a1', 'a2']);
 const B = nodeOf('B', 'IntegerInterval', ['0 - 1', '2.0 - 4.6', '5 - 5']);

@@ -1,5 +1,6 @@
 import type { EntryValidation, Model, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { readFinding } from '../../../common/document/readFinding';
 import type { ResultValue, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { nodeInCase } from '../../model/cases/constantsInCase';
@@ -114,18 +115,18 @@ export function rangeText({ min, max }: ValueBounds) {
 export function blockedEntryMessages({ dataSets, networks }: Model): string[] {
   return dataSets.flatMap((dataSet) => {
     const { id: caseId, observations } = dataSet;
-    return observations.flatMap(({ node: nodeId, network: networkId, constantName, entries }) => {
-      const [entry] = entries;
-      if (constantName || entries.length !== 1 || !String(entry.value ?? '').trim()) return [];
-      const value = Number(entry.value);
-      return networks
-        .filter(({ id }) => !networkId || id === networkId)
+    return observations.flatMap((observation) =>
+      networks
+        .filter(({ id }) => !observation.network || id === observation.network)
         .flatMap((network) => {
-          const node = network.nodes.find(({ id }) => id === nodeId);
-          const check = node && checkEntryValue(value, nodeInCase(network, node, dataSet), null);
+          const node = network.nodes.find(({ id }) => id === observation.node);
+          const found = node && readFinding(node, observation);
+          if (found?.kind !== 'value') return [];
+          const { value } = found;
+          const check = checkEntryValue(value, nodeInCase(network, node!, dataSet), null);
           if (check?.level !== 'block') return [];
           return entryCheckMessage(check, { value, nodeName: node!.name, caseId, networkName: network.name });
-        });
-    });
+        }),
+    );
   });
 }

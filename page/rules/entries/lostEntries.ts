@@ -1,25 +1,22 @@
-import { BOOLEAN_STATE_NAMES } from '../../../common/document/booleanStates';
 import type { Intervention, Node, ObservationEntry } from '../../../common/document/documentTypes';
-import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
-import { intervalBoundaries } from '../../../common/document/stateIntervals';
-import { observationEntryText } from '../../../common/results/resultTexts';
+import { isContinuousNode, isSimulationNode, stateCount } from '../../../common/document/nodePredicates';
+import { isLabelType } from '../../../common/document/nodeTypeClasses';
+import { endsFound, foundEntryText, readEntry } from '../../../common/document/readFinding';
+import { rangeOf } from '../../../common/document/stateIntervals';
 
 type Entry = Partial<ObservationEntry>;
 
 /** The observed values that are in none of the node's states, as when a state was deleted: the engine ignores them. */
 export function lostEntries<Each extends Entry>(node: Node, entries: readonly Each[]): Each[] {
-  const { states = [] } = node.configuration;
-  const continuous = isContinuousNode(node);
-  if (!entries.length || !states.length || (continuous && isSimulationNode(node))) return [];
-  const isKnown = continuous ? isInRange(node) : isState(node);
-  return entries.filter((entry) => !isKnown(entry));
+  if (!entries.length || !stateCount(node) || (isContinuousNode(node) && isSimulationNode(node))) return [];
+  return entries.filter((entry) => isLost(node, entry));
 }
 
 /** “at "Blue", which is not one of its states (Red, Green)” */
 export function lostEntryText(node: Node, entry: Entry): string {
   const { states = [] } = node.configuration;
   const place = isContinuousNode(node) ? 'in none of its ranges' : 'not one of its states';
-  return `at "${observationEntryText(entry)}", which is ${place} (${states.join(', ')})`;
+  return `at "${foundEntryText(entry)}", which is ${place} (${states.join(', ')})`;
 }
 
 /** What to say beside an observation that is ignored, or in part; null for others. */
@@ -38,33 +35,17 @@ export function interventionEntry({ state, value }: Intervention): Entry {
   return { value: state ?? value };
 }
 
-function isState({ configuration: { states = [], type } }: Node) {
-  const accepted = (type === 'Boolean' ? [...states, ...BOOLEAN_STATE_NAMES] : states).map((each) =>
-    each.trim(),
-  );
-  const isValue = (number: number) => {
-    // "5" and "5.0" are the same value, and the states of a ranked node share the numbers from 0 to 1.
-    if (type === 'DiscreteReal') return states.map(Number).includes(number);
-    return type === 'Ranked' && number >= 0 && number <= 1;
-  };
-  return ({ value }: Entry) => {
-    const text = String(value).trim();
-    return accepted.includes(text) || (!!text && isValue(Number(text)));
-  };
+function isLost(node: Node, entry: Entry): boolean {
+  const { type, states = [] } = node.configuration;
+  const found = readEntry(node, entry);
+  // A text that is no number is refused by the engine, and the user told then.
+  if (!found || (found.kind === 'state' && found.state < 0)) return !isContinuousNode(node);
+  if (found.state >= 0 || found.kind === 'state') return false;
+  if (isLabelType(type)) return true;
+  // The states of a ranked node share the numbers from 0 to 1.
+  const ranges = type === 'Ranked' ? [[0, 1]] : states.map(rangeOf);
+  return !ranges.some((range) => overlap(range, endsFound(found), type));
 }
-
-/** A text that is no number is refused by the engine, and the user told then. */
-function isInRange({ configuration: { states = [], type } }: Node) {
-  const ranges = states.map(rangeOf);
-  return ({ value, censoring }: Entry) => {
-    const text = String(value ?? '').trim();
-    if (!censoring && !text) return true;
-    const observed = censoring ? [censoring.min ?? -Infinity, censoring.max ?? Infinity] : rangeOf(text);
-    return observed.some(Number.isNaN) || ranges.some((range) => overlap(range, observed, type));
-  };
-}
-
-const rangeOf = (label: string) => intervalBoundaries([label], false);
 
 /** Ranges that only touch share no value, unless one of them is a single one. */
 function overlap([from, to]: number[], [lower, upper]: number[], type: Node['configuration']['type']) {

@@ -76,6 +76,12 @@ export const EXPRESSION_TEXTS = {
   labelArithmetic: (name: string, type: NodeType, states: readonly string[]) =>
     `"${name}" is a ${type} node — its states enter an expression as a label, not a number, so using it in arithmetic silently collapses this node to a uniform distribution. Use ${indicatorOf(name, type, states)} for a 0/1 dummy, or condition on it with Partition.`,
 
+  noState: (isTruth: boolean, [first = 'A', second = 'B']: readonly string[]) =>
+    `This node takes one of its states, not ${isTruth ? 'true or false' : 'a number'}. Name them: if(…, "${first}", "${second}").`,
+
+  copiedState: (node: string, state: string) =>
+    `"${node}" can be "${state}", which is not a state of this node.`,
+
   unknownState: (text: string, nearest?: string) =>
     `"${text}" is not a state of this node${didYouMean(nearest)}.`,
 

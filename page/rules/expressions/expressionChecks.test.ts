@@ -38,6 +38,8 @@ const context: ExpressionCheckContext = {
   nodeStates: new Map(Object.entries(NODES).map(([id, [type, ...states]]) => [id, { type, states }])),
 };
 
+const LABELLED = { stateType: 'Labelled' } as const;
+
 /** "code: the text it is about" */
 const found = (expression: string, more: Partial<ExpressionCheckContext> = {}) =>
   checkExpression(expression, { ...context, ...more }).map(
@@ -59,6 +61,13 @@ test.each([
   ['Arithmetic(valueAtRisk(x, 0.95) + percentile(x, 95))'],
   ['Comparative(noisyor(flag, 0.8, light, 35, 0.05))', 'unreadable: noisyor'],
   ['Comparative(noisyand(flag, 0.8, light, k, 0.05))'],
+  ['Comparative(and(flag, light))', 'no-state: a', LABELLED],
+  ['Comparative(if(x > 1, "Good", noisyor(flag, 0.8, 0.1)))', 'no-state: n', LABELLED],
+  ['Comparative(if(x > 1, "Good", x))', 'no-state: x', LABELLED],
+  ['Comparative(colour)', 'no-state: colour', LABELLED],
+  ['Comparative(colour)', undefined, { ...LABELLED, stateLabels: ['so-called "blue" :)', 'red', 'green'] }],
+  ['Comparative(if(flag, "Good", k))', undefined, LABELLED],
+  ['Comparative(DecisionUniform())', undefined, LABELLED],
   ['Probit(x, 1, 1.3, 0)', 'unreadable: Probit'],
   ['Probit(x, 1, -1, 0)'],
   ['Uniform(5, 2 / 2)', 'unreadable: Uniform'],

@@ -23,7 +23,7 @@ import {
   withoutQuotedText,
 } from './expressionScan';
 import { checkPreviousLags } from './lagChecks';
-import { checkNamedStates } from './namedStateChecks';
+import { checkNamedStates, checkOutcomes } from './namedStateChecks';
 import { checkReading } from './readingChecks';
 import { checkStateLabels } from './stateLabelChecks';
 
@@ -44,8 +44,10 @@ export function checkExpression(expression: string, context: ExpressionCheckCont
     ...(context.dd ? checkDrawnFunctions(names) : []),
   ];
   // The checks above say better what is wrong.
-  const isRefused = found.some(({ severity }) => severity === 'error');
-  return isRefused ? found : [...found, ...checkReading(expression)];
+  const isRefused = (each: ExpressionDiagnostic[]) => each.some(({ severity }) => severity === 'error');
+  if (isRefused(found)) return found;
+  found.push(...checkReading(expression));
+  return isRefused(found) ? found : [...found, ...checkOutcomes(expression, context)];
 }
 
 function checkDrawnFunctions(names: readonly ScannedName[]): ExpressionDiagnostic[] {
@@ -162,10 +164,11 @@ function checkNames(
   // A parenthesis too many has a sentence of its own.
   const isContinued = end >= 0 && /[^\s)]/.test(expression.slice(end + 1));
   const asNodes = nodeArgumentIdentifiers(expression);
+  const states = statesOfNamed(names, context);
   return names.flatMap((name) =>
     name.call
       ? checkCall(name, context, { isLeading: name.from === leading, isContinued })
-      : checkValue(name, context, asNodes, expression),
+      : checkValue(name, context, asNodes, states, expression),
   );
 }
 
@@ -197,6 +200,7 @@ function checkValue(
   { name, ...span }: ScannedName,
   context: ExpressionCheckContext,
   asNodes: ReadonlySet<string>,
+  states: NamedStates,
   expression: string,
 ): ExpressionDiagnostic[] {
   const { allTokens, constantNames, dynamic, nodeIds, parentIds } = context;
@@ -211,7 +215,7 @@ function checkValue(
   if (nodeIds.has(name))
     return [expressionError('expr.unlinked-parent', EXPRESSION_TEXTS.unlinkedParent(name), span, name)];
   const named = nodeNamedAt(expression, span.from, context.idsByName);
-  const state = named ? undefined : stateNamedIn(expression, name, context);
+  const state = named ? undefined : states.get(name.toLowerCase());
   const message = named
     ? EXPRESSION_TEXTS.nodeName(...named)
     : state
@@ -220,25 +224,26 @@ function checkValue(
   return [expressionError('expr.dangling-parent', message, span, name)];
 }
 
-/** A node of the expression with a state of this name, and the state. */
-function stateNamedIn(
-  expression: string,
-  name: string,
-  { nodeStates }: ExpressionCheckContext,
-): [node: string, state: string] | undefined {
-  const sought = name.toLowerCase();
-  for (const { name: node } of scanExpressionNames(expression)) {
-    const state = nodeStates.get(node)?.states.find((each) => each.toLowerCase() === sought);
-    if (state !== undefined) return [node, state];
-  }
+/** State in small letters → the first node of the expression that has it, and the state. */
+type NamedStates = ReadonlyMap<string, [node: string, state: string]>;
+
+function statesOfNamed(names: readonly ScannedName[], { nodeStates }: ExpressionCheckContext): NamedStates {
+  const found = new Map<string, [string, string]>();
+  for (const node of new Set(names.map(({ name }) => name)))
+    for (const state of nodeStates.get(node)?.states ?? []) {
+      const key = state.toLowerCase();
+      if (!found.has(key)) found.set(key, [node, state]);
+    }
+  return found;
 }
 
 /** The node whose name stands at this place, in whatever case: the name, which may have several words, and the id. */
 function nodeNamedAt(expression: string, from: number, idsByName: ReadonlyMap<string, string> = new Map()) {
   const isExact = (name: string) => Number(expression.startsWith(name, from));
-  const typed = expression.slice(from).toLowerCase();
+  const isTyped = (name: string) =>
+    expression.slice(from, from + name.length).toLowerCase() === name.toLowerCase();
   return [...idsByName]
-    .filter(([name]) => typed.startsWith(name.toLowerCase()) && !/\w/.test(typed[name.length] ?? ''))
+    .filter(([name]) => isTyped(name) && !/\w/.test(expression[from + name.length] ?? ''))
     .sort(([a], [b]) => b.length - a.length || isExact(b) - isExact(a))
     .at(0);
 }

@@ -1,4 +1,5 @@
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
+import { parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { type Formula, FormulaError, parseFormula, partsOf } from '../../../common/expressions/formula';
 import { EXPRESSION_TEXTS } from './expressionCheckTexts';
 import {
@@ -46,6 +47,45 @@ export function checkNamedStates(
     if (!(error instanceof FormulaError)) throw error;
   }
   return found;
+}
+
+/** A Labelled node whose expression yields a number, a truth or a state that it doesn't have. */
+export function checkOutcomes(expression: string, context: ExpressionCheckContext): ExpressionDiagnostic[] {
+  const { stateType, stateLabels = [] } = context;
+  if (stateType !== 'Labelled' || parseExpressionCall(expression)?.token !== 'Comparative') return [];
+  const whole = parseFormula(expression);
+  return whole.kind === 'call' ? outcomesOf(whole.args[0]).flatMap(told) : [];
+
+  function told(outcome: Formula): ExpressionDiagnostic | [] {
+    if (outcome.kind === 'text' || (outcome.kind === 'call' && outcome.name === 'DecisionUniform')) return [];
+    const name = nameIn(outcome);
+    const node = name === undefined ? undefined : context.nodeStates.get(name);
+    // A constant may be the name of a state.
+    if (name !== undefined && (!node || context.constantNames.has(name))) return [];
+    const lost = isLabelType(node?.type)
+      ? node!.states.find((label) => !stateLabels.some((own) => own.trim() === label.trim()))
+      : undefined;
+    if (isLabelType(node?.type) && lost === undefined) return [];
+    const span = { from: outcome.at, to: outcome.at + (name?.length ?? 1) };
+    return expressionError(
+      'expr.no-state',
+      lost === undefined
+        ? EXPRESSION_TEXTS.noState(isTruth(outcome), stateLabels)
+        : EXPRESSION_TEXTS.copiedState(name!, lost),
+      span,
+    );
+  }
+}
+
+function outcomesOf(part: Formula | undefined): Formula[] {
+  if (part?.kind === 'if') return [...outcomesOf(part.whenTrue), ...outcomesOf(part.whenFalse)];
+  return part ? [part] : [];
+}
+
+function isTruth(part: Formula): boolean {
+  if (part.kind === 'unary') return part.operator === '!';
+  if (part.kind === 'binary') return [...COMPARISONS, '&&', '||'].includes(part.operator);
+  return part.kind === 'truth' || (part.kind === 'call' && GATES.includes(part.name));
 }
 
 const COMPARISONS: readonly string[] = ['==', '!=', '<', '<=', '>', '>='];

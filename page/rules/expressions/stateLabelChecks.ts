@@ -147,7 +147,7 @@ function checkQuotedStates(
   return quotedStrings(expression)
     .filter(({ value, from, to }) => {
       const isCompared =
-        /(?:[=!<>]=|<|>)\s*$/.test(expression.slice(0, from)) ||
+        /(?:[=!<>]=|<|>)$/.test(expression.slice(0, from).trimEnd().slice(-2)) ||
         /^\s*(?:[=!<>]=|<|>)/.test(expression.slice(to));
       const isOfOther = ofOthers.some(({ labelFrom, labelTo }) => from >= labelFrom && to <= labelTo);
       return !isCompared && !isOfOther && !isState(value);
@@ -184,9 +184,11 @@ function checkComparisons(
 ): ExpressionDiagnostic[] {
   if (!nodeStates.size) return [];
   const quoted = quotedStrings(expression);
+  let next = 0;
   return [...expression.matchAll(COMPARISON)].flatMap(
     ({ 0: text, 1: left, 2: operator, 3: right, index }) => {
-      if (quoted.some(({ from, to }) => index > from && index < to)) return [];
+      while (quoted[next]?.to <= index) next++;
+      if (quoted[next]?.from < index) return [];
       const span = { from: index, to: index + text.length };
       return checkComparison(
         { ...span, text, operator, left: sideOf(left), right: sideOf(right) },

@@ -7,9 +7,10 @@ import {
   isValueLink,
 } from '../../../common/document/linkedValueNames';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
+import { agreeByPlace } from '../../../common/document/statesByPlace';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
+import { readsPassedValue } from '../../model/links/passedValues';
 import { isLostStepLink, stepUnitWord } from '../../model/links/stepLinks';
-import { isExpressionTable } from '../../model/tables/compiledTables';
 import { linkPassingText } from '../links/linkWords';
 import { networkIndex } from './networkIndex';
 import { PROBLEM_TEXTS } from './problemTexts';
@@ -142,7 +143,7 @@ function misfittingLinks(model: Model, networkById: ReadonlyMap<string, Network>
     const misfit =
       lostStep(link, to, origin, [target, source].find(isDynamicNetwork)) ??
       lostState(link, from, to, origin) ??
-      (readsPassedValue(model, link, to) ? null : misfitOf(link, from, to, origin));
+      (readsPassedValue(model, link, to) ? null : misfitOf(link, from, to, origin, isDynamicNetwork(target)));
     if (!misfit) return [];
     told.add(to);
     return {
@@ -178,20 +179,13 @@ function hasState({ configuration: { type, states = [] } }: Node, label: string)
   return states.some((state) => state.trim() === label || (isNumber && Number(state) === Number(label)));
 }
 
-/** The target's own expressions make something of the value. */
-function readsPassedValue(model: Model, link: NetworkLink, node: Node) {
-  const names = isValueLink(link) && isExpressionTable(node) ? dynamicLinkNames(model, link) : [];
-  return !!node.configuration.table?.expressions?.some((text) =>
-    text?.match(DYNAMIC_NAME_PATTERN)?.some((name) => names.includes(name)),
-  );
-}
-
 /** `source`: the node that the value comes from, in words. */
 function misfitOf(
   link: NetworkLink,
   from: Node,
   to: Node,
   source: string,
+  overTime: boolean,
 ): Pick<ModelProblem, 'severity' | 'message'> | null {
   const target = to.name || to.id;
   const { type, states = [] } = to.configuration;
@@ -205,6 +199,17 @@ function misfitOf(
   const known = new Set(states.map(meaning));
   const missing = from.configuration.states?.find((label) => !known.has(meaning(label)));
   if (missing === undefined) return null;
+  const byPlace = !isNumber && !overTime && agreeByPlace(from.configuration.states!, states);
+  if (byPlace)
+    return {
+      severity: 'warning',
+      message: PROBLEM_TEXTS.statesByPlace(
+        target,
+        source,
+        missing,
+        states[from.configuration.states!.indexOf(missing)],
+      ),
+    };
   return {
     severity: isNumber ? 'warning' : 'error',
     message: PROBLEM_TEXTS.missingPassedState(target, source, missing, isNumber),

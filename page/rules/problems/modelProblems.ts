@@ -1,5 +1,6 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
+import { nodeKey } from '../../../common/document/ids';
 import { dynamicLinkNames } from '../../../common/document/linkedValueNames';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { checkInterventions, checkObservations } from './caseProblems';
@@ -18,6 +19,11 @@ export type { ModelProblem, ProblemFix } from './problemTypes';
 export function findModelProblems(model: Model, meta?: FunctionsMeta | null): ModelProblem[] {
   const functions = indexEngineFunctions(meta);
   const linkedNames = dynamicNamesByTarget(model);
+  const fed = new Set(
+    model.links?.map(({ targetNetwork, targetNode, step }) =>
+      step === 0 ? undefined : nodeKey(targetNetwork, targetNode),
+    ),
+  );
   const ofNetwork = (network: Network): NetworkProblem[] => {
     const isChosen = (network.settings?.engine ?? model.settings?.engine) === 'dd';
     // Some networks are calculated by the other engine whatever is chosen.
@@ -30,7 +36,10 @@ export function findModelProblems(model: Model, meta?: FunctionsMeta | null): Mo
       ...ofNodes.flatMap(({ numericReads }) => numericReads),
       ...checkOwnLinks(model, network),
       ...checkCountedTables(model, network),
-      ...ofNodes.flatMap(({ table }) => table),
+      // A node that a link feeds takes its value from there.
+      ...ofNodes
+        .flatMap(({ table }) => table)
+        .filter(({ code, nodeId }) => code !== 'npt.no-expression' || !fed.has(nodeKey(network.id, nodeId!))),
     ];
   };
   return [

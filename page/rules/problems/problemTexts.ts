@@ -94,6 +94,9 @@ export const PROBLEM_TEXTS = {
   lostStep: (node: string, source: string, unit: string) =>
     `"${node}" is linked with ${source} at a ${unit} whose row was deleted. Choose another ${unit} in the link, or delete it.`,
 
+  statesByPlace: (node: string, source: string, state: string, taken: string) =>
+    `"${node}" takes the value of ${source}, whose states are called differently: "${state}" counts as "${taken}", by its place.`,
+
   missingPassedState: (node: string, source: string, state: string, counts: boolean) =>
     `"${node}" takes the value of ${source}, but has no state "${state}"${counts ? ', which then counts as another one' : ''}. Give both nodes the same states.`,
 

@@ -1,5 +1,6 @@
 import { Button } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
+import { sumsToOne } from '../../../common/document/columnSums';
 import type { Node } from '../../../common/document/documentTypes';
 import { INTERVAL_TYPES } from '../../../common/document/nodeTypeClasses';
 import { nodeParents, type ParentEntry } from '../../../common/document/parentCombinations';
@@ -8,7 +9,6 @@ import { IconButton } from '../../kit/controls/IconButton';
 import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
-import { sumsToOne } from '../../model/tables/normalisedShares';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import {
   conditionOn,

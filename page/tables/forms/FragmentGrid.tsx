@@ -2,12 +2,12 @@
 // biome-ignore-all lint/a11y/useFocusableInteractive: the grid has the focus, and names its active cell
 import { Input, makeStyles, mergeClasses, ToggleButton } from '@fluentui/react-components';
 import { DismissRegular } from '@fluentui/react-icons';
+import { sumsToOne } from '../../../common/document/columnSums';
 import type { Node } from '../../../common/document/documentTypes';
 import type { AsymmetricFragment, AsymmetricSpec } from '../../../common/document/tableTypes';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip, DelayedTooltip } from '../../kit/controls/Tooltips';
 import { keyNames } from '../../kit/text/keyNames';
-import { sumsToOne } from '../../model/tables/normalisedShares';
 import { stateLabels } from '../../model/tables/tableShapes';
 import { parseForTable } from '../grid/copyTable';
 import { useGridSelection } from '../grid/useGridSelection';

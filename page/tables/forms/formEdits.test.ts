@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AsymmetricSpec, BooleanFunctionSpec } from '../../../common/document/tableTypes';
-import { childNetwork, nodeOf } from '../../model/tables/tableTestNetwork';
+import { childNetwork, nodeOf } from '../../model/tables/testing/tableTestNetwork';
 import {
   NO_ASYMMETRIC_RULES,
   withFragmentAdded,

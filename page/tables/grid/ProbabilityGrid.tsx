@@ -11,9 +11,9 @@ import {
   useRef,
   useState,
 } from 'react';
+import { sumsToOne } from '../../../common/document/columnSums';
 import { textWidthAt } from '../../kit/charts/textMeasure';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
-import { sumsToOne } from '../../model/tables/normalisedShares';
 import type { TableHeaderCell, TableHeaderLayout } from '../../model/tables/tableShapes';
 import type { GridSelectionHandle } from './useGridSelection';
 

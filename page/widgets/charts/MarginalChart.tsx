@@ -10,7 +10,7 @@ import {
   type MarginalChartProps,
   marginalChartScales,
 } from './marginalChartScales';
-import { densityTicks, tickFontSize, valueTicks } from './marginalChartTicks';
+import { densityTicks, LABEL_GAP, tickFontSize, valueTicks } from './marginalChartTicks';
 import { useInk } from './useInk';
 
 const LINE = 'var(--colorNeutralStroke1)';
@@ -169,7 +169,7 @@ function Axes({ props, scales }: AxesProps) {
         const at = place(value);
         const spot = vertical
           ? { x: at, y: bottom + (compact ? size : size + 3) }
-          : { x: left - 4, y: at + 0.35 * size };
+          : { x: left - LABEL_GAP, y: at + 0.35 * size };
         return (
           <text key={value} {...spot} textAnchor={anchor}>
             {withMinusSign(label)}

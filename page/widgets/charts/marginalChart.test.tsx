@@ -39,6 +39,23 @@ const ticks = (chart: MarginalChartProps, frame?: ChartFrame) =>
 const countWords = (count: number) =>
   states(...Array.from({ length: count }, (_, i): [string, number] => [String(i), 1 / count]));
 
+test('labels of the value axis stand whole at their values', () => {
+  const small = chartOfLaw(lawOf(['Normal', [0.0005, 1e-8], 1]), {
+    compact: true,
+    orientation: 'horizontal',
+  });
+  const scales = marginalChartScales(small);
+  const widest = Math.max(...valueTicks(small, scales).map(({ label }) => label.length));
+  expect(scales.left).toBeGreaterThan(6 * widest);
+  const anchors = (mean: number) => {
+    const chart = chartOfLaw(lawOf(['LogNormal', [mean, 0.25], 1]), { logX: true });
+    return valueTicks(chart, marginalChartScales(chart)).map(({ label, anchor }) => `${label} ${anchor}`);
+  };
+  expect(anchors(2)).toEqual(['1e1 middle']);
+  // At its end none stands out.
+  expect(anchors(1.5)).toEqual(['1e1 end']);
+});
+
 test('up to ten whole numbers are drawn as single values, more as an outline', () => {
   const few = renderToStaticMarkup(
     <MarginalChart {...chartOf(countWords(10), { integer: true, hover: true })} />,

@@ -4,6 +4,7 @@ import type { MarginalBin } from '../../../common/results/marginalBins';
 import { drawnHeight } from '../../kit/charts/drawnHeight';
 import { dashesApart } from '../../kit/charts/seriesPalette';
 import { automaticRange, leftOut, logRange, pictureOn, type ValueRange } from './chartAxis';
+import { labelRoom, valueTicks } from './marginalChartTicks';
 import { LOG_DENSITY_DECADES } from './numberFormats';
 import { hasFewNumbers, type Pin, seenPicture } from './seenPicture';
 
@@ -150,24 +151,25 @@ export function marginalChartScales(
     : (value: number) => (value - domainLo) / (domainHi - domainLo || 1);
   const hasDensity = distributions[0].line.length > 0 || distributions[0].bars.length > 0;
   const plot = plotRectangle(props, hasDensity, headroom);
-  const { vertical, left, right, top, bottom } = plot;
+  const { vertical, right, top, bottom } = plot;
+  const place = vertical
+    ? (value: number) => plot.left + share(value) * (right - plot.left)
+    : (value: number) => bottom - share(value) * (bottom - top);
+  const axis = { range, isLog, degenerate, vertical, compact: !!props.compact, place };
+  // Up the side labels take the room that they need.
+  const left = vertical ? plot.left : Math.max(plot.left, labelRoom(valueTicks(props, axis), axis));
   const extent = 0.96 * (vertical ? bottom - top : right - left);
   return {
     ...plot,
+    ...axis,
+    left,
     ...heightScales(props, distributions, [domainLo, domainHi], share, extent),
-    range,
     // Where the page says it, the chart does not.
     leftOut: frame?.note === undefined ? leftOut(pictures, range) : [0, 0],
     several: distributions.length > 1,
     distributions,
-    compact: !!props.compact,
     framed,
     hasDensity,
-    degenerate,
-    isLog,
-    place: vertical
-      ? (value) => left + share(value) * (right - left)
-      : (value) => bottom - share(value) * (bottom - top),
     valueAt: isLog ? (part) => lo * (hi / lo) ** part : (part) => domainLo + part * (domainHi - domainLo),
   };
 }

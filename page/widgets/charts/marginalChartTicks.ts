@@ -7,8 +7,14 @@ interface AxisTick {
   anchor: 'start' | 'middle' | 'end';
 }
 
+/** What the ticks of the value axis hang on. */
+type ValueAxis = Pick<ChartScales, 'range' | 'isLog' | 'degenerate' | 'vertical' | 'compact' | 'place'>;
+
 /** The share of the font size that a character is wide. */
 const CHARACTER = 0.62;
+
+/** Between an axis up the side and its labels. */
+export const LABEL_GAP = 4;
 
 export const tickFontSize = ({ compact }: Pick<ChartScales, 'compact'>) => (compact ? 10.5 : 11);
 
@@ -20,16 +26,12 @@ export function integerRange(
   return integer ? [Math.ceil(lo), Math.floor(hi)] : null;
 }
 
-export function valueTicks(props: Pick<MarginalChartProps, 'integer'>, scales: ChartScales): AxisTick[] {
+export function valueTicks(props: Pick<MarginalChartProps, 'integer'>, scales: ValueAxis): AxisTick[] {
   const { range, isLog, degenerate, vertical, compact } = scales;
   const most = compact ? 3 : 7;
   if (isLog) {
-    const ticks = anchored(decadeTicks(range, most), vertical);
-    if (!vertical || ticks.length > 1) return vertical ? withoutCrowding(ticks, scales) : ticks;
-    // A power of ten at the very end stays inside the chart too.
-    const [only] = ticks;
-    const part = Math.log(only.value / range[0]) / Math.log(range[1] / range[0]);
-    return [{ ...only, anchor: part < 0.1 ? 'start' : part > 0.9 ? 'end' : 'middle' }];
+    const ticks = decadeTicks(range, most).map((tick) => ({ ...tick, anchor: middle(vertical) }));
+    return vertical ? withoutCrowding(insideAxis(ticks, scales), scales) : ticks;
   }
 
   const [lo, hi] = range;
@@ -41,7 +43,7 @@ export function valueTicks(props: Pick<MarginalChartProps, 'integer'>, scales: C
   return whole ? integerTicks(whole, most, scales) : evenValueTicks(lo, hi, most, scales);
 }
 
-const middle = (vertical: boolean) => (vertical ? 'middle' : 'end');
+const middle = (vertical: boolean): AxisTick['anchor'] => (vertical ? 'middle' : 'end');
 
 /** Along the bottom the outer labels stay inside the chart; up the side all end at the axis. */
 function anchored(ticks: Omit<AxisTick, 'anchor'>[], vertical: boolean): AxisTick[] {
@@ -49,6 +51,15 @@ function anchored(ticks: Omit<AxisTick, 'anchor'>[], vertical: boolean): AxisTic
     if (!vertical) return { ...tick, anchor: 'end' };
     if (ticks.length === 1) return { ...tick, anchor: 'middle' };
     return { ...tick, anchor: i === 0 ? 'start' : i === ticks.length - 1 ? 'end' : 'middle' };
+  });
+}
+
+/** Labels under their ticks, but for those that would stand out at an end of the axis. */
+function insideAxis(ticks: AxisTick[], scales: ValueAxis): AxisTick[] {
+  const [from, to] = scales.range.map(scales.place);
+  return ticks.map((tick) => {
+    const [at, half] = [scales.place(tick.value), labelWidth(tick.label, tickFontSize(scales)) / 2];
+    return { ...tick, anchor: at - half < from ? 'start' : at + half > to ? 'end' : 'middle' };
   });
 }
 
@@ -62,7 +73,7 @@ function decadeTicks([from, to]: readonly [number, number], most: number) {
   return decades.filter((_, i) => i % step === 0).map((k) => ({ value: 10 ** k, label: `1e${k}` }));
 }
 
-function integerTicks([first, last]: [number, number], most: number, scales: ChartScales): AxisTick[] {
+function integerTicks([first, last]: [number, number], most: number, scales: ValueAxis): AxisTick[] {
   const { vertical, place } = scales;
   const range = last - first;
   const ticks = (parts: number) => {
@@ -83,7 +94,7 @@ function integerTicks([first, last]: [number, number], most: number, scales: Cha
   return ticks(fitting.find((each) => range % each === 0 && each > 1 && each >= greatest / 2) ?? greatest);
 }
 
-function evenValueTicks(from: number, to: number, most: number, scales: ChartScales): AxisTick[] {
+function evenValueTicks(from: number, to: number, most: number, scales: ValueAxis): AxisTick[] {
   const { vertical, compact, place } = scales;
   const size = tickFontSize(scales);
   // Against it, rounding noise beside zero reads "0".
@@ -126,7 +137,7 @@ function withoutRepeats(ticks: AxisTick[]): AxisTick[] {
 }
 
 /** Leaves out inner labels that would touch the one before or the last. */
-function withoutCrowding(ticks: AxisTick[], scales: ChartScales): AxisTick[] {
+function withoutCrowding(ticks: AxisTick[], scales: ValueAxis): AxisTick[] {
   if (ticks.length <= 2) return ticks;
   const size = tickFontSize(scales);
   const gap = 0.6 * size;
@@ -144,6 +155,11 @@ function withoutCrowding(ticks: AxisTick[], scales: ChartScales): AxisTick[] {
     taken = end;
     return true;
   });
+}
+
+/** How far from the left edge of the chart the labels beside an axis end. */
+export function labelRoom(ticks: readonly AxisTick[], scales: ValueAxis): number {
+  return LABEL_GAP + Math.max(...ticks.map(({ label }) => labelWidth(label, tickFontSize(scales))));
 }
 
 function labelWidth(label: string, size: number) {

@@ -1,5 +1,6 @@
 import type { Case, Model, Network, Node, NodeChartSettings } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { readFinding } from '../../../common/document/readFinding';
 import type {
   LawPicture,
   NodeResult,
@@ -117,8 +118,9 @@ const points = new WeakMap<object, ResultValue[] | null>();
 export function settledPoint(dataSet: Case, networkId: string, node: Node): ResultValue[] | null {
   if (!isContinuousNode(node)) return null;
   const forced = findObservationEntry(dataSet.interventions, networkId, node.id);
-  const entries = findFindingEntry(dataSet.observations, networkId, node.id)?.entries ?? [];
-  const source = forced ?? (entries.length === 1 && !entries[0].censoring ? entries[0] : undefined);
+  const observation = findFindingEntry(dataSet.observations, networkId, node.id);
+  const isValue = readFinding(node, observation)?.kind === 'value';
+  const source = forced ?? (isValue ? observation!.entries[0] : undefined);
   if (!source) return null;
   // Kept, so that the same observation is not read anew at every redraw.
   if (!points.has(source)) points.set(source, pointResultValues(node, source.value));

@@ -82,7 +82,7 @@ export function MarkdownToolbar({
     const frozen = freezeStructures(text, model);
     if (!Object.keys(frozen.add).length || refusedWhileCalculating()) return;
     putModelStructures(frozen.add);
-    setText(frozen.text);
+    apply((_, start, end) => ({ text: frozen.text, start, end }));
   };
   return (
     // The canvas behind it must not be dragged from here.

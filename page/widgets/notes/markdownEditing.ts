@@ -103,12 +103,27 @@ export function textSelection(area: TextArea, text: string): [start: number, end
 }
 
 export function applyTextEdit(area: TextArea, setText: (text: string) => void, edit: TextEdit) {
-  setText(edit.text);
+  if (!area?.isConnected || !isTyped(area, edit.text)) setText(edit.text);
   // The selection holds only once the text area shows the new text.
   requestAnimationFrame(() => {
     area?.focus();
     area?.setSelectionRange(edit.start, edit.end);
   });
+}
+
+/** Writes what differs as if it were typed, which alone the text area's own undo takes back. */
+function isTyped(area: HTMLTextAreaElement, text: string): boolean {
+  const { value } = area;
+  if (value === text) return true;
+  const shorter = Math.min(value.length, text.length);
+  let from = 0;
+  while (from < shorter && value[from] === text[from]) from++;
+  let alike = 0;
+  while (alike < shorter - from && value.at(-1 - alike) === text.at(-1 - alike)) alike++;
+  area.focus();
+  area.setSelectionRange(from, value.length - alike);
+  const typed = text.slice(from, text.length - alike);
+  return typed ? document.execCommand('insertText', false, typed) : document.execCommand('delete');
 }
 
 /** The edits of the toolbar that have a key. */

@@ -1,10 +1,10 @@
-import type { Network, Node, NodeType, ParentLink } from '../../../common/document/documentTypes';
-import { parentStates, statePositions } from '../../../common/document/parentCombinations';
-import type { NodeTable } from '../../../common/document/tableTypes';
-import { evaluateFormula, type FormulaValue } from '../../../common/expressions/evaluateFormula';
-import { parseExpressionCall } from '../../../common/expressions/expressionCall';
-import { parseFormula } from '../../../common/expressions/formula';
-import { trueFalseStates } from './booleanFunctions';
+import type { Network, Node, NodeType, ParentLink } from '../../../../common/document/documentTypes';
+import { parentStates, statePositions } from '../../../../common/document/parentCombinations';
+import type { NodeTable } from '../../../../common/document/tableTypes';
+import { evaluateFormula, type FormulaValue } from '../../../../common/expressions/evaluateFormula';
+import { parseExpressionCall } from '../../../../common/expressions/expressionCall';
+import { parseFormula } from '../../../../common/expressions/formula';
+import { trueFalseStates } from '../booleanFunctions';
 
 // Small networks for the tests of this folder, and what the expression of a node yields in each of its columns.
 

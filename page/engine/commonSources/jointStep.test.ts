@@ -1,0 +1,153 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type {
+  Model,
+  NetworkLink,
+  Node,
+  ObservationEntry,
+  ParentLink,
+} from '../../../common/document/documentTypes';
+import { calculateCommand } from '../../calculation/run/calculateCommand';
+import { useModelStore } from '../../model/store/modelStore';
+import { engineForTests } from '../client/testing/realEngine';
+
+engineForTests();
+beforeEach(() => {
+  for (const level of ['info', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockImplementation(() => {});
+});
+
+const STATES = ['1', '2', '5'];
+const STEPS = 3;
+
+/**
+ * Two networks over time read the rain of each step, and one of them the climate behind it. The same is written out over
+ * the steps as one ordinary network.
+ */
+function twice(seed: number) {
+  let state = seed;
+  const source = {
+    uniform() {
+      state = (state * 48_271) % 2_147_483_647;
+      return state / 2_147_483_647;
+    },
+  };
+  for (let i = 0; i < 9; i++) source.uniform();
+  const chance = (share: number) => source.uniform() < share;
+  const grid = (parents: number) => {
+    const columns = Array.from({ length: STATES.length ** parents }, () => {
+      const weights = STATES.map(() => 0.1 + source.uniform());
+      const sum = weights.reduce((total, weight) => total + weight, 0);
+      return weights.map((weight) => weight / sum);
+    });
+    return STATES.map((_, state) => columns.map((column) => column[state]));
+  };
+  const node = (id: string, probabilities: number[][], more: Partial<Node> = {}): Node => ({
+    id,
+    name: id,
+    configuration: { type: 'DiscreteReal', states: STATES, table: { type: 'Manual', probabilities } },
+    ...more,
+  });
+  const years = Array.from({ length: STEPS }, (_, i) => i + 1);
+  const rain = grid(1);
+  const weather = [node('climate', grid(0)), ...years.map((year) => node(`rain_${year}`, rain))];
+  const weatherLinks = years.map((year): ParentLink => ({ parent: 'climate', child: `rain_${year}` }));
+  const written = { nodes: [...weather], links: [...weatherLinks] };
+  const observations: { network: string; node: string; entries: ObservationEntry[] }[] = [];
+  if (chance(0.5))
+    observations.push({
+      network: 'weather',
+      node: chance(0.5) ? 'rain_2' : 'climate',
+      entries: [chance(0.5) ? { value: '', censoring: { min: 2 } } : { value: '2', weight: 1 }],
+    });
+  const found = observations.map((each) => ({ ...each, network: 'written' }));
+  const links: NetworkLink[] = [];
+  const chains = ['a', 'b'].map((id) => {
+    const [first, later, readsClimate] = [grid(1), grid(2), id === 'a' && chance(0.5)];
+    const last = grid(readsClimate ? 2 : 1);
+    const x = node('x', later);
+    Object.assign(x.configuration.table!, { initialProbabilities: first, initialParents: ['rain'] });
+    const nodes = [
+      node('rain', grid(0), { timeRole: 'input', perStepLink: true }),
+      x,
+      node('y', last),
+      ...(readsClimate ? [node('climate', grid(0), { timeRole: 'static' })] : []),
+    ];
+    const rows = years.map(() => (chance(0.6) ? STATES[Math.floor(3 * source.uniform())] : ''));
+    const place = (of: string, year: number) => `${id}_${of}_${year}`;
+    for (const year of years) {
+      const link = { sourceNetwork: 'weather', targetNetwork: id, type: 'Marginals' as const };
+      links.push({ ...link, sourceNode: `rain_${year}`, targetNode: 'rain', step: year });
+      written.nodes.push(node(place('x', year), year > 1 ? later : first), node(place('y', year), last));
+      written.links.push({ parent: `rain_${year}`, child: place('x', year) });
+      if (year > 1) written.links.push({ parent: place('x', year - 1), child: place('x', year) });
+      written.links.push({ parent: place('x', year), child: place('y', year) });
+      if (readsClimate) written.links.push({ parent: 'climate', child: place('y', year) });
+      const value = rows[year - 1];
+      if (value) found.push({ network: 'written', node: place('y', year), entries: [{ value, weight: 1 }] });
+    }
+    if (readsClimate) {
+      const link = { sourceNetwork: 'weather', targetNetwork: id, type: 'Marginals' as const };
+      links.push({ ...link, sourceNode: 'climate', targetNode: 'climate' });
+    }
+    const inside: ParentLink[] = [
+      { parent: 'rain', child: 'x' },
+      { parent: 'x', child: 'x', lag: 1 },
+      { parent: 'x', child: 'y' },
+      ...(readsClimate ? [{ parent: 'climate', child: 'y' }] : []),
+    ];
+    return {
+      network: { id, name: id, kind: 'dynamic', nodes, links: inside, dbn: { tableId: id } },
+      table: { id, name: id, columns: ['y'], rows: rows.map((value) => [value]) },
+    };
+  });
+  const particle = { count: 1000 };
+  return {
+    overTime: {
+      id: 'm',
+      networks: [
+        { id: 'weather', name: 'Weather', nodes: weather, links: weatherLinks },
+        ...chains.map(({ network }) => network),
+      ],
+      links,
+      dataTables: chains.map(({ table }) => table),
+      dataSets: [{ id: 'Case 1', observations, results: [] }],
+      settings: { engine: 'particle', particle },
+    } as unknown as Model,
+    written: {
+      id: 'w',
+      networks: [{ id: 'written', name: 'Written out', ...written }],
+      dataSets: [{ id: 'Case 1', observations: found, results: [] }],
+      settings: { engine: 'particle', particle },
+    } as unknown as Model,
+  };
+}
+
+async function calculated(model: Model) {
+  useModelStore.getState().setModel(model, {});
+  expect(await calculateCommand()).toBe('ok');
+  const { dbnResults, model: after } = useModelStore.getState();
+  const sharesOf = (id: string) =>
+    after.dataSets[0].results.find(({ node }) => node === id)!.resultValues.map(({ value }) => value);
+  return { dbnResults, sharesOf };
+}
+
+test.each([1, 2, 3, 4, 5, 6, 7, 8])(
+  'networks with a common source are as exact as written out (%i)',
+  async (seed) => {
+    const { overTime, written } = twice(seed);
+    const right = await calculated(written);
+    const { dbnResults, sharesOf } = await calculated(overTime);
+    const near = (shares: readonly (number | null)[], id: string) =>
+      expect(shares.map((share) => Number(share!.toFixed(9)))).toEqual(
+        right.sharesOf(id).map((share) => Number(share.toFixed(9))),
+      );
+    for (const id of ['climate', 'rain_1', 'rain_2', 'rain_3']) near(sharesOf(id), id);
+    for (const chain of ['a', 'b']) {
+      const { exact, nodes } = dbnResults[chain].result;
+      expect(exact).toBe('exact');
+      for (const id of ['x', 'y'])
+        for (const [step, shares] of nodes![id].probabilities!.entries())
+          near(shares!, `${chain}_${id}_${step + 1}`);
+    }
+  },
+);
