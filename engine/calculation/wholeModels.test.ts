@@ -8,6 +8,8 @@ import type {
   Observation,
 } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import { numberBins } from '../../common/results/marginalBins';
+import { valueAtPercentile } from '../../common/results/percentileReading';
 import { engineModelOf } from '../document/engineModel';
 import { quietRun } from '../particles/smallModels';
 import { calculateOn } from '../routes/calculateCase';
@@ -1396,4 +1398,17 @@ test('how likely findings are is as unsure as the numbers that their network has
   expect([logEvidenceExact, evidence!.exact]).toEqual([false, undefined]);
   // Half the squared distance in standard deviations, so its slope times the error.
   expect(evidence!.se! / ((error! * (mean! - 20)) / 4)).toBeCloseTo(1, 0);
+});
+
+test('percentiles are those of the number, however wide its states are', async () => {
+  for (const particle of [true, false]) {
+    const { results } = await calculated(
+      'A.a: num[-Infinity - -1, -1 - 1, 1 - Infinity] = Gamma(2, 10)',
+      particle,
+    );
+    const read = (percent: number) =>
+      valueAtPercentile(percent, { statistics: results[0].summaryStatistics, bins: numberBins(results[0]) })
+        .value;
+    expect([read(5), read(95)]).toEqual([expect.closeTo(3.55, 0), expect.closeTo(47.44, 0)]);
+  }
 });
