@@ -78,6 +78,8 @@ export interface SummaryStatistics {
   unresolvedState?: { state: string; particles: number; bound: number };
   /** Computed, not sampled. */
   exact?: boolean;
+  /** Computed too, but from a guess, such as probabilities that did not add up to 1. */
+  computed?: boolean;
   exactForm?: ExactForm;
   densityCurve?: { x: number[]; f: number[] };
   /** Of every number that this engine calculates; charts draw it as it is. */
@@ -308,6 +310,8 @@ export interface RunStopReason {
   kind: string;
   /** The relative precision that the widest figure reached. */
   figure?: number;
+  /** The state asked for that no particle reached: it has no precision yet. */
+  unreached?: string;
   target?: number;
   particles?: number;
   attempts?: number;

@@ -97,7 +97,7 @@ function wholeQuantile(
   return reached;
 }
 
-/** The margins let a share that was rounded on its way here still reach its own number. */
+/** By the smaller share, which has its digits. The margins let one that was rounded on its way here still reach its own number. */
 function reaches(
   law: Law,
   k: number,
@@ -108,7 +108,7 @@ function reaches(
   c: number,
   d: number,
 ) {
-  return q === undefined
+  return q === undefined || p < q
     ? law.cdf(k, a, b, c, d) >= p * (1 - 1e-14)
     : law.survival(k, a, b, c, d) <= q * (1 + 1e-13);
 }

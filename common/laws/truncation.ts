@@ -102,8 +102,9 @@ export function truncatedCdf(
   c: number,
   d: number,
 ) {
-  if (x <= window.lower) return 0;
+  // A window without width is a single value, which belongs to what lies up to it.
   if (x >= window.upper) return 1;
+  if (x <= window.lower) return 0;
   const share =
     window.below > 0.5
       ? 1 - (law.survival(x, a, b, c, d) - window.above) / window.mass

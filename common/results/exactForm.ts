@@ -34,8 +34,11 @@ export function exactDistribution(form: ExactForm): Distribution {
     (sum, part) => sum + part.share * (part.variance + (part.mean - mean) ** 2),
     0,
   );
+  const stepped = form.components.some(({ family }) => family === 'Tabulated');
+  // Far out, only the parts themselves know their shares to the last digits.
   const cdf =
-    exactMixtureCdf(form) ?? ((x) => parts.reduce((sum, part) => sum + part.share * part.cdf(x), 0));
+    (stepped && exactMixtureCdf(form)) ||
+    ((x: number) => parts.reduce((sum, part) => sum + part.share * part.cdf(x), 0));
   const law = mixtureLaw(form);
   // What single values take of the shares.
   let steps: { x: number; from: number; to: number }[] | undefined;
@@ -51,7 +54,6 @@ export function exactDistribution(form: ExactForm): Distribution {
   // Where draws lie closest, a value that a tenth of them share comes before any range.
   const point = law?.atoms.reduce((a, b) => (b.w > a.w ? b : a), { x: Number.NaN, w: 0.1 });
   const above = (x: number) => parts.reduce((sum, part) => sum + part.share * part.above(x), 0);
-  const stepped = form.components.some(({ family }) => family === 'Tabulated');
   const discrete = parts.every((part) => part.discrete);
   return {
     source: 'exact',

@@ -14,6 +14,9 @@ interface SampleFacts {
   upper?: number | null;
 }
 
+/** No farther apart than the kernels are wide, so that none of their peaks is missed. */
+const PEAK_POINTS = 40;
+
 /** The simple law that the samples can't be told from; null in any doubt. */
 export function recogniseSampleShape(samples: ArrayLike<number>, facts: SampleFacts): CurveShape | null {
   const { mean, variance, effectiveN, triangle } = facts;
@@ -35,11 +38,15 @@ export function recogniseSampleShape(samples: ArrayLike<number>, facts: SampleFa
   if (isEven && fromUniform <= bound && fromUniform < fromNormal) return { kind: 'uniform', lo, hi };
   if (fromNormal > bound) return null;
 
-  const moment = (power: number) =>
-    sorted.reduce((sum, x) => sum + ((x - mean) / sd) ** power, 0) / sorted.length;
-  const skewed = Math.abs(moment(3)) > 3 * Math.sqrt(6 / n);
-  const heavyTailed = Math.abs(moment(4) - 3) > 3 * Math.sqrt(24 / n);
-  const density = !skewed && !heavyTailed && kernelDensity(sorted, { effectiveN: n });
+  let [third, fourth] = [0, 0];
+  for (const x of sorted) {
+    const z = (x - mean) / sd;
+    third += (z * z * z) / sorted.length;
+    fourth += (z * z * z * z) / sorted.length;
+  }
+  const skewed = Math.abs(third) > 3 * Math.sqrt(6 / n);
+  const heavyTailed = Math.abs(fourth - 3) > 3 * Math.sqrt(24 / n);
+  const density = !skewed && !heavyTailed && kernelDensity(sorted, { effectiveN: n, points: PEAK_POINTS });
   if (density === false || (density && countCurvePeaks(density) > 1)) return null;
   return { kind: 'normal', mean, sd };
 }

@@ -47,26 +47,6 @@ export function normalCuts(bins: number, [from, to]: [number, number] = [0, 1]):
   return Array.from({ length: bins + 1 }, (_, i) => standardNormalQuantile(from + (i * (to - from)) / bins));
 }
 
-/** The joint table of two standard normal numbers of this correlation, each cut into equally probable ranges. */
-export function normalTable(correlation: number, bins: number): Float64Array {
-  const cuts = normalCuts(bins);
-  const spread = Math.sqrt(Math.max(1e-12, 1 - correlation * correlation));
-  const table = new Float64Array(bins * bins);
-  for (let row = 0; row < bins; row++) {
-    const { places, shares } = normalPlaces(cuts[row], cuts[row + 1]);
-    places.forEach((place, i) => {
-      let below = 0;
-      for (let column = 0; column < bins; column++) {
-        const upTo =
-          column + 1 < bins ? standardNormalCdf((cuts[column + 1] - correlation * place) / spread) : 1;
-        table[row * bins + column] += shares[i] * (upTo - below);
-        below = upTo;
-      }
-    });
-  }
-  return table;
-}
-
 /** Two jointly normal variables. */
 interface NormalPair {
   means: readonly number[];

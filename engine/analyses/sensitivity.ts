@@ -25,7 +25,7 @@ import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import { categoryLabels, drawnOnLine, isNumeric, numbersOf } from './columns';
 import { calculatedTask, type ExactJoints, exactJoints } from './exactJoints';
-import { isExact } from './nodeLaw';
+import { hasComputedLaw } from './nodeLaw';
 import { normalCuts, normalGiven, standardNormalMean } from './normalPairs';
 import { ownStates, withOwnStates, withoutStates } from './ownStates';
 import { informationRows, type SweptInput, sensitivityReport } from './sensitivityReport';
@@ -187,7 +187,7 @@ async function drawnSweeps(
 ): Promise<Map<ReadNode, Sweep>> {
   const dependent = inputs.filter((input) => !exact.independent(target, input));
   // Where the target's law is computed, so are its figures in each state: what rare events bring is in all of them.
-  const every = exact.wanted && isExact(target);
+  const every = exact.wanted && hasComputedLaw(target);
   const states = await ownStates(
     dependent.map((input) => ({ input, targets: [target], every })),
     context,

@@ -141,7 +141,7 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
       const reached = figure ? figureWidth(results, replicates, particles) : widestOf(widths, targetSe!);
       // A figure that the run does not have gets no more precise by it.
       if (!reached) return undefined;
-      const { width, target, met, ...place } = reached;
+      const { width, target, met, unreached, ...place } = reached;
       const attempts = climb.attempts.length;
       const must = place.node !== undefined && !figure;
       const sampled = widths.some((each) => each.sampled > 0);
@@ -168,7 +168,7 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
       climb.stop = {
         kind,
         ...(kind === 'declined' && { text: RESTS_ON_DRAWS }),
-        ...(sampled && { figure: width, ...place }),
+        ...(sampled && { ...(unreached ? { unreached } : { figure: width }), ...place }),
         target,
         particles,
         attempts,
@@ -187,19 +187,23 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
 
   /** The figure's half-width as a share of its value, and whether it is within its tolerance. */
   function figureWidth(results: readonly NodeResult[], replicates: Replicates, particles: number) {
-    const { network, node, relative, tolerance = 0.05 } = figure!;
+    const { network, node, statistic, state, relative, tolerance = 0.05 } = figure!;
     const result = results.find((each) => each.network === network && each.node === node);
     const found = result && sharpenedFigure(result, figure!, intervalFactor(replicates.get(network!) ?? 1));
     if (!found) return undefined;
     const { value } = found;
     const allowed = relative ? tolerance * Math.abs(value) : tolerance;
-    const { exact: isExact, unresolvedState: unseen } = result.summaryStatistics ?? {};
-    const exact = isExact === true;
-    const halfWidth = exact ? 0 : found.halfWidth;
-    // Nothing is known yet of what no draw has seen, nor of how far a single run is off.
-    const isUnseen = figure!.statistic === 'state' ? unseen?.state === figure!.state : !!unseen && !halfWidth;
-    const isBlind = halfWidth === undefined || isUnseen;
-    const met = exact || (!isBlind && halfWidth <= allowed + ROUNDING);
+    const { exact, unresolvedState, impossibleStates = [] } = result.summaryStatistics ?? {};
+    const isState = statistic === 'state';
+    const isUnreached = isState && !exact && value === 0 && !impossibleStates.includes(state!);
+    const widthKnown = () => {
+      if (exact) return 0;
+      // Draws that all miss a state, or are all alike, don't tell how far off they are.
+      if (isUnreached || (!isState && unresolvedState && !found.halfWidth)) return undefined;
+      return isState && value === 1 ? (unresolvedState?.bound ?? found.halfWidth) : found.halfWidth;
+    };
+    const halfWidth = widthKnown();
+    const met = halfWidth !== undefined && halfWidth <= allowed + ROUNDING;
     tried.push({ particles, halfWidth });
     climb.sharpen = {
       ...figure!,
@@ -207,11 +211,13 @@ export function climbOf({ settings }: EngineModel, caseId: string): Climb | unde
       halfWidth,
       particles,
       status: exact ? 'exact' : met ? 'met' : 'ceiling',
-      toleranceAbs: allowed,
+      // A share of nothing yet is no tolerance.
+      toleranceAbs: isUnreached && relative ? undefined : allowed,
       attempts: tried,
     };
     const scale = relative ? Math.abs(value) || 1 : 1;
-    return { width: isBlind ? 1 : halfWidth / scale, target: tolerance, met, network, node };
+    const width = halfWidth === undefined ? 1 : halfWidth / scale;
+    return { width, target: tolerance, met, network, node, unreached: isUnreached ? state : undefined };
   }
 }
 
@@ -229,7 +235,7 @@ function verdict({ relCi, requiredCi = 0, lastingCi, sampled }: NetworkWidth, ta
 
 /** The network, or the node that must meet the target, that is farthest from it. */
 function widestOf(widths: readonly NetworkWidth[], target: number) {
-  let widest: { width: number; network?: string; node?: string } = { width: 0 };
+  let widest: { width: number; network?: string; node?: string; unreached?: string } = { width: 0 };
   for (const { network, relCi, requiredCi = 0, requiredNode } of widths) {
     if (relCi > widest.width) widest = { width: relCi, network };
     if (requiredCi > widest.width && requiredCi > relCi)

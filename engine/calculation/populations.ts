@@ -1,4 +1,5 @@
 import type { Case, EngineName } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { NetworkDiagnostics } from '../../common/document/resultTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { engineModelOf } from '../document/engineModel';
@@ -117,7 +118,7 @@ export async function heldNetworkIds(
     .map(([, network]) => network);
   if (!bases) return ids;
   const known = await Promise.all(ids.map((id) => heldBasis(held, modelId, caseId, id)));
-  return ids.filter((id, i) => known[i] === bases[id]);
+  return ids.filter((id, i) => known[i] === entryOf(bases, id));
 }
 
 /**
@@ -181,7 +182,7 @@ const INSIDE = 1;
 
 /** The draws of a variable; of a number that is told by states both. Where only the state was drawn, the number lies evenly in it. */
 function drawnNode(
-  { group: { model }, setting, address }: GroupTask,
+  task: GroupTask,
   variable: Variable,
   { columns }: JointDraws,
 ): Pick<DrawnNode, 'column' | 'numbers'> {
@@ -195,10 +196,11 @@ function drawnNode(
     };
   if (!isNumber(node)) return { column: drawn };
   const numbers = sharedColumn(drawn.length);
-  const key = { seed: model.settings.particle.seed, group: address.place };
+  const { group, address } = task;
+  const key = { seed: group.model.settings.particle.seed, group: address.place };
   fillNoise([numbers], { variable, noises: 1 }, key, INSIDE);
   for (let i = 0; i < numbers.length; i++) numbers[i] = standardNormalCdf(numbers[i]);
-  numbersInside(numbers, drawn, numbers, asKnown(variable, setting).node, numbers.length);
+  numbersInside(numbers, drawn, numbers, asKnown(variable, task).node, numbers.length);
   return { column: drawn, numbers };
 }
 

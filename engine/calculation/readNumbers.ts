@@ -30,7 +30,7 @@ export function readingOf(
   of: Variable,
   node = of.as[0] ?? of.node,
 ): Reading {
-  const variable = asKnown(of, task.setting);
+  const variable = asKnown(of, task);
   const readable = (from: Readable) => ({ ...readableVariable(variable, from), node });
   const whole = readable(answer);
   const parts = answersWithoutParts(variable, answer)?.map(readable);

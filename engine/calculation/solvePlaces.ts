@@ -8,6 +8,7 @@ import { isLearning } from '../document/learningGroups';
 import { passesDistribution } from '../document/links';
 import type { CaseSetting, EngineModel, ModelLink, ModelNode } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
+import { asKnown } from '../document/numberSetting';
 import { preparedGroup } from '../document/preparedGroup';
 import { isNumber } from '../document/states';
 import { variableResult } from '../results/nodeResult';
@@ -291,7 +292,7 @@ async function solvePlace(
     const { variables, positions } = from.task.group;
     const index = positions.get(nodeKey(node))!;
     if (from.answer.variables[index].marginal.kind === 'draws') return !!from.guessed?.has(index);
-    return isVague(variableResult(variables[index], from.answer));
+    return isVague(variableResult(asKnown(variables[index], from.task), from.answer));
   }
 
   function reading(source: Source): Reading {

@@ -8,6 +8,8 @@ import type {
   Observation,
 } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import { numberBins } from '../../common/results/marginalBins';
+import { valueAtPercentile } from '../../common/results/percentileReading';
 import { engineModelOf } from '../document/engineModel';
 import { quietRun } from '../particles/smallModels';
 import { calculateOn } from '../routes/calculateCase';
@@ -141,6 +143,17 @@ const KNOWN: Record<string, Known> = {
     text: `A.a: num = Gamma(2, 1.5)
       A.b(a): ${RANGES} = Arithmetic(a + 2)`,
     truth: { 'A.b: 0 - 2.5': 0.0446, 'A.b: 2.5 - 5': 0.5494 },
+  },
+  'a law that lies more or less beyond the states, by what stands above it': {
+    text: `A.a: num = Uniform(0, 10)
+      A.b(a): num[0 - 3, 3 - 6] = Uniform(a, a + 1)
+      A.c(a): num[-Infinity - 0, 0 - 20, 20 - Infinity] = Uniform(a, a + 1)
+      A.d(a): num[-Infinity - -35, -35 - Infinity] = Normal(a, 1)
+      A.e(c): num = Arithmetic(2 * c)
+      set A.c = 20 - Infinity
+      set A.d = -Infinity - -35`,
+    // Half of the time it lies inside, then at the end.
+    truth: { 'A.b': 4.475, 'A.b: 0 - 3': 0.25, 'A.e': 40, 'A.c: 20 - Infinity': 1, 'A.d': -35.03 },
   },
   'a state found that is next to impossible': {
     text: `A.a: num[-Infinity - 0, 0 - 100, 100 - Infinity] = Normal(50, 4)
@@ -764,6 +777,110 @@ const KNOWN: Record<string, Known> = {
       'B.more: Yes': 0.5,
     },
   },
+  'what is summed beside its severity, while others read a part of it': {
+    text: `A.n: int = Poisson(3)
+      A.x: num = Gamma(2, 1)
+      A.part(x): num = Arithmetic(min(x, 3))
+      A.above(x,part): num = Arithmetic(x - part)
+      A.sum(x,n): num = CompoundSum(x, n)
+      A.beyond(above,n): num = CompoundSum(above, n)
+      A.reader(part): num = Normal(part, 1)`,
+    truth: { 'A.beyond': 0.747, 'A.beyond sd': 1.338 },
+    alone: true,
+  },
+  'numbers found in a typed state, whoever reads them': {
+    text: `A.a: num[0 - 10, 10 - 20] = [[0.5],[0.5]]
+      B.a: num[0 - 10, 10 - 20] = [[0.5],[0.5]]
+      B.b(a): num = Arithmetic(a)
+      C.a: num[0 - 100, 100 - 1000] = [[0.4],[0.6]]
+      D.a: num[0 - 100, 100 - 1000] = [[0.4],[0.6]]
+      D.b(a): num = Arithmetic(a)
+      see A.a = {"min": 1, "max": 2} or {"min": 8, "max": 9} by 0.25
+      see B.a = {"min": 1, "max": 2} or {"min": 8, "max": 9} by 0.25
+      see C.a = 50 or 300
+      see D.a = 50 or 300`,
+    truth: { 'A.a': 2.9, 'B.b': 2.9, 'C.a': 85.71, 'D.b': 85.71 },
+  },
+  'numbers found in typed states that links pass on': {
+    text: `A.a: num[0 - 2, 2 - 12] = [[0.5],[0.5]]
+      B.a: num[0 - 2, 2 - 12] = Normal(0, 1)
+      C.a: num[0 - 2, 2 - 12] = Normal(0, 1)
+      C.t(a): bool[No, Yes] = [[0.9,0.1],[0.1,0.9]]
+      A.a -> B.a MarginalForward
+      B.a -> C.a MarginalForward
+      see A.a = {"min": 3, "max": 4}`,
+    truth: { 'A.a': 3.5, 'B.a': 3.5, 'C.a': 3.5, 'C.a sd': 0.2887, 'C.t: Yes': 0.9 },
+  },
+  'what a reading tells of where in its typed state a number lies, also behind a link': {
+    text: `A.a: num[0 - 10, 10 - 20] = [[0.5],[0.5]]
+      A.gauge(a): num = Normal(a, 1)
+      B.a: num[0 - 10, 10 - 20] = Normal(0, 1)
+      A.a -> B.a MarginalForward
+      see A.gauge = 8`,
+    truth: { 'A.a': 8, 'B.a': 8, 'B.a sd': 1 },
+  },
+  'one of two values, beside a state that is a single number': {
+    text: `A.a: num[0, 0 - 5, 5 - 20] = [[0.3],[0.3],[0.4]]
+      A.b(a): num = Arithmetic(2 * a)
+      see A.a = 1 or 4 by 0.5`,
+    truth: { 'A.a': 2, 'A.b': 4 },
+  },
+  'a formula that do() keeps within a state without an end': {
+    text: `A.x: num = Uniform(0, 10)
+      A.a(x): num[-Infinity - 2, 2 - 4, 4 - Infinity] = Arithmetic(x)
+      A.t(a): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      B.x: num = Uniform(0, 10)
+      B.a(x): num[-Infinity - 2, 2 - 4, 4 - Infinity] = Arithmetic(x)
+      set A.a = -Infinity - 2
+      set B.a = -Infinity - 2`,
+    truth: { 'A.a: -Infinity - 2': 1, 'A.t: Yes': 0.1, 'A.a': 1.8, 'B.a: -Infinity - 2': 1, 'B.a': 1.8 },
+  },
+  'a state found that ends at a value which many have': {
+    text: `A.x: num = Uniform(4.9, 12)
+      A.y: real[0, 5, 10] = [[0.1],[0.8],[0.1]]
+      A.a(x,y): num[0 - 2.5, 2.5 - 5, 5 - 10] = Arithmetic(min(x, y))
+      see A.a = 2.5 - 5`,
+    truth: { 'A.a: 2.5 - 5': 1, 'A.a: 5 - 10': 0, 'A.x': 4.95 },
+  },
+  'states found far from where a law has its values': {
+    text: `A.a: num[0 - 8.5, 8.5 - 20, 20 - 40] = Normal(0, 1)
+      see A.a = 8.5 - 20 or 20 - 40`,
+    truth: { 'A.a': 8.615, 'A.a median': 8.58 },
+  },
+  'numbers found far out in typed states, here and behind links': {
+    text: `A.a: ${OPEN} = [[0.2],[0.3],[0.5]]
+      A.c(a): num = Arithmetic(2 * a)
+      A.d: ${OPEN} = [[0.2],[0.3],[0.5]]
+      B.a: num = Normal(0, 1)
+      B.d: ${OPEN} = [[0.2],[0.3],[0.5]]
+      B.e(d): num = Arithmetic(2 * d)
+      A.a -> B.a MarginalForward
+      A.d -> B.d MarginalForward
+      see A.a = 60
+      see B.d = 70`,
+    truth: { 'A.a': 60, 'A.c': 120, 'B.a': 60, 'B.e': 140 },
+  },
+  'what is found up to the very number at which a state begins': {
+    text: `A.x: num = Normal(5, 4)
+      A.a(x): num[0 - 4, 4 - 10] = Arithmetic(min(x, 4))
+      A.t(a): bool[No, Yes] = [[0.9,0.1],[0.1,0.9]]
+      see A.a = {"max": 4}`,
+    truth: { 'A.a: 4 - 10': 0.6915, 'A.t: Yes': 0.6532 },
+  },
+  'laws that lie outside of their states': {
+    text: `A.m: num = Uniform(400, 600)
+      A.a(m): num[0 - 3, 3 - 9] = Normal(m, 1)
+      A.k: int = Arithmetic(500)
+      A.n(k): int[0 - 3, 4 - 9] = Poisson(k)`,
+    truth: { 'A.a': 9, 'A.n': 8.982 },
+  },
+  'whole numbers at the common end of two states': {
+    text: `A.a: int[0 - 3, 3 - 6, 6 - Infinity] = Poisson(4)
+      A.t(a): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]
+      A.b: int[0, 0 - 3, 3 - Infinity] = Poisson(2)
+      A.u(b): bool[No, Yes] = [[0.9,0.5,0.1],[0.1,0.5,0.9]]`,
+    truth: { 'A.a: 0 - 3': 0.2381, 'A.t: Yes': 0.4907, 'A.b: 0': 0.1353, 'A.u: Yes': 0.5752 },
+  },
 };
 
 describe('figures of whole models are right for', () => {
@@ -792,6 +909,18 @@ test.each([true, false])(
     see A.x = 0 - 2
     see B.x = 4 - 8`;
     await expect(calculated(text, particle)).rejects.toThrow('inconsistent');
+  },
+);
+
+test.each(['rank[Low, High]', 'real[1, 2]', 'bool[No, Yes]'])(
+  'a label is no state of %s, though there are as many',
+  async (type) => {
+    const text = `A.part: label[good, bad] = [[0.3],[0.7]]
+      B.risk: ${type} = [[0.5],[0.5]]
+      A.part -> B.risk Marginals`;
+    await expect(calculated(text)).rejects.toThrow(
+      '“risk” takes the value of “part”, but has no state “good”.',
+    );
   },
 );
 
@@ -932,6 +1061,21 @@ test('a figure that rests on the guessed width of a range is not called exact', 
   const [own, reader, other] = results.map(({ summaryStatistics }) => summaryStatistics!);
   expect(own).toMatchObject({ guessedWidth: expect.closeTo(0.8) });
   expect([own.exact, reader.exact, other.exact]).toEqual([undefined, undefined, true]);
+});
+
+test.each([
+  ['90', true],
+  ['{"min": 22, "max": 23}', true],
+  ['{"min": 15, "max": 25}', undefined],
+  ['{"min": 22}', undefined],
+])('what was found in a state without an end is no guess, whoever reads it: %s', async (found, exact) => {
+  const ranges = 'num[0 - 10, 10 - 20, 20 - Infinity] = [[0.3],[0.3],[0.4]]';
+  const { results } = await calculated(`A.alone: ${ranges}
+    A.a: ${ranges}
+    A.b(a): num = Arithmetic(2 * a)
+    see A.alone = ${found}
+    see A.a = ${found}`);
+  expect(results.map(({ summaryStatistics }) => summaryStatistics!.exact)).toEqual([exact, exact, exact]);
 });
 
 test('figures that rest on probabilities that were scaled to add up to 1 are not called exact', async () => {
@@ -1209,4 +1353,17 @@ test('how likely findings are is as unsure as the numbers that their network has
   expect([logEvidenceExact, evidence!.exact]).toEqual([false, undefined]);
   // Half the squared distance in standard deviations, so its slope times the error.
   expect(evidence!.se! / ((error! * (mean! - 20)) / 4)).toBeCloseTo(1, 0);
+});
+
+test('percentiles are those of the number, however wide its states are', async () => {
+  for (const particle of [true, false]) {
+    const { results } = await calculated(
+      'A.a: num[-Infinity - -1, -1 - 1, 1 - Infinity] = Gamma(2, 10)',
+      particle,
+    );
+    const read = (percent: number) =>
+      valueAtPercentile(percent, { statistics: results[0].summaryStatistics, bins: numberBins(results[0]) })
+        .value;
+    expect([read(5), read(95)]).toEqual([expect.closeTo(3.55, 0), expect.closeTo(47.44, 0)]);
+  }
 });

@@ -16,8 +16,6 @@ export interface Solved {
   marginals: Float64Array[];
   /** The axes as they were: their bins change in the next round. */
   axes: Axis[];
-  /** By variable: how much of it lies outside of its states. */
-  outside?: ReadonlyMap<number, number>;
   joints?: Joints;
   /** Joint draws of the bins and states of all axes. */
   drawBins?(count: number, uniforms: (variable: number) => Float64Array): Int32Array[];
@@ -89,17 +87,13 @@ function variableAnswer(
   const axis = solved.axes[index];
   if (node.states) {
     const without = axis.valueless ? shares[axis.size - 1] : 0;
-    const outsideStates = solved.outside?.get(index);
     return {
       marginal: {
         kind: 'states',
         shares: axis.valueless ? shares.slice(0, -1).map((share) => share / (1 - without || 1)) : shares,
       },
       routing,
-      statistics: {
-        ...(without > UNTOLD && { undefined: without }),
-        ...(outsideStates && { outsideStates }),
-      },
+      statistics: { ...(without > UNTOLD && { undefined: without }) },
     };
   }
   const moments = momentsOf(axis, shares);

@@ -3,7 +3,6 @@ import { TreeTooLarge } from '../exact/factors';
 import { jointTables } from '../exact/pairs';
 import { drawStates } from '../exact/treeDraws';
 import { treeSolver } from '../exact/treeSolver';
-import { outsideByVariable } from '../expressions/outsideStates';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import { answerOf, ROUTE, type Solved } from './answer';
@@ -106,7 +105,6 @@ function solve(
       logEvidence: logEvidence + solution.logEvidence,
       marginals: solution.marginals,
       axes: axes.map((axis) => ({ ...axis })),
-      ...(solution.possible && { outside: outsideByVariable(task, tablesOfAll, solution.marginals) }),
       joints: (variable, others, again) =>
         jointTables({ network, solve: solver.solve }, known, variable, others, again),
       drawBins: (count, uniforms) => {

@@ -27,7 +27,7 @@ export function addLaws(table: Float64Array, context: Context, law: Law) {
     outs = run(compiled, rows);
   }
   const window = compiled.kind === 'law' && compiled.window;
-  const row = lawRow(law, outs, window, whole && law.kind === 'continuous');
+  const row = lawRow(law, outs, window, whole && law.kind === 'continuous', !!step.of.edges);
   const { values, cut } = row;
   const edges = window || whole ? undefined : normalEdges(law, upper!);
   const { from, to } = cumulativeEnds(law, lower!, upper!);
@@ -36,7 +36,9 @@ export function addLaws(table: Float64Array, context: Context, law: Law) {
     if (!row.load(i)) continue;
     const start = rows.columns[i] * size;
     const weight = rows.weights[i];
-    if (far) addAllShares(table, start, from, to, law, window ? cut : undefined, values, weight);
+    // Of a law with nothing between the node's ends, the nearest one is left.
+    if (window && cut.lower === cut.upper) table[start + binHolding(lower!, upper!, cut.lower)] += weight;
+    else if (far) addAllShares(table, start, from, to, law, window ? cut : undefined, values, weight);
     else if (edges) {
       const deviation = law.name === 'Normal' ? Math.sqrt(values[1]) : values[1];
       first = addNormalShares(table, start, edges, first, values[0], deviation, weight);
@@ -44,6 +46,13 @@ export function addLaws(table: Float64Array, context: Context, law: Law) {
   }
   if (axes[step.child].gaps.length) leaveGaps(table, axes[step.child]);
   context.options.stop.check();
+}
+
+/** A value at which one bin ends and another begins lies in the second. */
+function binHolding(lower: Float64Array, upper: Float64Array, value: number): number {
+  const begins = lower.indexOf(value);
+  const holds = begins < 0 ? upper.findIndex((to) => to >= value) : begins;
+  return holds < 0 ? upper.length - 1 : holds;
 }
 
 /** What a law has between the states belongs to all of them alike. */

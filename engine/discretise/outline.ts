@@ -93,7 +93,7 @@ function sampleOf(
   }
   if (compiled.kind !== 'law') return;
   const { law, window } = compiled;
-  const row = lawRow(law, outs, window, whole && law.kind === 'continuous');
+  const row = lawRow(law, outs, window, whole && law.kind === 'continuous', !!step.of.edges);
   const { values, cut } = row;
   const half = whole ? 0.5 : 0;
   const found = { ...cut };
@@ -105,6 +105,11 @@ function sampleOf(
     let share = rows.weights[i] * shareOf(column);
     if (!(share > OUTSIDE) || !row.load(i)) continue;
     let own = window ? cut : undefined;
+    if (own && own.lower === own.upper) {
+      const isSought = !range || (own.lower >= range.lower - half && own.lower <= range.upper + half);
+      if (isSought) sample.add(column, own.lower, own.upper, share);
+      continue;
+    }
     if (range) {
       const { lower, upper } = own ?? { lower: -Infinity, upper: Infinity };
       const [from, to] = [Math.max(range.lower - half, lower), Math.min(range.upper + half, upper)];

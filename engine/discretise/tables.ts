@@ -1,7 +1,5 @@
 import type { NodeStates } from '../document/networkModel';
-import { isNumber } from '../document/states';
-import { binsOf, isBeyond, makeRoomForBins } from '../expressions/binShares';
-import { keepOutside } from '../expressions/outsideStates';
+import { makeRoomForBins } from '../expressions/binShares';
 import { shareAdder } from '../expressions/tableOf';
 import { type Axis, binAbove, goesFar } from './bins';
 import { addLaws } from './lawShares';
@@ -28,7 +26,6 @@ export function tableOfStep(step: ExpressionStep, axes: readonly Axis[], options
   const size = (read: readonly number[]) => read.reduce((product, axis) => product * axes[axis].size, 1);
   const block = size(others) * last;
   const cells = new Float64Array(size(partitions) * block);
-  const outside = new Float64Array(cells.length / last);
   const blur: StepTable['blur'] = new Map();
   const unclear: StepTable['unclear'] = new Map();
   const reported: Context['reported'] = { tail: Infinity };
@@ -51,17 +48,13 @@ export function tableOfStep(step: ExpressionStep, axes: readonly Axis[], options
     const impossible = new Set<number>();
     const context = { step, compiled, turns, read, within, axes, options, blur, reported, impossible };
     const table = new Float64Array(size(outer) * last);
-    const beyond = new Float64Array(size(outer));
     if (value !== undefined) fillLogLikelihood(table, context, value);
     else {
-      missing += chance * fillShares(table, beyond, context);
+      missing += chance * fillShares(table, context);
       if (!axes[child].free) addUnclear(unclear, table, context, chance);
     }
     copyInto(own, table, others, outer, axes, last);
-    const columns = block / last;
-    copyInto(outside.subarray(place * columns, (place + 1) * columns), beyond, others, outer, axes, 1);
   }
-  keepOutside(step.node, cells, outside);
   return { cells, blur, unclear, missing, ...reported };
 }
 
@@ -119,14 +112,14 @@ function addUnclear(unclear: StepTable['unclear'], table: Float64Array, context:
   }
 }
 
-/** Gives the share that has no value. `outside`: takes what lies in none of the child's states, by column. */
-function fillShares(table: Float64Array, outside: Float64Array, context: Context): number {
+/** Gives the share that has no value. */
+function fillShares(table: Float64Array, context: Context): number {
   const { compiled, axes, step } = context;
   const child = axes[step.child];
   const bins = child.size;
   const onLine = child.free || child.lower?.some((from, i) => from < child.upper![i]);
   if (compiled.kind === 'value' && onLine) {
-    if (!tellsStates(table, context)) addSpreads(table, outside, context);
+    if (!tellsStates(table, context)) addSpreads(table, context);
   } else if (compiled.kind === 'law' && child.free) addLaws(table, context, compiled.law);
   else if (compiled.kind === 'state') {
     const { count, a: states, weights, columns } = spreadsFor(context);
@@ -139,7 +132,7 @@ function fillShares(table: Float64Array, outside: Float64Array, context: Context
     const add = shareAdder(compiled, { ...step.node, states: statesOf(child, step.node.states) }, outs, row);
     for (let i = 0; i < rows.count; i++) {
       row.fill(0);
-      outside[rows.columns[i]] += rows.weights[i] * add(0, i, i + 1);
+      add(0, i, i + 1);
       const start = rows.columns[i] * bins;
       for (let bin = 0; bin < bins; bin++) table[start + bin] += rows.weights[i] * row[bin];
     }
@@ -202,12 +195,10 @@ function completeColumns(
 const MUCH_WIDER = 10;
 
 /** What lies beyond the outer bins belongs to them. */
-function addSpreads(table: Float64Array, outside: Float64Array, context: Context) {
+function addSpreads(table: Float64Array, context: Context) {
   const { step, axes, read } = context;
   const { lower, upper, size, whole } = axes[step.child];
   const last = upper!.length - 1;
-  const { states } = step.node;
-  const own = states && isNumber(step.node) ? binsOf({ ...step.node, states }) : undefined;
   const { count, a, b, c, d, weights, columns } = spreadsFor(context);
   // What whole numbers make is whole, and stands for all that is nearer to it than to others.
   const half = whole && read.every((axis) => axes[axis].whole || !axes[axis].lower) ? 0.5 : 0;
@@ -217,13 +208,6 @@ function addSpreads(table: Float64Array, outside: Float64Array, context: Context
     const start = columns[i] * size;
     const isSingle = !(a[i] < d[i]);
     const from = isSingle ? (whole ? Math.round(a[i]) : a[i]) : a[i] - half;
-    if (own) {
-      const below = (x: number) => spreadBelow(x, from, b[i] - half, c[i] + half, d[i] + half);
-      const beyond = isSingle
-        ? Number(isBeyond(own, from))
-        : 1 + below(own.lower[0]) - below(own.upper[own.upper.length - 1]);
-      outside[columns[i]] += weight * beyond;
-    }
     let bin = binAbove(upper!, from);
     if (isSingle) {
       // A single value belongs to its own bin, which stands just before the one above it; the greatest of all to those

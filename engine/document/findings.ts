@@ -2,6 +2,7 @@ import type { Case, Intervention, Observation, ObservationEntry } from '../../co
 import { endsFound, type FoundEntry, readEntry } from '../../common/document/readFinding';
 import { Refusal } from '../work/refusal';
 import { records } from './foreignRecords';
+import { piecesFound } from './foundRanges';
 import type { CaseSetting, EngineModel, Finding, HardFinding, ModelNode, NodeStates } from './networkModel';
 import { nodeKey } from './networkModel';
 import { constantValue } from './readModel';
@@ -78,7 +79,7 @@ function findingOf(node: ModelNode, { entries }: Observation, refuse: () => neve
     return state < 0 ? undefined : { kind: 'state', state, value: first.lower };
   }
   const weights = Float64Array.from(states.labels, (_, i) =>
-    ranges.reduce((sum, range) => sum + range.weight * shareInside(node, states, i, range), 0),
+    piecesFound(node, states, i, ranges).reduce((sum, { share }) => sum + share, 0),
   );
   // As a single value that is in no state.
   return weights.some((weight) => weight > 0) ? { kind: 'likelihood', weights, ranges } : undefined;
@@ -113,21 +114,6 @@ function valueRange(
   if (!found || found.kind === 'state') return type === 'Ranked' ? undefined : refuse();
   const [lower, upper] = endsFound(found);
   return lower <= upper ? { lower, upper } : refuse();
-}
-
-/** The share of a state that lies in a range; an open state lies in every range that it touches. */
-function shareInside({ type }: ModelNode, { lower, upper }: NodeStates, state: number, range: Range) {
-  // A whole number k stands for k ± ½, so that a range holds the whole numbers between its ends.
-  const half = type === 'IntegerInterval' ? 0.5 : 0;
-  const [from, to] = [lower![state] - half, upper![state] + half];
-  const [least, greatest] = half
-    ? [Math.ceil(range.lower) - half, Math.floor(range.upper) + half]
-    : [range.lower, range.upper];
-  if (from === to) return Number(from >= least && from <= greatest);
-  if (least === greatest) return Number(stateHolding({ labels: [], lower, upper }, least) === state);
-  const overlap = Math.min(to, greatest) - Math.max(from, least);
-  if (!(overlap > 0)) return 0;
-  return to - from === Infinity ? 1 : overlap / (to - from);
 }
 
 function interventionOf(node: ModelNode, { state, value }: Intervention): HardFinding | undefined {

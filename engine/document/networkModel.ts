@@ -88,8 +88,17 @@ export interface NodeStates {
    */
   lower?: Float64Array;
   upper?: Float64Array;
+  /** Where in each state the number lies, where a case knows more of it than the state: nothing for those that it rules out. */
+  pieces?: readonly (readonly Piece[])[];
   /** Boolean: the state that counts as true where the node stands bare in a formula. */
   trueState?: number;
+}
+
+/** A part of a state, with how likely the state's number lies there and makes what was found. */
+export interface Piece {
+  lower: number;
+  upper: number;
+  share: number;
 }
 
 export type ModelTable =
@@ -166,6 +175,8 @@ export interface Variable {
   copies?: true;
   /** Of a number that tables read by its state: the position of the variable that has it. */
   state?: number;
+  /** Of a number from another group: it is only known there in which state it lies. */
+  knownByState?: true;
 }
 
 /** What one case sets, read against the model. Keys are those of `nodeKey`. */

@@ -3,19 +3,12 @@ import { STATISTIC_FUNCTIONS } from '../../common/expressions/nodeReferences';
 import { keptFor } from '../../common/lists/keptFor';
 import { sameValues } from './calculationGroup';
 import { withFormulas, withParts } from './changedFormulas';
-import { cutTable, type Ends, evenly } from './cutTable';
+import { cutTable, evenly } from './cutTable';
 import { passesDistribution } from './links';
-import type {
-  CalculationGroup,
-  EngineModel,
-  ModelNode,
-  ModelTable,
-  NodeStates,
-  Variable,
-} from './networkModel';
+import type { CalculationGroup, EngineModel, ModelNode, ModelTable, Variable } from './networkModel';
 import { hidden, nodeKey } from './networkModel';
 import { countedNodeOf, formulasOf, lawNodesOf, type NodeExpression } from './nodeExpression';
-import { closedRange, isNumber } from './states';
+import { closedRange, endsOf, hasGaps, isNumber } from './states';
 
 /*
  * A node whose states are ranges is one number, and its state is where that number lies. Formulas, links and statistics read
@@ -65,10 +58,16 @@ export function withNumberNodes(
       places.push({ state, number: add(number) });
     } else {
       const source = variable.copies && all[variable.parents[0]].node;
-      const number = add({ ...own, ...(fed.has(index) ? { node: numberOf(node) } : cutNumber(own, source)) });
-      const state = stated.has(index)
-        ? add({ ...stateOf(node), as: as.map(hidden), parents: [number] })
-        : undefined;
+      const number = add({
+        ...own,
+        ...(fed.has(index) ? { node: numberOf(node) } : cutNumber(own, source)),
+        ...(fed.has(index) && givesState(variable) && { knownByState: true }),
+      });
+      // What a law has between the states belongs to all of them alike, so its state has to be looked at.
+      const state =
+        stated.has(index) || (!fed.has(index) && hasGaps(node))
+          ? add({ ...stateOf(node), as: as.map(hidden), parents: [number] })
+          : undefined;
       if (state !== undefined) variables[number].state = state;
       places.push({ number, state });
     }
@@ -109,7 +108,7 @@ function isKnownByState(model: EngineModel, node: ModelNode): boolean {
 }
 
 /** The node whose distribution another one has in place of its table, or by a name. */
-function sourceOf(
+export function sourceOf(
   { links, networks }: EngineModel,
   { fedBy }: Pick<ModelNode, 'fedBy'>,
 ): ModelNode | undefined {
@@ -130,11 +129,24 @@ export const numbersRead = keptFor((model: EngineModel): ReadonlySet<string> => 
         add(passed === undefined ? nodes[positions.get(name) ?? -1] : sourceOf(model, { fedBy: passed }));
       }
       if (parents) for (const parent of node.parents) add(nodes[parent]);
-      const source = sourceOf(model, node);
-      // In other ranges it is the same number.
-      if (source && isNumber(node) && !sameValues(node, source)) add(source);
     }
-  for (const node of read.values()) add(sourceOf(model, node));
+  const linked = networks.flatMap(({ nodes }) =>
+    nodes.flatMap((node) => {
+      const source = isNamed(node) ? undefined : sourceOf(model, node);
+      return source ? [{ node, source }] : [];
+    }),
+  );
+  // Without states, or in others, it is the same number.
+  for (const { node, source } of linked) if (!sameValues(node, source)) add(source);
+  // What is known of a number is known of all that links make the same.
+  for (let size = -1; size < read.size; ) {
+    size = read.size;
+    for (const pair of linked)
+      if (read.has(nodeKey(pair.node)) || read.has(nodeKey(pair.source))) {
+        add(pair.node);
+        add(pair.source);
+      }
+  }
   return new Set(read.keys());
 });
 
@@ -238,10 +250,6 @@ function withStatesNamed(formula: Formula, asked: NamesRead): Formula {
   const [subject, ...others] = formula.args;
   if (subject?.kind !== 'name' || !asked.numbers.has(subject.name)) return formula;
   return { ...formula, args: [{ ...subject, name: stateName(subject.name) }, ...others] };
-}
-
-function endsOf({ lower, upper }: NodeStates): Ends {
-  return [lower![0], upper![upper!.length - 1]];
 }
 
 function numberOf(node: ModelNode): ModelNode {

@@ -1,7 +1,11 @@
+import { sameValues } from './calculationGroup';
 import { cutTable, evenly } from './cutTable';
+import { overlaps, piecesFound, reachOf } from './foundRanges';
+import type { GroupTask } from './groupAnswer';
 import type {
   CalculationGroup,
   CaseSetting,
+  EngineModel,
   Finding,
   HardFinding,
   ModelNode,
@@ -11,7 +15,8 @@ import type {
   WeighedRange,
 } from './networkModel';
 import { hidden, nodeKey } from './networkModel';
-import { closedRange, isEndless, isNumber } from './states';
+import { sourceOf } from './numberNodes';
+import { closedRange, endsOf, isEndless, isNumber, stateHolding } from './states';
 
 /** What a case says of nodes that are numbers, told by numbers and ranges: for the variables that `withNumberNodes` has made. */
 export function settingOfNumbers(group: CalculationGroup, setting: CaseSetting): CaseSetting {
@@ -31,7 +36,7 @@ export function settingOfNumbers(group: CalculationGroup, setting: CaseSetting):
       if (state) interventions.set(ofState, { kind: 'state', state: set.state });
     }
     if (!found || found.kind === 'value' || found.kind === 'ranges') continue;
-    const certain = certainState(found);
+    const certain = certainState(found, node.states!);
     const value = found.kind === 'state' ? numberTold(node.states!, found) : undefined;
     const isOfState = isFirst && !(found.kind === 'likelihood' && found.ranges);
     if (value !== undefined) findings.set(key, { kind: 'value', value });
@@ -67,10 +72,20 @@ export function numberTold({ lower, upper }: NodeStates, known: HardFinding): nu
 }
 
 /** The only state that a finding leaves. */
-function certainState(found: Exclude<Finding, { kind: 'value' | 'ranges' }>): number | undefined {
+function certainState(
+  found: Exclude<Finding, { kind: 'value' | 'ranges' }>,
+  states: NodeStates,
+): number | undefined {
   if (found.kind === 'state') return found.state;
-  const left = [...found.weights.keys()].filter((state) => found.weights[state] > 0);
-  return left.length === 1 ? left[0] : undefined;
+  // The end of a range may belong to the next state, and be likely by itself.
+  const [least, greatest] = endsOf(states);
+  const left = found.ranges
+    ? found.ranges
+        .filter(({ weight }) => weight > 0)
+        .flatMap(({ lower, upper }) => [Math.max(lower, least), Math.min(upper, greatest)])
+        .map((end) => stateHolding(states, end))
+    : [...found.weights.keys()].filter((state) => found.weights[state] > 0);
+  return new Set(left).size === 1 ? left[0] : undefined;
 }
 
 function rangesOf(
@@ -106,32 +121,58 @@ function nextTo(x: number, way: 1 | -1): number {
   return x + way * Math.max(LEAST, Math.abs(x) * NEXT);
 }
 
-/** A variable of which only the state is calculated, with its states cut to what the case knows of the number. */
-export function asKnown(variable: Variable, { findings, interventions }: CaseSetting): Variable {
-  const { node, as } = variable;
-  if (!isNumber(node)) return variable;
-  const known = as.flatMap((each) => {
-    const key = nodeKey(each);
-    return interventions.get(key) ?? findings.get(key) ?? [];
-  });
-  const within = known.flatMap((each): WeighedRange[] => {
-    if (each.kind === 'state' && each.value !== undefined)
-      return [{ lower: each.value, upper: each.value, weight: 1 }];
-    return (each.kind === 'likelihood' && each.ranges?.filter(({ weight }) => weight > 0)) || [];
-  });
-  if (!within.length) return variable;
+/** A variable whose state has the table, with its states cut to what the case knows of the number. */
+export function asKnown(
+  variable: Variable,
+  { group, setting }: Pick<GroupTask, 'group' | 'setting'>,
+): Variable {
+  const { as, index, state } = variable;
+  const isFirst = state !== undefined && state < index;
+  const node = isFirst ? as.find(isNumber) : variable.node;
+  if (!node || !isNumber(node)) return variable;
+  const found = foundOf(as, group.model, setting);
+  if (!found.length) return variable;
+  const within = found.reduce(overlaps).filter(({ weight }) => weight > 0);
   const states = node.states!;
+  const pieces = states.labels.map((_, state) => piecesFound(node, states, state, within));
+  // How likely a state without an end is beside others hangs on its width, which is a guess.
+  const isOnly = pieces.filter(({ length }) => length).length < 2;
   const ranges = states.labels.map((_, state): [number, number] => {
     const [from, to] = [states.lower![state], states.upper![state]];
     const held = within.filter(({ lower, upper }) => lower <= to && upper >= from);
-    if (!held.length) return [from, to];
+    if (!isOnly || !held.length) return [from, to];
     return [
       Math.max(from, Math.min(...held.map(({ lower }) => lower))),
       Math.min(to, Math.max(...held.map(({ upper }) => upper))),
     ];
   });
   const [lower, upper] = [0, 1].map((end) => Float64Array.from(ranges, (range) => range[end]));
-  return { ...variable, node: { ...node, states: { ...states, lower, upper } } };
+  const known = { ...node, states: { ...states, lower, upper, pieces } };
+  return isFirst
+    ? { ...variable, as: as.map((each) => (each === node ? known : each)) }
+    : { ...variable, node: known };
+}
+
+/** The ranges in which the number of some nodes was found, or that of the node from which a link takes their states. */
+function foundOf(as: readonly ModelNode[], model: EngineModel, { findings, interventions }: CaseSetting) {
+  const found: WeighedRange[][] = [];
+  const asked = new Set(as.map((node) => (node.index < 0 ? hidden(node) : node)));
+  for (const node of asked) {
+    const set = interventions.get(nodeKey(node));
+    const known = set ?? findings.get(nodeKey(node));
+    const ranges = known && rangesFound(known);
+    const source = set || ranges ? undefined : sourceOf(model, node);
+    if (ranges) found.push(...ranges);
+    else if (source && sameValues(node, source)) asked.add(source);
+  }
+  return found;
+}
+
+/** The ranges in which a number was found, where that says more than its state; in a list of their own. */
+function rangesFound(known: Finding): [WeighedRange[]] | undefined {
+  if (known.kind === 'ranges' || known.kind === 'likelihood') return known.ranges && [known.ranges];
+  const { value } = known;
+  return value === undefined ? undefined : [[{ lower: value, upper: value, weight: 1 }]];
 }
 
 /**
@@ -144,7 +185,8 @@ export function densityInStates({ variables }: CalculationGroup, { findings, int
     if (!isNumber(node) || as.some((each) => interventions.has(nodeKey(each)))) continue;
     const found = as.map((each) => findings.get(nodeKey(each))).find((each) => each?.kind === 'state');
     if (found?.kind !== 'state' || found.value === undefined) continue;
-    const [lower, upper] = closedRange(node.states!, found.state);
+    const { state, value } = found;
+    const [lower, upper] = reachOf(node.states!, state, [{ lower: value, upper: value }]);
     sum -= Math.log(upper - lower + Number(node.type === 'IntegerInterval') || 1);
   }
   return sum;
@@ -155,14 +197,14 @@ const KEPT = 4;
 
 /**
  * The group in which numbers that do() sets to a range lie evenly in it; where that has no end, as their own law has it there.
- * `fed`: variables whose law an earlier group tells.
+ * Those of open states reach to what was found of them. `fed`: variables whose law an earlier group tells.
  */
 export function withRangesSet(
   group: CalculationGroup,
-  { interventions }: Pick<CaseSetting, 'interventions'>,
+  { interventions, findings }: Pick<CaseSetting, 'interventions' | 'findings'>,
   fed: { has(index: number): boolean },
 ): CalculationGroup {
-  const set = new Map<number, RangeSet>();
+  const set = new Map<number, RangeSet | Reach>();
   for (const [key, known] of interventions) {
     const found = numberNode(group, key);
     if (!found || found.isFirst || known.kind !== 'state') continue;
@@ -170,6 +212,18 @@ export function withRangesSet(
       const { index } = found.variable;
       set.set(index, { state: known.state, isFed: fed.has(index) });
     }
+  }
+  for (const [key, known] of findings) {
+    const number = interventions.has(key) ? undefined : numberNode(group, key);
+    const found = rangesFound(known)?.[0];
+    if (!number || !found) continue;
+    const { node, isFirst, variable } = number;
+    const farther = farFound(node.states!, found);
+    if (!farther) continue;
+    const { index, knownByState } = variable;
+    if (isFirst) set.set(index, { reach: farther.reach });
+    else if (knownByState && farther.state !== undefined)
+      set.set(index, { state: farther.state, isFed: true, range: farther.reach[farther.state] });
   }
   if (!set.size) return group;
   const kept = made.get(group) ?? new Map<string, CalculationGroup>();
@@ -185,9 +239,29 @@ export function withRangesSet(
 interface RangeSet {
   state: number;
   isFed: boolean;
+  range?: [from: number, to: number];
 }
 
-function withLawsSet(group: CalculationGroup, set: ReadonlyMap<number, RangeSet>): CalculationGroup {
+/** Where a number lies evenly, by its state. */
+interface Reach {
+  reach: [from: number, to: number][];
+}
+
+/** How far states reach, if farther than is guessed; `state`: the one in which all that was found lies beyond the guess. */
+function farFound(states: NodeStates, found: readonly WeighedRange[]) {
+  const guessed = states.labels.map((_, state) => closedRange(states, state));
+  const reach = guessed.map((_, state) => reachOf(states, state, found));
+  if (reach.every(([from, to], state) => from === guessed[state][0] && to === guessed[state][1]))
+    return undefined;
+  const beyond = guessed.findIndex(([from, to], state) =>
+    found.every(({ lower, upper }) =>
+      lower > to ? upper <= states.upper![state] : upper < from && lower >= states.lower![state],
+    ),
+  );
+  return { reach, state: beyond < 0 ? undefined : beyond };
+}
+
+function withLawsSet(group: CalculationGroup, set: ReadonlyMap<number, RangeSet | Reach>): CalculationGroup {
   // All are new objects: what is kept of a variable also speaks of its neighbours.
   const variables = group.variables.map((variable): Variable => {
     const range = set.get(variable.index);
@@ -198,17 +272,26 @@ function withLawsSet(group: CalculationGroup, set: ReadonlyMap<number, RangeSet>
   return { ...group, variables };
 }
 
-function lawWithin({ node, as, copies }: Variable, { state, isFed }: RangeSet): Partial<Variable> {
+function lawWithin({ node, as, copies }: Variable, range: RangeSet | Reach): Partial<Variable> {
+  if ('reach' in range)
+    return {
+      node: {
+        ...node,
+        table: { kind: 'expressions', partitions: [0], expressions: range.reach.map(evenly) },
+      },
+    };
+  const { state, isFed, range: ends } = range;
   const states = as.find((each: ModelNode) => each.states)!.states!;
   const { table } = node;
   if (!copies && !isFed && isEndless(states, state) && table.kind === 'expressions') {
-    const ends = [states.lower![state], states.upper![state]] as const;
-    return { node: { ...node, ends, table: cutTable(node.uncut ?? table, { ...node, ends }) } };
+    const [{ lower, upper }] = rangesOf({ kind: 'state', state }, states);
+    const own = { ...node, ends: [lower, upper] as const };
+    return { node: { ...own, table: cutTable(node.uncut ?? table, own) } };
   }
   const even: ModelTable = {
     kind: 'expressions',
     partitions: [],
-    expressions: [evenly(closedRange(states, state))],
+    expressions: [evenly(ends ?? closedRange(states, state))],
   };
   const alone = { ...node, parents: [], lags: [], table: even, uncut: undefined };
   return { node: alone, parents: [], names: new Map(), copies: undefined };

@@ -34,7 +34,17 @@ export function statesOf({ configuration }: Node): NodeStates | undefined | stri
       return `its state “${labels[misplaced]}” begins before “${labels[misplaced - 1]}” ends`;
     }
   }
+  if (type === 'IntegerInterval') shareEnds(lower, upper);
   return { labels, lower, upper };
+}
+
+/** A whole number at which one state ends and the next begins belongs to the upper, unless the lower is that number alone. */
+function shareEnds(lower: Float64Array, upper: Float64Array) {
+  for (let i = 1; i < lower.length; i++) {
+    if (lower[i] !== upper[i - 1]) continue;
+    if (lower[i - 1] < upper[i - 1]) upper[i - 1]--;
+    else if (lower[i] < upper[i]) lower[i]++;
+  }
 }
 
 /** Whether the type has named states, which a node keeps even when it is marked as simulated. */
@@ -64,6 +74,18 @@ export function stateHolding({ lower, upper }: NodeStates, value: number): numbe
 export function isNumber({ type, states }: Pick<ModelNode, 'type' | 'states'>): boolean {
   const isRange = type === 'ContinuousInterval' || type === 'IntegerInterval';
   return isRange && !!states?.lower?.some((lower, state) => lower < states.upper![state]);
+}
+
+/** The least and the greatest number that the states hold. */
+export function endsOf({ lower, upper }: NodeStates): [least: number, greatest: number] {
+  return [lower![0], upper![upper!.length - 1]];
+}
+
+/** Whether there are numbers between the states that none of them holds. */
+export function hasGaps({ type, states }: Pick<ModelNode, 'type' | 'states'>): boolean {
+  const { lower, upper } = states!;
+  const step = type === 'IntegerInterval' ? 1 : 0;
+  return lower!.some((from, state) => state > 0 && from > upper![state - 1] + step);
 }
 
 export function isEndless({ lower, upper }: NodeStates, state: number): boolean {

@@ -3,7 +3,6 @@ import type { Feed, GroupAnswer, GroupTask, SolverContext, VariableAnswer } from
 import type { CalculationGroup, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import { readsLaws } from '../document/nodeExpression';
-import { outsideByVariable } from '../expressions/outsideStates';
 import { randomStream } from '../numeric/random';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
@@ -33,18 +32,13 @@ export function solveDiscreteGroup(task: GroupTask, context: SolverContext): Gro
   // What the earlier groups' own findings weigh has been told with them.
   const before =
     parts.length > 1 ? solver.solve(findingsOf(parts.slice(1)), { wanted: [], stop }).logEvidence : 0;
-  const outside = solution.possible
-    ? outsideByVariable(task, solver.network.factors, solution.marginals)
-    : undefined;
   const variables = solution.possible
-    ? group.variables.map((variable): VariableAnswer => {
-        const outsideStates = outside!.get(variable.index);
-        return {
+    ? group.variables.map(
+        (variable): VariableAnswer => ({
           marginal: { kind: 'states', shares: solution.marginals[variable.index] },
           routing: { kind: routingKind(variable, findings, feeds) },
-          ...(outsideStates && { statistics: { outsideStates } }),
-        };
-      })
+        }),
+      )
     : [];
   return {
     variables,

@@ -162,6 +162,9 @@ interface LawRow {
   load(i: number): boolean;
 }
 
+/** A smaller part of a law has no digits from which to tell what lies in it. */
+const LEAST_MASS = 1e-300;
+
 /** One record for all draws, so that none costs an object. Draws with equal parameters are checked once. */
 export function lawRow(
   law: Law,
@@ -206,7 +209,10 @@ export function lawRow(
         given[5] = upper[i];
         const half = rounds ? 0.5 : 0;
         const [a, b, c, d] = values;
-        if (usable && !(measureWindow(cut, law, lower[i] - half, upper[i] + half, a, b, c, d).mass > 0)) {
+        if (
+          usable &&
+          !(measureWindow(cut, law, lower[i] - half, upper[i] + half, a, b, c, d).mass > LEAST_MASS)
+        ) {
           usable = nearest;
           const end = Math.min(upper[i], Math.max(lower[i], law.quantile(0.5, a, b, c, d)));
           Object.assign(cut, { lower: end, upper: end, below: 0, above: 0, mass: 1 });

@@ -70,11 +70,16 @@ export function lawSource(
   return { variable, own: inOrder(own), shared: inOrder(read.filter((index) => !own.has(index))) };
 }
 
-/** What is summed over the same events: each of them has its own, whoever else reads one. */
+/** What is summed over the same events, and all that reads it: each of them has its own, whoever else reads one. */
 function summedWith(variables: Variable[], reader: number): ReadonlySet<number> {
   const events = eventsOf(variables, variables[reader]);
   if (events === undefined) return new Set();
-  return new Set(variables.flatMap((each) => (eventsOf(variables, each) === events ? severityOf(each) : [])));
+  const summed = new Set(
+    variables.flatMap((each) => (eventsOf(variables, each) === events ? severityOf(each) : [])),
+  );
+  for (const each of variables)
+    if ([...valuesRead(each)].some((parent) => summed.has(parent))) summed.add(each.index);
+  return summed;
 }
 
 /** Whether others read a variable in the network that it comes from. */

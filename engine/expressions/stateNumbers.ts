@@ -1,3 +1,4 @@
+import { piecesOf } from '../document/foundRanges';
 import { closedRange } from '../document/states';
 import type { ReadNode } from './compile';
 
@@ -26,13 +27,16 @@ export function numbersInside(
     for (let i = 0; i < count; i++) out[i] = positions[i];
     return;
   }
-  const ranges = states.labels.map((_, state) => closedRange(states, state));
-  const from = Float64Array.from(ranges, ([lower]) => lower);
   const whole = type === 'IntegerInterval';
-  const width = Float64Array.from(ranges, ([lower, upper]) => upper - lower + (whole ? 1 : 0));
+  const pieces = states.labels.map((_, state) => piecesOf(states, state));
   for (let i = 0; i < count; i++) {
-    const above = width[positions[i]] * place[i];
-    out[i] = from[positions[i]] + (whole ? Math.floor(above) : above);
+    const own = pieces[positions[i]] ?? [];
+    let left = place[i];
+    let k = 0;
+    while (k < own.length - 1 && left >= own[k].share) left -= own[k++].share;
+    const { lower, upper, share } = own[k] ?? { lower: Number.NaN, upper: 0, share: 1 };
+    const above = (left / share) * (upper - lower + Number(whole));
+    out[i] = lower + (whole ? Math.floor(above) : above);
   }
 }
 

@@ -8,7 +8,6 @@ import { columnRunner } from './columns';
 import type { ReadNode, Scope } from './compile';
 import { type CompiledExpression, compileNode } from './compileNode';
 import { lawRow } from './lawColumns';
-import { keepOutside } from './outsideStates';
 import { stateEnds, statePoints } from './stateNumbers';
 
 interface TableRequest {
@@ -44,7 +43,6 @@ export function tableOf(
   const columns = sizes.reduce((product, size) => product * size, 1);
   const count = node.states.labels.length;
   const cells = new Float64Array(columns * count);
-  const outside = new Float64Array(columns);
   makeRoomForBins(count);
 
   const tablers = new Map<number, Tabler>();
@@ -58,7 +56,7 @@ export function tableOf(
     let tabler = tablers.get(expression);
     if (!tabler) {
       const compiled = compileNode(table.expressions[expression], node, request.scope);
-      tabler = tablerOf(compiled, node, parents, points, cells, outside);
+      tabler = tablerOf(compiled, node, parents, points, cells);
       tablers.set(expression, tabler);
     }
     if (open !== tabler) open?.flush();
@@ -68,7 +66,6 @@ export function tableOf(
   }
   open?.flush();
   divideBySums(cells, count, columnWords);
-  keepOutside(node, cells, outside);
   return cells;
 }
 
@@ -84,9 +81,10 @@ function tablerOf(
   parents: ReadNode[],
   wanted: number,
   cells: Float64Array,
-  outside: Float64Array,
 ): Tabler {
   const read = compiled.program.inputs.map(({ position }) => position);
+  const count = node.states.labels.length;
+  const columns = cells.length / count;
   const unread = read.find((parent) => !parents[parent].states);
   if (unread !== undefined) {
     throw new FormulaError(
@@ -95,7 +93,7 @@ function tablerOf(
     );
   }
   const numeric = read.filter((parent) => parents[parent].states?.lower).length;
-  const most = Math.min(POINTS_PER_COLUMN, POINTS_IN_ALL / outside.length);
+  const most = Math.min(POINTS_PER_COLUMN, POINTS_IN_ALL / columns);
   const points = Math.max(1, Math.min(wanted, Math.floor(most ** (1 / Math.max(1, numeric)) + 1e-9)));
   const values = parents.map((parent, i) => (read.includes(i) ? statePoints(parent, points) : []));
 
@@ -115,7 +113,6 @@ function tablerOf(
   const outs = compiled.program.results.map(() => new Float64Array(capacity));
   const run = columnRunner(compiled.program);
   const addRows = shareAdder(compiled, node, outs, cells);
-  const count = node.states.labels.length;
   const pending: { column: number; from: number; to: number; upTo: number }[] = [];
   let filled = 0;
 
@@ -124,7 +121,7 @@ function tablerOf(
     run(inputs, outs, filled);
     for (const { column, from, to, upTo } of pending) {
       const start = column * count;
-      outside[column] = addRows(start, from, to) / (to - from);
+      addRows(start, from, to);
       if (upTo > to) addEnds(start, to, upTo);
     }
     pending.length = 0;

@@ -5,8 +5,12 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Case, Model, Network, Node } from '../../common/document/documentTypes';
 import { readZipEntries } from '../../common/files/zipEntries';
 import type { CalcAnswer } from '../../common/routes/calculationTypes';
+import { engineModelOf } from '../document/engineModel';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import { builtNetwork } from '../testing/learnedNetwork';
+import { neverStop } from '../work/stop';
+import { drawnParquet } from './drawnTable';
+import { readSavedColumns, savedColumns } from './savedDraws';
 import { writeZip } from './zipArchive';
 
 let engine: TestEngine;
@@ -166,14 +170,24 @@ test('states that are closer than numbers are saved stay apart', async () => {
   const ends = [0, 1, 1.00000001, 1.00000002, 2];
   const states = ends.slice(1).map((end, i) => `${ends[i]} - ${end}`);
   const close = typed('close', states, [[0.25], [0.25], [0.25], [0.25]], 'ContinuousInterval');
-  const document = { ...model, id: 'close', links: [], networks: [network('net', [close])] };
-  const samples: Question = ['tools/samples', { node: 'close' }];
-  const [{ before, after }] = await beforeAndAfter(document, { ...data, observations: [] }, [samples], {
-    precision: 'float',
-  });
-  expect(new Set(before.samples).size).toBe(4);
-  expect(after).toEqual(before);
-}, 60_000);
+  const [net] = engineModelOf({
+    ...model,
+    id: 'close',
+    links: [],
+    networks: [network('net', [close])],
+  }).networks;
+  const column = Float64Array.of(0, 1, 2, 3);
+  const drawn = { column, states, numbers: column.map((state) => (ends[state] + ends[state + 1]) / 2) };
+  const draws = { count: 4, nodes: new Map([['close', drawn]]), replicates: 1 };
+  const { columns, ...saved } = savedColumns(net, draws, { single: true });
+  const { nodes } = await readSavedColumns(
+    net,
+    saved,
+    drawnParquet({ columns, rows: 4, drawAt: (row) => row }, neverStop, true),
+    4,
+  );
+  expect(nodes.get('close')!.column).toEqual(column);
+});
 
 const rows = Array.from({ length: 30 }, (_, i) => ({ x: [i / 10], y: 1 + i / 5 + Math.sin(9 * i) }));
 test.each([

@@ -1,3 +1,4 @@
+import { overlaps } from '../document/foundRanges';
 import type { CalculationGroup, CaseSetting, SoftFinding, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 
@@ -59,13 +60,4 @@ function settled(known: Knowledge): Knowledge {
       ranges.some(({ lower, upper, weight }) => weight > 0 && lower <= certain && certain <= upper));
   const impossible = known.impossible || !agrees;
   return { ...(set !== undefined ? { set } : { value }), ...(impossible && { impossible: true }) };
-}
-
-function overlaps(first: WeighedRange[], second: WeighedRange[]): WeighedRange[] {
-  return first.flatMap((a) =>
-    second.flatMap((b) => {
-      const [lower, upper] = [Math.max(a.lower, b.lower), Math.min(a.upper, b.upper)];
-      return lower <= upper ? [{ lower, upper, weight: a.weight * b.weight }] : [];
-    }),
-  );
 }

@@ -165,7 +165,8 @@ export function lawsInRanges(
   // A single value has no share of a law with a density, unless there is nothing else.
   const points = !whole && ranges.every(({ lower, upper }) => lower === upper);
   const all = laws.flat();
-  if (points && all.some(({ law }) => law) && all.some(({ law }) => !law)) return undefined;
+  const isHit = ({ law, values }: WeighedLaw) => !law && ranges.some(({ lower }) => lower === values[0]);
+  if (points && all.some(({ law }) => law) && all.some(isHit)) return undefined;
   return (combination) =>
     laws[combination].flatMap((own) =>
       ranges.flatMap(({ weight, ...range }) =>

@@ -234,6 +234,9 @@ function weighedAfter(
   };
 }
 
+/** More than rounding makes of sums: a single value at the border may belong to the next state. */
+const LEAST_OUTSIDE = 1e-6;
+
 function weighRanges(
   out: Float64Array,
   { count, weight, outside }: Draws,
@@ -250,7 +253,7 @@ function weighRanges(
       nearest = distance;
     }
     weight[i] += Math.log(likelihood);
-    if (nearest > 0) outside[i] += width > 0 ? (nearest / width) ** 2 : Infinity;
+    if (nearest > 0) outside[i] += width > 0 ? Math.max(LEAST_OUTSIDE, (nearest / width) ** 2) : Infinity;
   }
 }
 

@@ -64,26 +64,24 @@ export function knownOf(
   if (!states) return marginal;
   const probabilities = shares(states.labels.length);
   return states.lower
-    ? { kind: 'bins', ...rangesOfStates(states), shares: probabilities }
+    ? { kind: 'bins', ...rangesOfStates(states, probabilities) }
     : { kind: 'states', shares: probabilities };
 }
 
 /** The records of one network's nodes, by their ids. */
 export function calculatedNodes(
-  { group, setting }: GroupTask,
+  task: GroupTask,
   { variables }: Pick<GroupAnswer, 'variables'>,
   network: number,
   results: ReadonlyMap<string, NodeResult>,
 ): Map<string, CalculatedNode> {
   const known = new Map(
-    group.variables.flatMap((variable) =>
+    task.group.variables.flatMap((variable) =>
       variable.as.flatMap((node): [string, Marginal][] => {
         const result = node.network === network && node.index >= 0 ? results.get(node.id) : undefined;
         if (!result) return [];
         const shares = () => Float64Array.from(result.resultValues, ({ value }) => value);
-        return [
-          [node.id, knownOf(asKnown(variable, setting).node, variables[variable.index].marginal, shares)],
-        ];
+        return [[node.id, knownOf(asKnown(variable, task).node, variables[variable.index].marginal, shares)]];
       }),
     ),
   );

@@ -1,6 +1,6 @@
 import { type Distribution, rangesDistribution } from '../../common/results/distribution';
+import { piecesOf } from '../document/foundRanges';
 import type { NodeStates } from '../document/networkModel';
-import { closedRange } from '../document/states';
 
 /** Probabilities of states on the number line: numbers lie evenly in each. */
 export function statesDistribution(
@@ -8,13 +8,17 @@ export function statesDistribution(
   shares: ArrayLike<number>,
   whole: boolean,
 ): Distribution {
-  return rangesDistribution({ ...rangesOfStates(states), shares, whole });
+  return rangesDistribution({ ...rangesOfStates(states, shares), whole });
 }
 
-export function rangesOfStates(states: NodeStates): { lower: Float64Array; upper: Float64Array } {
-  const ranges = states.labels.map((_, state) => closedRange(states, state));
+/** Where the numbers lie of which the states are known. */
+export function rangesOfStates(states: NodeStates, shares: ArrayLike<number>) {
+  const pieces = states.labels.flatMap((_, state) =>
+    piecesOf(states, state).map((piece) => ({ ...piece, share: piece.share * shares[state] })),
+  );
   return {
-    lower: Float64Array.from(ranges, ([from]) => from),
-    upper: Float64Array.from(ranges, ([, to]) => to),
+    lower: Float64Array.from(pieces, ({ lower }) => lower),
+    upper: Float64Array.from(pieces, ({ upper }) => upper),
+    shares: Float64Array.from(pieces, ({ share }) => share),
   };
 }

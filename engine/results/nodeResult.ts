@@ -11,12 +11,12 @@ import type { GroupAddress, GroupAnswer, GroupTask, Marginal } from '../document
 import { groupTaskAt } from '../document/groupTask';
 import type { ModelNode, ModelTable, NodeStates, Variable } from '../document/networkModel';
 import { asKnown } from '../document/numberSetting';
-import { closedRange, isEndless, isNumber } from '../document/states';
+import { isEndless, isNumber } from '../document/states';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { knownOf, lawOfKnown } from './calculatedNode';
-import { statesDistribution } from './distribution';
+import { rangesOfStates, statesDistribution } from './distribution';
 import { drawnValues, rangeLabel } from './drawnRanges';
 import {
   drawnErrors,
@@ -36,17 +36,18 @@ import { numericStatistics } from './statistics';
 
 /** The results of all nodes of a group, network by network. `known`: figures made before, by variable. */
 export function nodeResults(
-  { group, setting }: GroupTask,
+  task: GroupTask,
   answer: GroupAnswer,
   known: ReadonlyMap<number, Figures> = new Map(),
 ): NodeResult[] {
+  const { group } = task;
   const { networks } = group.model;
   const byNode = new Map<ModelNode, NodeResult>();
   for (const variable of group.variables) {
     // The state of a number is told with it.
     if (!variable.as.length || variable.as[0].index < 0) continue;
     const { resultValues, ...others } =
-      known.get(variable.index) ?? variableResult(asKnown(variable, setting), answer);
+      known.get(variable.index) ?? variableResult(asKnown(variable, task), answer);
     for (const node of variable.as) {
       // Joined nodes of equal states may call them differently.
       const values = node.states
@@ -105,10 +106,10 @@ export async function variableFigures(
   { address, indices, answer, work }: FiguresInput,
   { documents, stop, run }: TaskContext,
 ): Promise<Figures[]> {
-  const { group, setting } = await groupTaskAt(address, documents);
+  const task = await groupTaskAt(address, documents);
   return indices.map((index) => {
     stop.check();
-    const result = variableResult(asKnown(group.variables[index], setting), answer);
+    const result = variableResult(asKnown(task.group.variables[index], task), answer);
     run.done(work);
     return result;
   });
@@ -222,8 +223,9 @@ function statesResult(node: ModelNode, index: number, answer: Told): Figures {
 
 /** Where the number of a node lies of which the state is all that is known. */
 export function numbersWithin(states: NodeStates, shares: Float64Array): ResultValue[] {
-  return [...shares.entries()].flatMap(([state, value]) =>
-    value > 0 ? [{ label: rangeLabel(...closedRange(states, state)), value }] : [],
+  const { lower, upper, shares: values } = rangesOfStates(states, shares);
+  return Array.from(values, (value, i) => ({ label: rangeLabel(lower[i], upper[i]), value })).filter(
+    ({ value }) => value > 0,
   );
 }
 

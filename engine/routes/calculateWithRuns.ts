@@ -1,4 +1,5 @@
 import type { Model, Network } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { DbnResult } from '../../common/document/resultTypes';
 import type { CalcAnswer, CalcRequest } from '../../common/routes/calculationTypes';
 import { completeModel } from '../document/completeModel';
@@ -43,7 +44,9 @@ export async function calculateWithRuns(
       answers[id] = results ?? cases![0].results;
     }
     const [first] = records(body.dataSets);
-    const networks = model.networks.map((network) => withAnswer(network, answers[network.id], first?.id));
+    const networks = model.networks.map((network) =>
+      withAnswer(network, entryOf(answers, network.id), first?.id),
+    );
     const { particlePriors, ...standIns } = standInsOf({ ...model, networks }, body.networkIds);
     const { dataSets, ...answer } = await calculate(
       { ...body, model: standIns.model, networkIds: standIns.networkIds, particlePrior: particlePriors },
@@ -72,7 +75,7 @@ async function refuseOthers(
   runs: Record<string, RunRequest>,
 ) {
   const asked = networks.filter(({ id, nodes }) => nodes.length && (networkIds?.includes(id) ?? true));
-  const reader = asked.find(({ id, kind }) => kind === 'dynamic' && !runs[id]);
+  const reader = asked.find(({ id, kind }) => kind === 'dynamic' && !entryOf(runs, id));
   if (reader) throw notInOne(`“${reader.name}” and the networks that it reads are not calculated`);
   if (asked.some(({ unrolledFrom }) => unrolledFrom))
     throw notInOne('Networks that are written out over their steps are not calculated');
@@ -97,6 +100,6 @@ async function refuseOthers(
 /** The network as the case sees it: with its new answer, else with that of an earlier run. */
 function withAnswer(network: Network, result: DbnResult | undefined, caseId: string): Network {
   if (result) return { ...network, dbnResult: { result, key: '', at: 0 } };
-  const own = network.dbnCaseResults?.[caseId];
+  const own = entryOf(network.dbnCaseResults, caseId);
   return own ? { ...network, dbnResult: own } : network;
 }

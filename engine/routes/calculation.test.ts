@@ -605,6 +605,55 @@ describe('sampled networks', () => {
   });
 });
 
+test('a run for a state that no particle reached goes on until some do, or says that none did', async () => {
+  const model = (sharpen: object): Model => ({
+    id: 'bridge',
+    networks: [
+      {
+        id: 'n',
+        name: 'Bridge',
+        nodes: [
+          formula('load', 'Uniform(0, 1)', { type: 'ContinuousInterval', simulated: true, states: [] }),
+          formula('wind', 'Uniform(0, 1)', { type: 'ContinuousInterval', simulated: true, states: [] }),
+          formula('state', 'if(load * wind > 1, "Gone", if(load * wind > 0.95, "Bent", "Whole"))', {
+            type: 'Labelled',
+            states: ['Gone', 'Bent', 'Whole'],
+          }),
+        ],
+        links: [
+          { parent: 'load', child: 'state' },
+          { parent: 'wind', child: 'state' },
+        ],
+      },
+    ],
+    dataSets: [],
+    settings: {
+      particle: {
+        count: 200_000,
+        startCount: 100,
+        sharpen: {
+          network: 'n',
+          node: 'state',
+          statistic: 'state',
+          relative: true,
+          tolerance: 0.2,
+          ...sharpen,
+        },
+      },
+    },
+  });
+  // Both are unreached at first, and only one of them is named as such.
+  const bent = (await calculated(model({ state: 'Bent' }))).answer.dataSets[0];
+  const truth = 0.05 + 0.95 * Math.log(0.95);
+  expect(bent.sharpen!.attempts![0].halfWidth).toBeUndefined();
+  expect(bent.sharpen).toMatchObject({ status: 'met' });
+  expect(Math.abs(bent.sharpen!.value / truth - 1)).toBeLessThan(0.3);
+  const gone = (await calculated(model({ state: 'Gone' }))).answer.dataSets[0];
+  expect(gone.sharpen).toMatchObject({ value: 0, particles: 200_000, status: 'ceiling' });
+  expect(gone.runStopReason).toMatchObject({ kind: 'ceiling', unreached: 'Gone', node: 'state' });
+  expect(gone.runStopReason!.figure).toBeUndefined();
+});
+
 test('dynamic discretisation puts the numbers of a triangle in order and says so', async () => {
   const x = formula('x', 'Triangle(0, 5, 10)', {
     type: 'ContinuousInterval',

@@ -636,6 +636,56 @@ test('lets networks inform each other through a common source, but for those tha
   ).toBeLessThan(0.02);
 });
 
+test('a network over time reads the numbers of common sources, whatever states they are told in', async () => {
+  const ranged = (id: string, states: string[], table: object) => ({
+    id,
+    name: id,
+    configuration: { type: 'ContinuousInterval', states, table },
+  });
+  const { results } = await engine.ask('dbn/shared', {
+    hubs: [
+      {
+        id: 'h',
+        name: 'Hub',
+        nodes: [
+          ranged('level', ['-Infinity - 0', '0 - 4', '4 - Infinity'], {
+            type: 'Expression',
+            expressions: ['Normal(3, 4)'],
+          }),
+          ranged('typed', ['0 - 2', '2 - 10'], { type: 'Manual', probabilities: [[0.5], [0.5]] }),
+        ],
+        links: [],
+        observations: [{ node: 'level', entries: [{ value: '4 - Infinity', weight: 1 }] }],
+      },
+    ],
+    chains: [
+      {
+        id: 'c',
+        step: {
+          nodes: [
+            { id: 'u', role: 'input', perStepLink: true },
+            { id: 'f', role: 'static', expression: 'Normal(0, 1)' },
+            { id: 'y', role: 'dynamic', expression: 'Normal(10 * u + f, 1)' },
+          ],
+          table: { columns: ['y'], rows: [[null]] },
+          horizon: 0,
+        },
+        inputs: { u: { hub: 'h', nodes: ['level'] } },
+        fixed: { f: { hub: 'h', node: 'typed' } },
+        paths: ['y', 'f'],
+      },
+    ],
+    outer: 4000,
+  });
+  const mean = (id: string) =>
+    results.chains.c.paths[id].reduce((sum: number, [value]: number[]) => sum + value, 0) / 4000;
+  // Half a deviation above its mean the law has its greater part behind it: 3 + 2 * 0.3521 / 0.3085.
+  const level = 5.282;
+  expect(results.hubs.h.level).toMatchObject({ marginal: [0, 0, 1], mean: expect.closeTo(level, 1) });
+  expect(Math.abs(mean('f') - 3.5)).toBeLessThan(0.15);
+  expect(Math.abs(mean('y') - 10 * level - 3.5)).toBeLessThan(1);
+});
+
 test.each([
   ['a variance below 0', 'Normal(0, 3 - t)', undefined, 'step 3'],
   ['a value without an end', 'Arithmetic(10 * Previous(x))', 'Arithmetic(1)', 'step 310'],

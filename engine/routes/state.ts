@@ -12,7 +12,7 @@ const CAPABILITIES = {
   dbnPerCase: true,
   dbnCalculationMode: true,
   sharedOneWay: true,
-  sharpenUnreached: false,
+  sharpenUnreached: true,
   takeOffered: false,
   dbnPlan: true,
 };

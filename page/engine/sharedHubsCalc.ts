@@ -1,5 +1,6 @@
 import type { Model } from '../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../common/document/engineChoice';
+import { entryOf } from '../../common/document/entryOf';
 import { particleCountOf, particleSeedOption } from '../../common/document/particleSettings';
 import type { DbnResult, NodeResult } from '../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
@@ -161,7 +162,7 @@ function ownFindings({ model, alone, group, shownCase }: GroupRun): HubFindings 
   return {
     results: results.filter(({ network }) => group.hubs.includes(network!)),
     diagnostics: Object.fromEntries(
-      group.hubs.flatMap((id) => (diagnostics[id] ? [[id, diagnostics[id]]] : [])),
+      group.hubs.flatMap((id) => (entryOf(diagnostics, id) ? [[id, diagnostics[id]]] : [])),
     ),
   };
 }
@@ -234,7 +235,7 @@ async function calculateWithDraws(run: GroupRun): Promise<boolean> {
     const isCombined = chains.some((id) => !sharedInputsOf(model, id).oneWay);
     const answers = Object.fromEntries(
       chains.flatMap((id) => {
-        const own = answer.chains?.[id];
+        const own = entryOf(answer.chains, id);
         if (own?.refused) tellDynamicFailure(id, nameOf(model, id), new Error(own.refused), 'failed');
         return own && !own.refused ? [[id, chainAnswerFromShared(steps[id], own, answer)]] : [];
       }),
@@ -379,7 +380,7 @@ function storeTogether(run: GroupRun, found: HubFindings, answers: Record<string
   const calculated = servedCases(run).map(({ id }) => ({ id, engine, ...found }));
   const { dataSets } = applyResults(open, calculated, { merge: true, calculated: model });
   const networks = open.networks.map((network) => {
-    const answer = answers[network.id];
+    const answer = entryOf(answers, network.id);
     if (!answer) return network;
     const key = dbnResultKey(
       plannedStepIn(alone, network.id, shownCase).step,

@@ -1,16 +1,20 @@
 import { makeStyles, mergeClasses, Select } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import type { Case, Model, NodeRef } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { PrecisionReport, SharpenedFigure } from '../../../common/document/resultTypes';
 import { countOf, grouped } from '../../../common/text/countTexts';
+import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
 import { dbnPrecisionLine } from '../../engine/routes/dbnRoutes';
 import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { exactWord } from '../../model/cases/figureExactness';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
+import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
 import { reachedPrecisionWords } from '../offers/offerTexts';
 import { exactOfferCovering } from '../offers/precisionOffers';
 import { caseStopText, networkStopText, stopKindWords } from '../run/stopReasonTexts';
@@ -137,8 +141,9 @@ function caseHeadline(
   report: PrecisionReport | null,
 ): string {
   const exactness = exactnessOfCase(model, dataSet);
-  if (exactness === 'exact') return 'Every figure exact: no sampling error';
-  if (exactness === 'but over time') return 'Every figure exact, but for the dynamic networks';
+  if (exactness === 'exact') return `Every figure ${exactWord(dataSet)}: no sampling error`;
+  if (exactness === 'but over time')
+    return `Every figure ${exactWord(dataSet)}, but for the dynamic networks`;
   if (!sampled) return 'No network ran under the particle engine.';
   const counts =
     particlesMin === particles ? grouped(particles) : `${grouped(particlesMin)}–${grouped(particles)}`;
@@ -174,11 +179,22 @@ function SharpenedLine({ figure }: { figure: SharpenedFigure }) {
     statistic === 'mean' ? 'mean' : statistic === 'percentile' ? `${percentile}th percentile` : `P(${state})`;
   const climb = attempts.map((each) => `${grouped(each.particles)} → ${halfWidthText(each.halfWidth)}`);
   const end = (SHARPENED_FIGURES[status] ?? SHARPENED_FIGURES.met)(figureValue(toleranceAbs));
+  const isUnreached = statistic === 'state' && value === 0 && halfWidth === undefined;
   return (
     <span>
-      <b>Sharpened figure · {name}</b> {what}: <b>{figureValue(value)}</b>
-      {` ${halfWidthText(halfWidth)} from ${grouped(particles)} particles${end}.`}
-      {climb.length > 1 && <MutedText>{` Attempts: ${climb.join(' · ')}.`}</MutedText>}
+      <b>Sharpened figure · {name}</b> {what}:{' '}
+      {isUnreached ? (
+        <>
+          <b>≤ {formatProbabilityPercent(wilsonUpperBound(0, particles))}</b>
+          {`, as none of ${grouped(particles)} particles reached it.`}
+        </>
+      ) : (
+        <>
+          <b>{figureValue(value)}</b>
+          {` ${halfWidthText(halfWidth)} from ${grouped(particles)} particles${end}.`}
+        </>
+      )}
+      {climb.length > 1 && !isUnreached && <MutedText>{` Attempts: ${climb.join(' · ')}.`}</MutedText>}
     </span>
   );
 }
@@ -391,7 +407,7 @@ function DynamicNetworks({ caseId }: { caseId: string }) {
   const lines = model.networks
     .filter(({ kind, unrolledFrom }) => kind === 'dynamic' && !unrolledFrom)
     .flatMap(({ id, dbnResult, dbnCaseResults }) => {
-      const entry = dbnCaseResults?.[caseId] ?? latest[id] ?? dbnResult;
+      const entry = entryOf(dbnCaseResults, caseId) ?? entryOf(latest, id) ?? dbnResult;
       const line = dbnPrecisionLine(model, id, entry?.result);
       return line ? [{ id, line }] : [];
     });

@@ -17,7 +17,7 @@ import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber, typedPercent } from '../../kit/text/typedNumber';
-import { isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
+import { exactWord, isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
@@ -37,8 +37,8 @@ import {
   currentFigure,
   EMPTY_PRECISION_FORM,
   figureWords,
-  isPrecisionFormValid,
   isUnreached,
+  lackingInForm,
   type OfferedNetwork,
   offeredFigures,
   openedPrecisionForm,
@@ -122,8 +122,8 @@ function OpenDialog({ form, setForm }: FormProps) {
     .find(({ network }) => network.id === form.network)
     ?.nodes.find(({ id }) => id === form.node);
   const figure = currentFigure(model, dataSet, form);
-  const isValid = isPrecisionFormValid(form, node, figure, canSharpenUnreached);
-  const mayStart = !calculating && !allExact && (form.rule === 'model' ? offer.enabled : isValid);
+  const lacking = lackingInForm(form, node, figure, canSharpenUnreached);
+  const mayStart = !calculating && !allExact && (form.rule === 'model' ? offer.enabled : !lacking);
 
   const start = (request: RunRequest) => {
     close();
@@ -139,14 +139,14 @@ function OpenDialog({ form, setForm }: FormProps) {
   const reason = () => {
     if (calculating) return 'A calculation is running.';
     if (allExact)
-      return 'Nothing to run: every figure in this case is exact, so there is no sampling error to tighten.';
+      return `Nothing to run: every figure in this case is ${exactWord(dataSet)}, so there is no sampling error to tighten.`;
     if (form.rule === 'model') return offer.hint;
-    if (!isValid) return 'Choose a node and a positive tolerance first.';
+    if (lacking) return lacking;
     return `Recalculate until ${figureWords(form)} of ${node?.name || 'the node'} is within the closeness you asked for, using up to ${grouped(maximum)} particles.`;
   };
   const note = () => {
     if (allExact)
-      return 'Nothing to run: every figure in this case is exact (or a fed input), so there is no sampling error to tighten.';
+      return `Nothing to run: every figure in this case is ${exactWord(dataSet)} (or a fed input), so there is no sampling error to tighten.`;
     if (mayStart)
       return 'Recalculates every case; the whole model climbs together, so the figure is read from the same joint draw.';
     return reason();

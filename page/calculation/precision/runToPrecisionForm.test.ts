@@ -4,7 +4,7 @@ import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import {
   currentFigure,
   EMPTY_PRECISION_FORM,
-  isPrecisionFormValid,
+  lackingInForm,
   offeredFigures,
   openedPrecisionForm,
   type PrecisionForm,
@@ -56,8 +56,8 @@ const offered = offeredFigures(model, dataSet);
 const opened = (preset: PrecisionPreset | null, activeNetworkId = 'a') =>
   openedPrecisionForm(EMPTY_PRECISION_FORM, { model, offered, activeNetworkId, preset });
 const figure = (form: PrecisionForm) => currentFigure(model, dataSet, form);
-const isValid = (form: PrecisionForm, canSharpenUnreached = false) =>
-  isPrecisionFormValid(
+const lacking = (form: PrecisionForm, canSharpenUnreached = false) =>
+  lackingInForm(
     form,
     offered[0].nodes.find(({ id }) => id === form.node),
     figure(form),
@@ -88,9 +88,10 @@ test('a run starts with numbers that make sense, and says in which units the tol
     tolerance: '2',
   };
   expect(figure(form).value).toBe(40);
-  expect(isValid(form)).toBe(true);
-  for (const wrong of [{ percentile: '100' }, { tolerance: '0' }, { tolerance: 'two' }, { tolerance: '' }])
-    expect(isValid({ ...form, ...wrong })).toBe(false);
+  expect(lacking(form)).toBeUndefined();
+  for (const wrong of [{ tolerance: '0' }, { tolerance: 'two' }, { tolerance: '' }])
+    expect(lacking({ ...form, ...wrong })).toContain('a positive tolerance');
+  expect(lacking({ ...form, percentile: '100' })).toContain('a percentile between 0 and 100');
   const place = { network: 'a', node: 'loss', statistic: 'percentile', percentile: 99.5 };
   expect(sharpenRequest(form)).toEqual({ ...place, tolerance: 0.02, relative: true });
   expect(sharpenRequest({ ...form, relative: false })).toEqual({ ...place, tolerance: 2, relative: false });
@@ -99,5 +100,5 @@ test('a run starts with numbers that make sense, and says in which units the tol
 test('a state that no particle reached has a bound, and needs an engine that can climb for it', () => {
   const form = { ...opened({ network: 'a', node: 'strike' }), state: 'Yes' };
   expect(figure(form)).toMatchObject({ ruledOut: false, bound: expect.closeTo(0.0038, 4) });
-  expect([isValid(form), isValid(form, true)]).toEqual([false, true]);
+  expect([lacking(form), lacking(form, true)]).toEqual([expect.stringContaining('no particle'), undefined]);
 });

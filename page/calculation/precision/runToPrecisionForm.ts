@@ -149,21 +149,24 @@ export function currentFigure(
 
 export const isUnreached = ({ bound }: CurrentFigure) => bound !== undefined;
 
-/** Whether the form names a figure and a tolerance that the engine can run to. */
-export function isPrecisionFormValid(
+/** What the form lacks before the engine can run to it; nothing when it may. */
+export function lackingInForm(
   form: PrecisionForm,
   node: Node | undefined,
   figure: CurrentFigure,
   canSharpenUnreached: boolean,
-): boolean {
+): string | undefined {
   const { network, statistic, state, percentile } = form;
-  if (!network || !node || figure.ruledOut || !(toleranceOf(form) > 0)) return false;
-  if (isUnreached(figure) && !canSharpenUnreached) return false;
-  if (statistic === 'percentile') {
-    const percent = typedPercent(percentile) ?? 0;
-    return percent > 0 && percent < 100;
-  }
-  return statistic === 'mean' || statesOf(node).includes(state);
+  if (figure.ruledOut) return 'There is nothing to tighten: the model rules this state out.';
+  if (isUnreached(figure) && !canSharpenUnreached)
+    return "This engine can't run for a state that no particle has reached.";
+  const hasFigure = node && (statistic !== 'state' || statesOf(node).includes(state));
+  if (!network || !hasFigure || !(toleranceOf(form) > 0))
+    return 'Choose a node and a positive tolerance first.';
+  const percent = typedPercent(percentile) ?? 0;
+  if (statistic === 'percentile' && !(percent > 0 && percent < 100))
+    return 'Type a percentile between 0 and 100 first.';
+  return undefined;
 }
 
 /** As the engine takes it; 0 for no number. */

@@ -78,6 +78,10 @@ test.each<[Partial<RunStopReason>, string]>([
     { node: 'slip', case: 'Case 2' },
     'Stopped at the maximum you set (16,000 particles): Slip (Road), case Case 2, at ±12% against the ±10% asked for.',
   ],
+  [
+    { node: 'slip', figure: undefined, unreached: 'Yes' },
+    'Stopped at the maximum you set (16,000 particles): no particle reached Yes of Slip (Road), so its probability is at most 2.4×10⁻⁴.',
+  ],
   [{ kind: 'exact', figure: undefined }, 'Stopped: every figure exact, nothing to climb.'],
   [{ kind: 'memory', text: 'The engine has 2 GB.' }, 'Stopped by memory: The engine has 2 GB.'],
   [{ kind: 'other' }, 'Stopped: other'],

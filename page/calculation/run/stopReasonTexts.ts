@@ -3,6 +3,8 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { RunStopReason } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { counted } from '../../../common/text/countTexts';
+import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
+import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
 
 /** Why a run to precision ended, in two to four words. */
 const STOP_KIND_WORDS: Record<string, string> = {
@@ -93,7 +95,9 @@ export function precisionStopText(
     if (!hasFigure || kind === 'exact') return 'Stopped: every figure exact, nothing to climb.';
   }
   const { where, comma, others } = placeOfStop(model, reason, caseId);
-  const against = `${where}${comma} at ${figure} against the ${target} asked for${others}.`;
+  const against = reason.unreached
+    ? `${unreachedText(reason, where)}${others}.`
+    : `${where}${comma} at ${figure} against the ${target} asked for${others}.`;
   switch (kind) {
     case 'met':
       return `Stopped: precision met; the widest, ${where}, at ${figure} against ${target}.`;
@@ -114,6 +118,12 @@ export function precisionStopText(
     default:
       return `Stopped: ${text ?? stopKindWords(reason)}`;
   }
+}
+
+/** What a run says of a state that it was for and never saw, which may be impossible. */
+function unreachedText({ unreached, particles = 0 }: RunStopReason, node = '—') {
+  const bound = formatProbabilityPercent(wilsonUpperBound(0, particles));
+  return `no particle reached ${unreached} of ${node}, so its probability is at most ${bound}`;
 }
 
 /** Names the widest figure, and counts the other networks that fell short. */
@@ -170,7 +180,9 @@ export function networkStopText(model: Model, reason: RunStopReason): string {
   const { node } = stopReasonNames(model, reason);
   const subject =
     reason.decidedBy === 'sharpen' ? 'the sharpened figure' : (node ?? 'the 90th-percentile node');
-  const against = `${subject} at ${figure} against the ${target} asked for`;
+  const against = reason.unreached
+    ? unreachedText(reason, node)
+    : `${subject} at ${figure} against the ${target} asked for`;
   switch (reason.kind) {
     case 'met':
       return `Within the ${target} asked for: ${subject} at ${figure} from ${count}.`;

@@ -7,6 +7,7 @@ import type {
   Node,
   Observation,
 } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
@@ -174,7 +175,7 @@ function chainForRequest(model: Model, id: string, step: DbnStepPlan, hubs: read
   const { inputs, oneWay } = sharedInputsOf(model, id);
   const { inputLaws = {}, ...rest } = step;
   // What the sources' draws will say needs no law.
-  const kept = Object.entries(inputLaws).filter(([node]) => !inputs[node]);
+  const kept = Object.entries(inputLaws).filter(([node]) => !entryOf(inputs, node));
   const fixed = hubNodesOfRun(model, id, step, hubs);
   const nodes = rest.nodes.map((node) => {
     const isRead = node.id in inputs || node.id in fixed;

@@ -1,5 +1,6 @@
 import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type {
   DbnNodeSeries,
@@ -7,7 +8,6 @@ import type {
   NodeResult,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
-import { entryOf } from '../basis/entryOf';
 import { stateInCell } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
@@ -209,7 +209,7 @@ export function inputValueAtStep(
   const rows = table?.rows ?? [];
   const column = timeTableColumns(network, table).get(nodeId);
   const cell = column === undefined ? undefined : rows[step]?.[table!.columns.indexOf(column)];
-  const given = step < rows.length ? cell : network.dbn?.futureInputs?.[nodeId]?.[step - rows.length];
+  const given = step < rows.length ? cell : entryOf(network.dbn?.futureInputs, nodeId)?.[step - rows.length];
   const text = String(given ?? '').trim();
   const state = isDiscreteNode(node) ? stateInCell(node, text) : null;
   return state ?? (text && Number.isFinite(Number(text)) ? Number(text) : null);

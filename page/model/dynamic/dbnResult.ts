@@ -1,5 +1,6 @@
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import type { DbnPaths, DbnStepLaw } from '../../../common/document/dynamicRunTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   DbnForecast,
   DbnNodeSeries,
@@ -10,7 +11,6 @@ import type {
 import { drawsOfRun, valueRead } from '../../../common/document/valuesReadTogether';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
-import { entryOf } from '../basis/entryOf';
 import { timeTableOf } from '../document/timeTable';
 
 /** Helper nodes of the engine, which are nobody's business. */

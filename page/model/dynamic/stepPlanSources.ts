@@ -4,6 +4,7 @@ import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { linksReadTogether } from '../../../common/document/valuesReadTogether';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
+import { isComputed } from '../../../common/results/isComputed';
 import type { LawBins, StepNode } from '../../../common/routes/dynamicTypes';
 import { isStepLink } from '../links/stepLinks';
 import { networkById } from '../store/storeModelHelpers';
@@ -96,7 +97,7 @@ export function linkedStepNode(
     return { value: { node: { ...linked, ...(law && linked.role === 'link' && { law }) } } };
   };
   if (mixture && !(joint && mixture.variance > 0)) return ofMixture();
-  const exact = joint || !result?.summaryStatistics?.exact ? null : lawExpression(result);
+  const exact = joint || !isComputed(result?.summaryStatistics) ? null : lawExpression(result);
   if (exact) return { value: { node: { id, role: 'static', expression: exact } } };
   const numbers = source && draws && drawsOf(model, link, result, draws);
   const drawn = node.configuration.type === 'IntegerInterval' ? numbers?.map(Math.round) : numbers;

@@ -58,12 +58,13 @@ export function checkDdConvergence(model: Model): ModelProblem[] {
   });
 }
 
-/** So much of a node's probability in states without an end is worth a word. */
+/** So much of a node's probability in a state without an end is worth a word. */
 const MUCH = 0.1;
-/** Where nobody reads the node, and its own law tells what lies there. */
-const MOST = 0.5;
 
-/** Nodes whose values mostly lie where their states no longer tell them apart. */
+/**
+ * Nodes with many values in a state without an end, where no more than the state is known: of a node with a typed table, and
+ * to typed tables and choices below.
+ */
 export function checkOpenStates(model: Model): ModelProblem[] {
   return model.networks.flatMap((network) => {
     // Only its source can be given other states.
@@ -73,15 +74,19 @@ export function checkOpenStates(model: Model): ModelProblem[] {
       const { type, states = [] } = node.configuration;
       const open = states.filter((label) => intervalBoundaries([label], false).some(isEndless));
       if (!open.length || isSimulationNode(node) || !isContinuousNode(node)) return [];
+      const isTyped = !isExpressionTable(node);
+      if (!isTyped && !isReadByState(network, node)) return [];
       const shares = open.map((label) => ({ label, ...shareOfState(model, network.id, node.id, label) }));
       const { label, share, caseId } = shares.reduce((most, each) => (each.share > most.share ? each : most));
-      if (share < MUCH || (share < MOST && isExpressionTable(node) && !isRead(model, network, node)))
-        return [];
+      if (share < MUCH) return [];
+      const why = isTyped
+        ? 'how far these values reach is a guess, on which all figures and formulas that read them rest'
+        : 'tables and choices that go by it can’t tell the values in it apart';
       return [
         {
           code: 'node.open-state',
           severity: 'warning',
-          message: `${model.dataSets.length > 1 ? `In “${caseId}” ` : ''}${Math.round(100 * share)} % of the probability lies in the state "${formatStateLabel(label, type === 'IntegerInterval')}", which has no end: what reads this node can't tell the values in it apart. Give the node states that cover its values, or add a simulation node in its place, which needs none.`,
+          message: `${model.dataSets.length > 1 ? `In “${caseId}” ` : ''}${Math.round(100 * share)} % of the probability lies in the state "${formatStateLabel(label, type === 'IntegerInterval')}", which has no end: ${why}. Give the node states that cover its values${isTyped ? ', or a distribution' : ''}.`,
           ...place,
           ...onNode(node),
           target: { kind: 'config' },
@@ -91,11 +96,14 @@ export function checkOpenStates(model: Model): ModelProblem[] {
   });
 }
 
-function isRead({ links }: Model, network: Network, { id }: Node) {
-  return (
-    network.links.some(({ parent }) => parent === id) ||
-    !!links?.some(({ sourceNetwork, sourceNode }) => sourceNetwork === network.id && sourceNode === id)
-  );
+/** Whether a table below goes by the node's state, or the choice of an expression. */
+function isReadByState({ links, nodes }: Network, { id }: Node) {
+  const readers = new Set(links.flatMap(({ parent, child }) => (parent === id ? [child] : [])));
+  return nodes.some((node) => readers.has(node.id) && (!isExpressionTable(node) || choosesBy(node, id)));
+}
+
+function choosesBy({ configuration: { table } }: Node, parent: string) {
+  return table?.type === 'Partitioned' && !!table.partitions?.includes(parent);
 }
 
 /** Nodes of whose law or formula the states hold only a part: as the results say, or the law itself before there are any. */

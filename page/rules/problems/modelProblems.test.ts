@@ -6,7 +6,7 @@ import type {
   Node,
   NodeConfiguration,
 } from '../../../common/document/documentTypes';
-import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import type { ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
 import { checkAskedValues } from './askedValues';
 import {
   checkDdConvergence,
@@ -322,15 +322,23 @@ test('a node whose values lie beyond its states is told', () => {
   expect(messagesFor([0, 0, 1], true)).toEqual([]);
 });
 
-test('a tail in an open state matters only to who reads the node, where its own law is known', () => {
+test('a tail in an open state matters only to tables and choices that go by it, where its own law is known', () => {
   const states = ['0 - 1000', '1000 - Infinity'];
   const table = { type: 'Expression' as const, expressions: ['LogNormal(6, 1)'] };
   const claim = node('claim', { type: 'ContinuousInterval', states, table });
   const resultValues = states.map((label, i) => ({ label, value: [0.8, 0.2][i] }));
   const dataSets = [{ id: 'A', observations: [], results: [{ network: 'N', node: 'claim', resultValues }] }];
-  const told = (...links: string[]) =>
-    checkOpenStates(model([network('N', [claim, node('large', {})], ...links)], { dataSets })).length;
-  expect([told(), told('claim>large')]).toEqual([0, 1]);
+  const told = (reader: NodeTable, ...links: string[]) => {
+    const nodes = [claim, node('reader', { type: 'ContinuousInterval', table: reader })];
+    return checkOpenStates(model([network('N', nodes, ...links)], { dataSets })).length;
+  };
+  const choice: NodeTable = { type: 'Partitioned', partitions: ['claim'], expressions: ['1', 'claim'] };
+  expect([
+    told({ type: 'Manual' }),
+    told({ type: 'Manual' }, 'claim>reader'),
+    told(choice, 'claim>reader'),
+    told({ type: 'Expression', expressions: ['2 * claim'] }, 'claim>reader'),
+  ]).toEqual([0, 1, 1, 0]);
 });
 
 test('a law that reaches beyond its node’s states is told, with the most that any case leaves out', () => {
