@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { MutedText } from '../../kit/text/MutedText';
 import { isSameData } from '../../model/basis/digests';
@@ -173,7 +174,7 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
         </Caveat>
       )}
       {outdated && <Caveat>{outdated}</Caveat>}
-      <RunOutcome error={runs.errors[caseId]} cancelled={runs.cancelled && !runs.running}>
+      <RunOutcome error={entryOf(runs.errors, caseId)} cancelled={runs.cancelled && !runs.running}>
         {cancelledText(runs)}
       </RunOutcome>
       {read ? (

@@ -2,6 +2,7 @@ import { Dropdown, makeStyles, mergeClasses, Option } from '@fluentui/react-comp
 import { useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { CounterfactualConfig, NecessityReport } from '../../../common/routes/causalRouteTypes';
 import { grouped } from '../../../common/text/countTexts';
 import { causalCounterfactual } from '../../engine/routes/causalRoutes';
@@ -159,7 +160,7 @@ export function NecessitySection({
           node) above. For {scope.nameOf(outcome)} the engine gives the individual effect only.
         </MutedText>
       )}
-      <RunOutcome error={runs.errors[caseId]} cancelled={runs.cancelled && !runs.running} />
+      <RunOutcome error={entryOf(runs.errors, caseId)} cancelled={runs.cancelled && !runs.running} />
       {isOld && (
         <Caveat>
           Out of date: the case or the network has changed since these were calculated. Calculate to update.

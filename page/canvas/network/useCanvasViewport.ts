@@ -1,6 +1,7 @@
 import { useNodesInitialized, useReactFlow } from '@xyflow/react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Viewport } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { CANVAS_MARGIN, canvasTop } from '../../model/document/nodePlacement';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
@@ -57,7 +58,7 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   const flow = useReactFlow();
   const store = useFlowStore();
   const measured = useNodesInitialized();
-  const [startViewport] = useState(() => useModelStore.getState().netViewports[network?.id ?? '']);
+  const [startViewport] = useState(() => entryOf(useModelStore.getState().netViewports, network?.id ?? ''));
   const [startsWithFit] = useState(
     () => (!startViewport || fitted.has(network?.id ?? '')) && !isFocusPending(network?.id),
   );
@@ -108,7 +109,7 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
     const { networkId, kind, ids, opening: before } = seen.current;
     const now = idsOf(nodes);
     seen.current = { opening, networkId: network?.id, kind: network?.kind, ids: now };
-    const viewport = useModelStore.getState().netViewports[network?.id ?? ''];
+    const viewport = entryOf(useModelStore.getState().netViewports, network?.id ?? '');
     // The first node of a new network is not to take over the zoom of what was shown before.
     if (!now.size && !viewport) void flow.setViewport({ x: 0, y: 0, zoom: 1 });
     if (networkId !== network?.id || before !== opening) {
@@ -125,7 +126,7 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
     (networkId: string, targetOf: (view: Viewport, size: CanvasSize) => Viewport | null): boolean => {
       const { netViewports, setNetViewport } = useModelStore.getState();
       // The view may still glide to the last one.
-      const view = netViewports[networkId] ?? flow.getViewport();
+      const view = entryOf(netViewports, networkId) ?? flow.getViewport();
       const { clientWidth: width, clientHeight: height } = store.optionsStore.getState().domNode!;
       const target = targetOf(view, { width, height });
       if (!target) return false;

@@ -42,6 +42,8 @@ describe('one cell', () => {
     ],
     [level, 'Medium:1', { kind: 'invalid', reason: 'no state "Medium"' }],
     [level, 'High:-1', { kind: 'invalid', reason: 'no state "High:-1"' }],
+    [level, '|', { kind: 'invalid', reason: 'no state "|"' }],
+    [level, 'High:0.5|', { kind: 'invalid', reason: 'no state "High:0.5|"' }],
     [wet, 'yes', one('Wet')],
     [wet, '0', one('Dry')],
     [time, '10:30', one('10:30')],

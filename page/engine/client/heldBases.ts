@@ -1,5 +1,6 @@
 import type { Case, EngineName, Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { asCalculatedBy, type Bases, basesIn } from '../../model/basis/basis';
 
 // The engine keeps the draws of a case until it is calculated again, whatever happens to the model meanwhile. So a
@@ -27,7 +28,9 @@ export function heldCalculation(caseId: string): object | undefined {
 export function isHeldAsNow(model: Model, each: Case): boolean {
   const known = held.modelId === model.id ? held.cases.get(each.id) : undefined;
   const now = basesIn(asCalculatedBy(model, 'particle'), each);
-  return !!known && Object.entries(known).every(([id, basis]) => !now[id] || now[id] === basis);
+  return (
+    !!known && Object.entries(known).every(([id, basis]) => !entryOf(now, id) || entryOf(now, id) === basis)
+  );
 }
 
 /** The case as it is sent to be calculated. */

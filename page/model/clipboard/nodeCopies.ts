@@ -8,6 +8,7 @@ import type {
   Position,
 } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { memberNodeId } from '../networks/constructLookups';
 import { nextNodeGroupId } from '../networks/groups';
 import { isOwnConstant } from '../networks/nodeIdRenames';
@@ -101,7 +102,7 @@ export function pasteNodeClipboard(
     ...model,
     networks: model.networks.map((each) => (each === network ? pasted : each)),
     dataSets: model.dataSets.map((each) => {
-      const data = (clipboard.data?.[each.id] ?? []).flatMap((observation): Observation[] => {
+      const data = (entryOf(clipboard.data, each.id) ?? []).flatMap((observation): Observation[] => {
         const node = newIds.get(observation.node);
         return node ? [{ ...structuredClone(observation), node, network: networkId }] : [];
       });

@@ -6,6 +6,7 @@ import type {
 } from '../../../common/document/analysisTypes';
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { isCombineAll, resolvedNetworkEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { asCalculatedBy, type Bases, basesIn, exactPartOf, fitsBasis } from '../basis/basis';
 import { analysisNamesNode } from '../networks/nodeIdRenames';
 import { inEngineMode } from './engineModes';
@@ -104,7 +105,9 @@ export function isAnalysisStale(
       const each = key === NO_CASE.id ? NO_CASE : caseOfKey(model, key);
       const now = each && basesIn(own, each);
       return (
-        now && known[key] && Object.entries(known[key]).every(([id, basis]) => fitsBasis(basis, now[id]))
+        now &&
+        known[key] &&
+        Object.entries(known[key]).every(([id, basis]) => fitsBasis(basis, entryOf(now, id)))
       );
     });
   return ![bases, ...before].some(fits);
