@@ -65,7 +65,7 @@ export function InterventionEditor({ scope, forced, own, disabled, onChange }: I
         const isOwn = own.some(({ node }) => node === key);
         return (
           <span key={key} className={styles.chip}>
-            {doText([{ ...each, node: key }], scope.nameOf)}
+            {doText([{ ...each, node: key }], scope)}
             {isOwn ? (
               <Button
                 appearance="transparent"
@@ -140,12 +140,14 @@ function AddIntervention({ scope, disabled, onAdd }: AddInterventionProps) {
               className={styles.value}
               aria-label="set to"
               placeholder="state…"
-              value={value}
+              value={value && scope.stateText(node!, value)}
               selectedOptions={[value]}
               onOptionSelect={(_, { optionValue = '' }) => setValue(optionValue)}
             >
               {states.map((state) => (
-                <Option key={state}>{state}</Option>
+                <Option key={state} value={state}>
+                  {scope.stateText(node!, state)}
+                </Option>
               ))}
             </Dropdown>
           ) : (

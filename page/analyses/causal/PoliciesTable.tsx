@@ -145,6 +145,7 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
                     <PolicyValue
                       label={`do( ${scope.nameOf(lever)} ) of policy ${i + 1}`}
                       states={states(lever)}
+                      textOf={(state) => scope.stateText(lever, state)}
                       value={valueIn(policy, lever)}
                       disabled={disabled}
                       onChange={(value) => set(i, lever, value)}
@@ -193,12 +194,13 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
 interface PolicyValueProps {
   label: string;
   states: readonly string[];
+  textOf(state: string): string;
   value: string;
   disabled: boolean;
   onChange(value: string): void;
 }
 
-function PolicyValue({ label, states, value, disabled, onChange }: PolicyValueProps) {
+function PolicyValue({ label, states, textOf, value, disabled, onChange }: PolicyValueProps) {
   const styles = useStyles();
   if (!states.length)
     return (
@@ -217,13 +219,15 @@ function PolicyValue({ label, states, value, disabled, onChange }: PolicyValuePr
       className={styles.field}
       aria-label={label}
       placeholder="—"
-      value={value}
+      value={textOf(value)}
       selectedOptions={[value]}
       disabled={disabled}
       onOptionSelect={(_, { optionValue = '' }) => onChange(optionValue)}
     >
       {states.map((state) => (
-        <Option key={state}>{state}</Option>
+        <Option key={state} value={state}>
+          {textOf(state)}
+        </Option>
       ))}
     </Dropdown>
   );
