@@ -1027,6 +1027,48 @@ test.each([true, false])(
   },
 );
 
+describe('a narrow finding below several nodes of one source, by a thousand draws', () => {
+  const calculatedWith = (found: string) =>
+    calculated(
+      `A.heat: ${OPEN} = Normal(20, 25)
+      A.stops(heat): int[0, 1 - 5, 6 - Infinity] = Poisson(0.2 * max(heat, 0))
+      A.repair(heat): ${OPEN} = Arithmetic(100 + 50 * heat)
+      A.hot(heat): bool[No, Yes] = Comparative(if(heat > 25, "Yes", "No"))
+      B.cost: ${OPEN} = Normal(0, 1)
+      B.n: int[0, 1 - 5, 6 - Infinity] = Poisson(1)
+      B.warm: bool[No, Yes] = [[0.5],[0.5]]
+      B.total(cost,n): ${OPEN} = Arithmetic(cost + 200 * n)
+      A.repair -> B.cost MarginalForward
+      A.stops -> B.n MarginalForward
+      A.hot -> B.warm MarginalForward
+      see B.total = ${found}`,
+      true,
+      1000,
+    );
+
+  test.each(['3000', '{"min":2990,"max":3010}', '{"min":2995,"max":3005}'])('%s', async (found) => {
+    const { figure, results, warnings } = await calculatedWith(found);
+    const { stateSamplingErrors } = results.find(({ node }) => node === 'warm')!.summaryStatistics!;
+    expect(Math.abs(figure('B.warm: Yes') - 0.724)).toBeLessThan(4 * stateSamplingErrors![0]);
+    expect(stateSamplingErrors![0]).toBeLessThan(0.08);
+    expect(figure('B.n')).toBeCloseTo(8, 0);
+    expect(figure('A.heat')).toBeCloseTo(20);
+    expect(warnings).toBeUndefined();
+  });
+
+  test('has a wide error where hardly a draw agrees with it, and a warning', async () => {
+    const { results, warnings } = await calculatedWith('{"min":2999.96,"max":3000.04}');
+    const { stateSamplingErrors = [], unresolvedState } = results.find(({ node }) => node === 'warm')!
+      .summaryStatistics!;
+    expect(Math.max(...stateSamplingErrors, unresolvedState?.bound ?? 0)).toBeGreaterThan(0.1);
+    expect(warnings).toEqual([expect.stringContaining('agrees with only about')]);
+  });
+
+  test('is told to be improbable, not impossible, where no draw agrees with it', async () => {
+    await expect(calculatedWith('{"min":2999.999,"max":3000}')).rejects.toThrow('too improbable');
+  });
+});
+
 test('of many rare causes each has its part', async () => {
   const causes = Array.from({ length: 20 }, (_, i) => `c${i}`);
   const nodes = causes.map(
@@ -1115,6 +1157,8 @@ test.each([true, false])(
     A.edge(level): num[0 - 5000, 5000 - 10100] = Normal(level, 100)
     A.cut: num[0 - 5, 5 - 10] = Normal(100, 25, 0, 10)
     A.seen: num[0 - 5, 5 - 10] = Normal(10, 4)
+    B.taken: num[0 - 1000, 1000 - 3000] = Uniform(0, 3000)
+    A.size -> B.taken MarginalForward
     see A.seen = 5 - 10
     ${particle ? 'A.sum(size): num[0 - 5000, 5000 - 10000] = CompoundSum(size, 1)' : ''}`,
       particle,
@@ -1128,6 +1172,7 @@ test.each([true, false])(
       ['hits', undefined, 0.2],
       ['loss', undefined, 0.5],
       ...(particle ? [['sum', undefined, 0.1]] : []),
+      ['taken', undefined, 0.5],
     ]);
   },
 );

@@ -127,6 +127,15 @@ const setNode = (index: number, node: Node) => {
   setModel({ ...model, networks: [{ ...network, nodes: network.nodes.with(index, node) }, ...others] });
 };
 
+test('a node whose states are ranges is forced to a number as well', async () => {
+  store().setModel(pipes(caseOf('a')));
+  const { configuration, ...pressure } = number('pressure', 'Normal(age / 10, 1)');
+  const states = ['-Infinity - -1', '-1 - 1', '1 - Infinity'];
+  setNode(1, { ...pressure, configuration: { ...configuration, simulated: false, states } });
+  expect(await effects('a')).toBeCloseTo(-3, 6);
+  expect((await counterfactual('a')).read!.meanCounterfactual).toBeCloseTo(19, 6);
+});
+
 test('a counterfactual is answered in its case, from the model as it is now', async () => {
   const known = [seen('pressure', { value: 6 }), seen('bursts', { value: 30 })];
   store().setModel(pipes(caseOf('a', ...known), caseOf('b', seen('bursts', { value: 100 }, 'k'))));

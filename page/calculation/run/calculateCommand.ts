@@ -30,7 +30,7 @@ import {
 } from './dynamicStages';
 import { failureReasonWords } from './engineErrors';
 import { runAsPlanned } from './plannedStage';
-import { runCalculation, tellCalculated } from './runCalculation';
+import { refusalOf, runCalculation, tellCalculated } from './runCalculation';
 import type { RunOutcome } from './runOutcome';
 import { stageWhat } from './stageTexts';
 import { precisionStopText, SHORT_STOP_KINDS } from './stopReasonTexts';
@@ -105,15 +105,16 @@ const refusedPlans = new Set<string>();
 
 /** Has the engine calculate all stages in one calculation; null when they have to run one after another. */
 async function runInOne(stages: PlanStage[], request: RunRequest): Promise<StageRunResult | null> {
-  const { model } = useModelStore.getState();
+  const { model, particle } = useModelStore.getState();
   const networkIds = [...new Set(stages.flatMap(networksOfStage))];
   const dbnPrecision = dynamicPrecision(request);
   const plan = JSON.stringify([currentEngineBuild(), model.id, stages, !!dbnPrecision]);
   if (
     !coreRunsDbns(model, stages, { caps: engineCapsNow() }) ||
     refusedPlans.has(plan) ||
-    // What stands against a network is told with its own stage.
+    // What stands against a network is told with its own stage, and leaves the others their figures.
     calculationRefusal(model, networkIds) ||
+    refusalOf(model, particle, request.only) ||
     !dynamicNetworksOf(stages).every((id) => canBePlanned(model, networkById(model, id)!))
   ) {
     noteDbnPath(stages.some(({ kind }) => kind !== 'cases') ? 'vedodive' : 'none');
