@@ -110,3 +110,24 @@ test('a node is linked with its own past by keyboard, and the topmost card by it
   await drawLink(application, 'State', 'Noise');
   await expect.poll(() => lines.count()).toBe(1);
 });
+
+test('a note that is added out of view is written at once all the same', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await startNetwork(application, 'New model');
+  await addNode(application, 'Rain');
+  const { x, y, width, height } = (await page.locator('.react-flow__pane').boundingBox())!;
+  for (let i = 0; i < 3; i++) {
+    await page.mouse.move(x + width - 80, y + height - 80);
+    await page.mouse.down();
+    await page.mouse.move(x + 80, y + 120, { steps: 5 });
+    await page.mouse.up();
+  }
+  await expect.poll(() => card(application, 'Rain').count()).toBe(0);
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('Add note');
+  await page.keyboard.press('Enter');
+  await page.locator('textarea:focus').waitFor();
+  await page.keyboard.type('nearest gauge');
+  await expect.poll(() => page.getByRole('textbox', { name: 'Note' }).inputValue()).toBe('nearest gauge');
+});

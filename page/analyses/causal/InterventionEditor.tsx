@@ -56,7 +56,7 @@ export function InterventionEditor({ scope, forced, own, disabled, onChange }: I
         const isOwn = own.some(({ node }) => node === key);
         return (
           <span key={key} className={styles.chip}>
-            {doText([{ ...each, node: key }], scope.nameOf)}
+            {doText([{ ...each, node: key }], scope)}
             {isOwn ? (
               <Button
                 appearance="transparent"

@@ -2,6 +2,7 @@ import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { formatStateLabel } from '../../../common/document/stateIntervals';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { typedNumber } from '../../kit/text/typedNumber';
 
@@ -34,6 +35,9 @@ export function SettingField(props: SettingFieldProps) {
   const isNumber =
     value === typed || !states.length || (!states.includes(value) && typedNumber(value) !== undefined);
   const state = isNumber ? '' : value;
+  const isNumeric = !!node && isContinuousNode(node);
+  const shown = (each: string) =>
+    isNumeric ? formatStateLabel(each, node.configuration.type === 'IntegerInterval') : each;
   return (
     <div className={styles.fields}>
       {states.length > 0 && (
@@ -42,7 +46,7 @@ export function SettingField(props: SettingFieldProps) {
           className={styles.state}
           aria-label={label}
           placeholder={placeholder}
-          value={state}
+          value={state && shown(state)}
           selectedOptions={[state]}
           disabled={disabled}
           onOptionSelect={(_, { optionValue = '' }) => {
@@ -51,11 +55,13 @@ export function SettingField(props: SettingFieldProps) {
           }}
         >
           {states.map((each) => (
-            <Option key={each}>{each}</Option>
+            <Option key={each} value={each}>
+              {shown(each)}
+            </Option>
           ))}
         </Dropdown>
       )}
-      {(!states.length || (node && isContinuousNode(node))) && (
+      {(!states.length || isNumeric) && (
         <NumberTextInput
           className={styles.number}
           aria-label={states.length ? `${label}, a number` : label}

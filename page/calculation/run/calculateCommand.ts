@@ -82,10 +82,22 @@ async function runCommand(request: RunRequest, action: string): Promise<RunOutco
     tellOutcome(end, request, { startedAt, action, dynamic });
     if (lastDbnPath().path !== 'core' && dynamicNetworksOf(stages).length) await noteStandIns();
   }
+  if (!only && (outcome === 'ok' || outcome === 'nothing')) forgetFailures();
   if (refine || sharpen)
     notePrecision(request, action, { wasStaged: !!stages.length, shortDynamic: dynamic?.short });
   foldTimes(action);
   return outcome;
+}
+
+/** Nothing lacks its figures any more, also where an undo brought them back: what failed before is over. */
+function forgetFailures() {
+  const { model, calcError, caseCalcErrors, setCalcError, applyCaseCalcOutcome } = useModelStore.getState();
+  if (calcError) setCalcError(null);
+  if (Object.keys(caseCalcErrors).length)
+    applyCaseCalcOutcome(
+      model.dataSets.map(({ id }) => id),
+      {},
+    );
 }
 
 /** Plans that the engine calculates only one stage after another. */
