@@ -78,6 +78,8 @@ export interface SummaryStatistics {
   unresolvedState?: { state: string; particles: number; bound: number };
   /** Computed, not sampled. */
   exact?: boolean;
+  /** Computed too, but from a guess, such as probabilities that did not add up to 1. */
+  computed?: boolean;
   exactForm?: ExactForm;
   densityCurve?: { x: number[]; f: number[] };
   /** Of every number that this engine calculates; charts draw it as it is. */

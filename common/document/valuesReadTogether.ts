@@ -3,6 +3,7 @@ import { keptFor } from '../lists/keptFor';
 import { isStatisticLink } from './crossNetworkPlan';
 import type { Model, NetworkLink } from './documentTypes';
 import { isDynamicNetwork } from './engineChoice';
+import { entryOf } from './entryOf';
 import type { DbnResult } from './resultTypes';
 
 /**
@@ -64,7 +65,8 @@ export function drawsOfRun(
   step?: number,
 ): (() => unknown[]) | undefined {
   // What has one value for the whole run stands with the laws at its end.
-  const isFixed = !nodes?.[id] || nodes[id].fixed;
+  const node = entryOf(nodes, id);
+  const isFixed = !node || node.fixed;
   const laws = [
     ...stepLaws.filter((law) => law.step === step),
     ...(endLaws && (step === undefined || isFixed) ? [endLaws] : []),
@@ -74,6 +76,6 @@ export function drawsOfRun(
     if (place < 0 || particles!.weights?.some((weight) => weight !== particles!.weights[0])) continue;
     return () => particles!.values.map((row) => row[place]);
   }
-  const rows = paths?.values?.[id];
+  const rows = entryOf(paths?.values, id);
   return rows && (() => rows.map((row) => row[(isFixed ? row.length : (step ?? row.length)) - 1]));
 }

@@ -175,11 +175,16 @@ interface LifeFigures {
   typical: number;
   /** The same, but no longer than the average rate of the groups says: some may fail far sooner than the others. */
   soon: number;
-  /** Of the logarithms of lives within groups. */
+  /** Of the logarithms of lives that share a typical one. */
   logSpread: number;
 }
 
-export const lifeFigures = keptFor((rows: LifetimeSpec['rows']): LifeFigures => {
+export function lifeFigures({ rows = [], pooling }: Partial<LifetimeSpec>): LifeFigures {
+  const { withinGroups, ...figures } = figuresOfLives(rows);
+  return pooling === 'perGroup' ? { ...figures, logSpread: withinGroups } : figures;
+}
+
+const figuresOfLives = keptFor((rows: LifetimeSpec['rows']): LifeFigures & { withinGroups: number } => {
   const times = rows.map(({ time }) => time).filter((time) => time > 0);
   const failed = byGroup(rows.filter(({ time, survived }) => time > 0 && !survived));
   const logarithms = [...failed.values()].map((own) => own.map(({ time }) => Math.log(time)));
@@ -188,7 +193,12 @@ export const lifeFigures = keptFor((rows: LifetimeSpec['rows']): LifeFigures => 
     (own) => own.filter(({ survived }) => !survived).length / sum(own.map(({ time }) => time)),
   );
   const average = Number((rates.length / sum(rates)).toPrecision(2));
-  return { typical, soon: Math.min(typical, average || typical), logSpread: spreadWithin(logarithms) ?? 1 };
+  return {
+    typical,
+    soon: Math.min(typical, average || typical),
+    logSpread: spreadWithin([logarithms.flat()]) ?? 1,
+    withinGroups: spreadWithin(logarithms) ?? 1,
+  };
 });
 
 /** The growth shape that makes the failures likeliest; 0 without any before the end of a test. */

@@ -1,3 +1,4 @@
+import { entryOf } from '../document/entryOf';
 import type {
   BetaBinomialSpec,
   DistributionFitSpec,
@@ -79,7 +80,7 @@ function merged(usual: Members, typed: Members): Members {
 function without(typed: Members, usual: Members): Members {
   return Object.fromEntries(
     Object.entries(typed).flatMap(([key, value]) => {
-      const own = usual[key];
+      const own = entryOf(usual, key);
       if (isRecord(value) && isRecord(own)) {
         const rest = without(value, own);
         // A prediction is asked for, also with nothing typed.
@@ -171,7 +172,7 @@ function eventRate(spec: EventRateSpec): Partial<EventRateSpec> {
 }
 
 function lifetime(spec: LifetimeSpec): Partial<LifetimeSpec> {
-  const { typical, soon, logSpread } = lifeFigures(spec.rows ?? []);
+  const { typical, soon, logSpread } = lifeFigures(spec);
   const rate = 1 / (spec.pooling === 'perGroup' ? soon : typical);
   const isLearned = spec.priorTreatment === 'learned';
   // Each allows for spreads about as far beyond the likely one: between families the data decide, not these.

@@ -1,3 +1,4 @@
+import { entryOf } from '../document/entryOf';
 import { type LabelIds, numberedIds, safeIdentifier } from '../document/identifiers';
 import type { BetaBinomialSpec, LearningConstruct, MultinomialSpec } from '../document/learningTypes';
 
@@ -9,7 +10,7 @@ export function isNewGroupParameter(
   { id, name = '' }: { id: string; name?: string },
   roles: LearningConstruct['roles'],
 ): boolean {
-  return id.endsWith('_new') && (roles?.[id]?.name ?? name).endsWith(`(${NEW_GROUP})`);
+  return id.endsWith('_new') && (entryOf(roles, id)?.name ?? name).endsWith(`(${NEW_GROUP})`);
 }
 
 /** What stands for each group in node ids: letters and digits alone. */

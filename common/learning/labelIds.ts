@@ -1,3 +1,4 @@
+import { entryOf } from '../document/entryOf';
 import { safeIdentifiers } from '../document/identifiers';
 import type {
   BetaBinomialSpec,
@@ -85,7 +86,7 @@ function knownIds(
     const nameNow = sameLabel(ids, present);
     const taken = new Set(ids.map(([, id]) => id));
     // One that has gone keeps its id as well: what still names it must not speak of another label.
-    const gone = Object.entries(known[role] ?? {}).filter(([, id]) => !taken.has(id));
+    const gone = Object.entries(entryOf(known, role) ?? {}).filter(([, id]) => !taken.has(id));
     const own = ids.map(([label, id], i) => [names ? names[r].ids[i][0] : nameNow(label), id]);
     known[role] = Object.fromEntries([...gone, ...own]);
   });
@@ -170,7 +171,7 @@ const LABELS: Record<LearningKind, (spec: never, known: Known) => Labels[]> = {
 };
 
 function labels(role: string, names: string[], known: Known, idsOf: typeof groupIds): Labels {
-  const ids = idsOf(names, known?.[role]);
+  const ids = idsOf(names, entryOf(known, role));
   return { role, ids: names.map((name, i) => [name, ids[i]]) };
 }
 

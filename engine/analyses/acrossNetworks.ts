@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type { AcrossConfig } from '../../common/routes/analysisRouteTypes';
 import type { AcrossReport, SharedValueFactor } from '../../common/routes/hypothesisRouteTypes';
 import {
@@ -54,7 +55,7 @@ export async function acrossReport(
   const largest = largestOf(parameters, pairwise, true);
   const data = record(settings.data);
   const tested = read.flatMap(({ network }) => {
-    const own = data[network];
+    const own = entryOf(data, network);
     return own ? [{ label: nameOf(network), data: own }] : [];
   });
   const exact = parameters.every((parameter) => parameter.exact);
@@ -87,7 +88,11 @@ async function readEach(
   const notCalculated: string[] = [];
   for (const network of networks) {
     try {
-      const found = await readNodes(calculated, [{ network, node: record(nodes)[network] ?? node }], context);
+      const found = await readNodes(
+        calculated,
+        [{ network, node: entryOf(record(nodes), network) ?? node }],
+        context,
+      );
       read.push(...found.nodes);
     } catch (error) {
       if (!(error instanceof Refusal)) throw error;

@@ -23,7 +23,7 @@ import { spread } from '../work/spread';
 import { drawnOnLine, numbersOf, scaleOf } from './columns';
 import { type Correlations, informationFigures, type PairFigures } from './dependencyPairs';
 import { type ExactJoints, exactJoints } from './exactJoints';
-import { isExact } from './nodeLaw';
+import { hasComputedLaw } from './nodeLaw';
 import { informationWith, type OwnStates, ownStates, withoutStates } from './ownStates';
 
 type Cell = Pick<
@@ -58,7 +58,7 @@ export async function dependencyReport(
       network: node.network,
       name: node.name,
       type: scaleOf(node),
-      exactMarginal: isExact(node) || undefined,
+      exactMarginal: node.result.summaryStatistics?.exact,
     })),
     cells: await pairCells(calculated, nodes, cells, context),
     reportSummary: {
@@ -95,7 +95,7 @@ export async function pairCells(
   }
   if (!calculated.sample) return cells;
   const fromLaw = ({ a, b, sameBlock, exact }: Cell) =>
-    sameBlock && !exact && isExact(nodes[a]) && isExact(nodes[b]);
+    sameBlock && !exact && hasComputedLaw(nodes[a]) && hasComputedLaw(nodes[b]);
   return cells.map((cell) => (fromLaw(cell) ? { ...cell, ...FROM_EXACT_LAW } : cell));
 }
 
@@ -232,7 +232,10 @@ function withSeldomStates(a: ReadNode, b: ReadNode, figures: PairFigures, states
   const bits = informationWith(other, own, figures.mi);
   return {
     ...figures,
-    ...informationFigures({ bits, error: 0, entropies: [entropies[0], entropies[1]] }, false),
+    ...informationFigures(
+      { bits, error: 0, entropies: [entropies[0], entropies[1]] },
+      entropies.every((each) => each === Infinity),
+    ),
   };
 }
 

@@ -1,4 +1,5 @@
 import type { Observation, ObservationEntry } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type {
   CaseEvidence,
   ComparedNetwork,
@@ -42,7 +43,7 @@ function plannedCases(network: ComparedNetwork, held: Fact[]): PlannedCase[] {
 }
 
 function heldFacts({ facts }: FactMap, { id }: ComparedNetwork): Fact[] {
-  return records(facts).filter((fact) => record(fact.in)[id]);
+  return records(facts).filter((fact) => entryOf(record(fact.in), id));
 }
 
 function observationOf({ kind, value, min, max, in: holders }: Fact, network: string): Observation {
@@ -218,7 +219,7 @@ function scoreOf(map: FactMap, network: ComparedNetwork, evidence: Record<string
 
 /** What a fact counts in a network that doesn't hold it. */
 function ignoredLog({ ignored, states = 2 }: Fact, network: string): number {
-  const chance = record(ignored)[network];
+  const chance = entryOf(record(ignored), network);
   if (typeof chance === 'number' && chance > 0) return Math.log(Math.min(1, chance));
   if (chance && typeof chance === 'object' && chance.hi > chance.lo) return -Math.log(chance.hi - chance.lo);
   return -Math.log(Math.max(2, states));

@@ -1,8 +1,9 @@
+import { isComputed } from '../../common/results/isComputed';
 import type { ReadNode } from '../calculation/calculatedCase';
 
 /** Whether the node's own law is computed, not drawn. */
-export function isExact({ result }: Pick<ReadNode, 'result'>): boolean {
-  return result.summaryStatistics?.exact === true;
+export function hasComputedLaw({ result }: Pick<ReadNode, 'result'>): boolean {
+  return isComputed(result.summaryStatistics);
 }
 
 /** How answers name a node. */

@@ -155,3 +155,30 @@ test.each([0, 2, 9])('what failure %i changes, and would have changed', async (i
   const still = chance((failed) => isAccident(failed) && isAccident(failed.with(i, false))) / ACCIDENT;
   expect(answer.counterfactualOutcome.resultValues[1].value).toBeCloseTo(still, 9);
 });
+
+test('probabilities that had to be scaled are told as well as the same ones that add up to 1', async () => {
+  const reports = await Promise.all(
+    [1, 2].map(async (sum) => {
+      const probabilities = [[0.999 * sum], [0.001 * sum]];
+      const model = structuredClone(plant);
+      model.id = `sum ${sum}`;
+      model.networks[0].nodes[5].configuration.table!.probabilities = probabilities;
+      const { modelToken } = await engine.ask('calculate/stream', {
+        ...{ model, dataSets: model.dataSets, particle: true },
+      });
+      const place = { dataSet: 'Case 1', engine: 'tpx', network: 'plant' };
+      const tornado = { ...place, targetNode: 'loss', sensitivityNodes: ['f0', 'f5', 'f9'] };
+      const { tornadoGraphs } = await ask('tools/sensitivity', tornado, { modelToken });
+      const risk = await ask(
+        'tools/risk',
+        { ...place, nodes: [{ network: 'plant', node: 'loss' }] },
+        { modelToken },
+      );
+      const { exact, ...figures } = risk.nodes[0];
+      return { tornadoGraphs, figures, exact };
+    }),
+  );
+  const [plain, scaled] = reports;
+  expect([plain.exact, scaled.exact]).toEqual([true, undefined]);
+  expect({ ...scaled, exact: true }).toEqual(plain);
+});

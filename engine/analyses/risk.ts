@@ -17,7 +17,7 @@ import { sortDraws } from '../results/sortedDraws';
 import { tailErrors, worthFrom } from '../results/tailErrors';
 import type { RouteContext } from '../work/routeContext';
 import { isNumeric, numbersOf } from './columns';
-import { isExact } from './nodeLaw';
+import { hasComputedLaw } from './nodeLaw';
 
 const ALPHAS = [90, 95, 99, 99.5, 99.9];
 
@@ -50,11 +50,11 @@ export async function riskReport(
 
 function riskOf(node: ReadNode, alphas: number[]): RiskNodeFigures {
   const law = lawOf(node);
-  const exact = isExact(node);
-  const effective = exact ? Infinity : Math.min(node.block.effective, distinctDraws(node));
+  const computed = hasComputedLaw(node);
+  const effective = computed ? Infinity : Math.min(node.block.effective, distinctDraws(node));
   const atLevels = (figure: (share: number) => number) =>
     Object.fromEntries(alphas.map((alpha) => [String(alpha), figure(alpha / 100)]));
-  const uncertain = exact ? undefined : uncertaintyOf(node, law);
+  const uncertain = computed ? undefined : uncertaintyOf(node, law);
   return {
     node: node.node,
     network: node.network,
@@ -69,8 +69,8 @@ function riskOf(node: ReadNode, alphas: number[]): RiskNodeFigures {
     beyond: uncertain?.beyond && atLevels(uncertain.beyond),
     percentiles: percentilesOf(law, effective),
     exceedance: exceedanceOf(law, effective),
-    exact: exact || undefined,
-    exactForm: exact && node.known.kind === 'form' ? node.known.form : undefined,
+    exact: node.result.summaryStatistics?.exact,
+    exactForm: computed && node.known.kind === 'form' ? node.known.form : undefined,
   };
 }
 

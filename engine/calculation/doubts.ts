@@ -188,7 +188,7 @@ function hasMoved({ index }: Variable, { whole, without }: DoubtedAnswers): bool
 }
 
 function withErrorsOf(result: NodeResult, variable: Variable, { task, doubts }: Solved): NodeResult {
-  const { exact: _, unresolvedState, ...statistics } = result.summaryStatistics ?? {};
+  const { exact: _, computed: __, unresolvedState, ...statistics } = result.summaryStatistics ?? {};
   const { whole, without } = doubts!;
   const [still, ...moved] = [whole, ...without].map(({ answer }) => ({
     law: distributionOf(variable, answer),

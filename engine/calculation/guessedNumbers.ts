@@ -1,6 +1,7 @@
 import { nodeKey } from '../document/networkModel';
 import { asKnown } from '../document/numberSetting';
 import { guessedShare, sharesOf } from '../results/nodeResult';
+import { hasErrors } from './doubts';
 import type { Solved } from './solveInStages';
 
 /** Variables that read numbers inside a range without an end, whose width is a guess. */
@@ -35,8 +36,12 @@ export function withGuesses(solved: Solved, start: readonly number[]): Solved {
     for (const { index } of variables) guessed.add(index);
   // A set also goes through what is added to it on the way.
   else for (const index of guessed) for (const child of variables[index].children) guessed.add(child);
-  const marked = answer.variables.map((variable, index) =>
-    guessed.has(index) ? { ...variable, statistics: { ...variable.statistics, exact: undefined } } : variable,
-  );
+  const marked = answer.variables.map((variable, index) => {
+    if (!guessed.has(index)) return variable;
+    const { marginal, statistics } = variable;
+    const isDrawn = marginal.kind === 'draws' || hasErrors(statistics);
+    const computed = (answer.mode !== 'dd' && !isDrawn) || undefined;
+    return { ...variable, statistics: { ...statistics, exact: undefined, computed } };
+  });
   return { ...solved, answer: { ...answer, variables: marked }, guessed };
 }

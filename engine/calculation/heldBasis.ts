@@ -1,4 +1,5 @@
 import type { Case } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 
 /**
  * What a network's figures in a case are calculated from. Clients say it in words of their own, which are compared
@@ -9,5 +10,5 @@ export function basisOf(
   networkId: string,
   token: string,
 ): string {
-  return bases?.[networkId] ?? `${token} ${JSON.stringify([observations, interventions])}`;
+  return entryOf(bases, networkId) ?? `${token} ${JSON.stringify([observations, interventions])}`;
 }

@@ -1,4 +1,5 @@
 import type { Case, EngineName } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { NetworkDiagnostics } from '../../common/document/resultTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { engineModelOf } from '../document/engineModel';
@@ -117,7 +118,7 @@ export async function heldNetworkIds(
     .map(([, network]) => network);
   if (!bases) return ids;
   const known = await Promise.all(ids.map((id) => heldBasis(held, modelId, caseId, id)));
-  return ids.filter((id, i) => known[i] === bases[id]);
+  return ids.filter((id, i) => known[i] === entryOf(bases, id));
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { CalculationMode } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { DbnResult } from '../../common/document/resultTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { intervalFactor } from '../results/errors';
@@ -247,7 +248,7 @@ function forecastsOf(
 ): NonNullable<DbnResult['forecasts']> {
   return Object.fromEntries(
     (plan.forecastNodes ?? []).flatMap(({ id, of, step }) => {
-      const series = nodes[of];
+      const series = entryOf(nodes, of);
       const at = rows + step - 1;
       if (!series?.mean) return [];
       const { mean, sd, bands, density, cumulative, exact, sampled, meanSe, mcSe } = series;

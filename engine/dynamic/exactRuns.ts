@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type { DbnNodeSeries, DbnResult } from '../../common/document/resultTypes';
 import { lawOf } from '../../common/laws/lawTable';
 import type { ParentColumns } from '../expressions/variableColumns';
@@ -72,7 +73,7 @@ export async function discreteRun(
       true,
     );
     for (const [id, shares] of solution.fixed) {
-      if (!fixed.nodes[id]) continue;
+      if (!entryOf(fixed.nodes, id)) continue;
       fixed.nodes[id] = { ...fixedStateSeries(fixed.nodes[id].states!, shares, steps), exact: true };
     }
     const nodes = changing.map((node, i) => [

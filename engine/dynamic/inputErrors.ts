@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type { DbnForecast, DbnNodeSeries, DbnParameter, DbnResult } from '../../common/document/resultTypes';
 import { joinCall, parseExpressionCall } from '../../common/expressions/expressionCall';
 import type { DbnStepPlan, LawBins, StepLaw, StepNode } from '../../common/routes/dynamicTypes';
@@ -219,7 +220,7 @@ function seriesWithErrors(
   if (probabilities) {
     const read = probabilities.map((shares, step) =>
       (shares ?? []).map((_, state) =>
-        errorOf(({ nodes }) => nodes?.[id]?.probabilities?.[step]?.[state], 1),
+        errorOf(({ nodes }) => entryOf(nodes, id)?.probabilities?.[step]?.[state], 1),
       ),
     );
     if (!read.flat().some(Boolean)) return series;
@@ -232,7 +233,7 @@ function seriesWithErrors(
     };
   }
   const read = mean.map((_, step) =>
-    errorOf(({ nodes }) => nodes?.[id]?.mean?.[step], sizeOf(mean[step], sd?.[step])),
+    errorOf(({ nodes }) => entryOf(nodes, id)?.mean?.[step], sizeOf(mean[step], sd?.[step])),
   );
   if (!read.some(Boolean)) return series;
   const own = meanSe ?? mcSe;

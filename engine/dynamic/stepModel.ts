@@ -1,4 +1,5 @@
 import type { Model, Node, ParentLink } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { NodeTable } from '../../common/document/tableTypes';
 import type { DbnStepPlan, StepLaw, StepNode } from '../../common/routes/dynamicTypes';
 import { calculationGroup } from '../document/calculationGroup';
@@ -153,7 +154,7 @@ export function inputCells(
   id: string,
 ): (number | string | null)[] {
   const column = table.columns.indexOf(id);
-  const future = futureInputs?.[id] ?? [];
+  const future = entryOf(futureInputs, id) ?? [];
   return [
     ...table.rows.map((row) => (column < 0 ? null : (row[column] ?? null))),
     ...Array.from({ length: horizon }, (_, i) => future[i] ?? null),
@@ -283,7 +284,7 @@ function statesOfNode(node: Pick<StepNode, 'states' | 'nodeType'>): NodeStates |
 }
 
 function lawsOf({ inputLaws }: DbnStepPlan, { id }: StepNode, steps: number): StepLaw[] {
-  const laws = inputLaws?.[id] ?? [];
+  const laws = entryOf(inputLaws, id) ?? [];
   if (laws.length >= steps) return laws;
   throw new Refusal(
     `“${id}” takes its value from another network, whose result is missing at step ${laws.length + 1}.`,

@@ -1,4 +1,5 @@
 import type { Node, ParentLink } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
 import { Refusal } from '../work/refusal';
 import { drawnFigures } from './figures';
@@ -74,7 +75,7 @@ export function writtenOut(given: DbnStepPlan): WrittenOut {
 }
 
 function inputCopy(plan: DbnStepPlan, node: StepNode, id: string, step: number): Node {
-  const law = plan.inputLaws?.[node.id]?.[step];
+  const law = entryOf(plan.inputLaws, node.id)?.[step];
   if (node.perStepLink) {
     if (!law)
       throw new Refusal(

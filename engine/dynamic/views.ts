@@ -1,4 +1,5 @@
 import type { CalculationMode, Network, Observation } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import { findingCell } from '../../common/document/readFinding';
 import type { CumulativeShares, DbnResult } from '../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
@@ -135,7 +136,7 @@ function withFindings(
 
 function answerOf(plan: DbnStepPlan, result: DbnResult, { id, step = 0 }: Place): ViewNode | undefined {
   const sampled = result.exact !== 'exact';
-  const series = result.nodes?.[id];
+  const series = entryOf(result.nodes, id);
   if (series?.states && series.probabilities) {
     const errors = series.probabilitiesSe?.[step]?.map((error) => error ?? 0);
     return {
@@ -160,7 +161,7 @@ function answerOf(plan: DbnStepPlan, result: DbnResult, { id, step = 0 }: Place)
       sampled,
     };
   }
-  const parameter = result.parameters?.[id];
+  const parameter = entryOf(result.parameters, id);
   if (parameter) {
     const { mean = 0, sd = 0, bands = [], density, cumulative, exact, particleSamplingError } = parameter;
     const more = { ...(density && { density }), ...(cumulative && { cumulative }), particleSamplingError };

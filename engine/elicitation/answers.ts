@@ -1,4 +1,5 @@
 import { trueStateIndex } from '../../common/document/booleanStates';
+import { entryOf } from '../../common/document/entryOf';
 import type {
   ElicitationCase,
   FactorValue,
@@ -50,7 +51,7 @@ export function trueStateOf({ type, states = [] }: FitChild): number {
 }
 
 export function caseKey(config: ElicitationCase, factors: FitFactor[]): string {
-  return JSON.stringify(factors.map(({ id }) => String(config[id])));
+  return JSON.stringify(factors.map(({ id }) => String(entryOf(config, id))));
 }
 
 /** Answers that speak of one case and differ; `differ` compares two of them. */
@@ -73,7 +74,9 @@ export function contradictions(
 }
 
 export function caseWords(config: ElicitationCase, factors: FitFactor[]): string {
-  const words = factors.map((factor) => `${nameOf(factor)} is ${valueWords(factor, config[factor.id])}`);
+  const words = factors.map(
+    (factor) => `${nameOf(factor)} is ${valueWords(factor, entryOf(config, factor.id))}`,
+  );
   return words.join(', ') || 'in general';
 }
 
@@ -89,5 +92,5 @@ export function valueWords({ states = [], labels }: FitFactor, value: FactorValu
 
 /** The factors that an answer moves away from their reference. */
 export function movedFactors(config: ElicitationCase, factors: FitFactor[]): FitFactor[] {
-  return factors.filter(({ id, reference }) => String(config[id]) !== String(reference));
+  return factors.filter(({ id, reference }) => String(entryOf(config, id)) !== String(reference));
 }

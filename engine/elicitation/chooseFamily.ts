@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type {
   ElicitationFitRequest,
   FitAlternative,
@@ -63,7 +64,7 @@ function unsuited(
     return `${label} counts from 0; an answer is below.`;
   if (family === 'Binomial') {
     const beyond = answers.some(
-      ({ typical, config }) => typical! > Number(typeof n === 'string' ? config[n] : n),
+      ({ typical, config }) => typical! > Number(typeof n === 'string' ? entryOf(config, n) : n),
     );
     return beyond ? `${label}: an answer is above the number that it is out of.` : undefined;
   }

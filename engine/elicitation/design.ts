@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type {
   ElicitationCase,
   FactorShape,
@@ -69,8 +70,8 @@ export function designColumns(
       .map((factor) => [
         factor.id,
         isDiscrete(factor)
-          ? stateColumns(factor, codings[factor.id] ?? 'perState')
-          : scaleColumns(factor, shapes[factor.id] ?? 'linear'),
+          ? stateColumns(factor, entryOf(codings, factor.id) ?? 'perState')
+          : scaleColumns(factor, entryOf(shapes, factor.id) ?? 'linear'),
       ]),
   );
   const pairs = interactions.flatMap(({ parents: [first, second] }) =>
@@ -101,7 +102,7 @@ export function partWords(states: ElicitationCase, factors: FitFactor[]): string
 }
 
 export function partKey(config: ElicitationCase, by: string[]): string {
-  return by.map((id) => String(config[id])).join('|');
+  return by.map((id) => String(entryOf(config, id))).join('|');
 }
 
 export function isDiscrete({ range, states }: FitFactor): boolean {
@@ -158,7 +159,7 @@ function stateColumns(factor: FitFactor, coding: 'perState' | 'equalSteps'): Col
         label: `${nameOf(factor)}, each step`,
         parent: id,
         moved: { [id]: last },
-        at: (config) => Math.max(0, statePosition(factor, config[id])) - usual,
+        at: (config) => Math.max(0, statePosition(factor, entryOf(config, id))) - usual,
         pieces: others.map(({ state, steps }) => ({ factor: steps, text: indicator(state) })),
       },
     ];
@@ -169,7 +170,7 @@ function stateColumns(factor: FitFactor, coding: 'perState' | 'equalSteps'): Col
     parent: id,
     state: String(state),
     moved: { [id]: state },
-    at: (config) => Number(String(config[id]) === String(state)),
+    at: (config) => Number(String(entryOf(config, id)) === String(state)),
     pieces: [{ factor: 1, text: indicator(state) }],
   }));
 }
@@ -194,7 +195,7 @@ function scaleColumns(factor: HungFactor, shape: ColumnShape): Column[] {
     parent: id,
     shape,
     moved: { [id]: moved },
-    at: (config) => at(Number(config[id] ?? reference)),
+    at: (config) => at(Number(entryOf(config, id) ?? reference)),
     pieces: [{ factor: 1, text }],
   });
   const last = asked.at(-1) ?? reference;

@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type {
   ElicitationCase,
   ElicitationFit,
@@ -38,7 +39,7 @@ export function fitEveryCase(request: ElicitationFitRequest): ElicitationFit {
   const read = numeric ? numericAnswers(request) : readShares(request).answers;
   const answered = new Map(read.map((answer) => [partKey(answer.config, by), answer]));
   const missing = parts
-    .filter(({ key }) => !partitions[key]?.fixed && !answered.has(key))
+    .filter(({ key }) => !entryOf(partitions, key)?.fixed && !answered.has(key))
     .map(({ states }) => ({ message: `No answer yet for ${caseWords(states, parents)}.`, config: states }));
   const fit: ElicitationFit = {
     status: missing.length ? 'underdetermined' : 'exact',
@@ -57,7 +58,7 @@ export function fitEveryCase(request: ElicitationFitRequest): ElicitationFit {
   if (numeric) return { ...fit, ...caseLaws(request, parts, answered) };
 
   const columns = parts.map(({ key }) => {
-    const fixed = partitions[key]?.fixed;
+    const fixed = entryOf(partitions, key)?.fixed;
     return fixed ? fixedFigures(fixed, child.states).probabilities : answered.get(key)?.probabilities;
   });
   return {
@@ -119,7 +120,7 @@ function caseLaws(
     family,
     alternatives,
     partitions: parts.map(({ key, states }): FittedPart => {
-      const fixed = partitions[key]?.fixed;
+      const fixed = entryOf(partitions, key)?.fixed;
       const expression = fixed ? fixedExpression(fixed) : (cases.get(key)?.expression ?? null);
       return { key, states, expression, family, status: expression ? 'exact' : 'underdetermined' };
     }),

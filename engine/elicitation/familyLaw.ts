@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
 import { type Formula, parseFormula } from '../../common/expressions/formula';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
@@ -67,7 +68,7 @@ export function familyLaw(
 ): FamilyLaw {
   const law = lawOf(family)!;
   const formulas: Formula[] = form.map((text) => parseFormula(text));
-  const trials = (config: ElicitationCase) => (typeof n === 'string' ? Number(config[n]) : n);
+  const trials = (config: ElicitationCase) => (typeof n === 'string' ? Number(entryOf(config, n)) : n);
   const counted = law.kind === 'discrete';
   const bounded = link === 'logit' && !counted;
   const isWhole = child.type === 'IntegerInterval';

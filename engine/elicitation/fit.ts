@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type {
   ElicitationCase,
   ElicitationFit,
@@ -62,11 +63,11 @@ function bentAtAnswers(
   const answered = answers
     .filter((answer) => shape === 'piecewise' || isAlone(answer))
     .sort((a, b) => (b.typical ?? 0) - (a.typical ?? 0))
-    .map(({ config }) => Number(config[id]))
+    .map(({ config }) => Number(entryOf(config, id)))
     .filter((value) => Number.isFinite(value) && value !== usual);
   const asked = shape === 'piecewise' || !answered.length ? askedValues(factor).map(Number) : [];
   const bent = { ...factor, knots: [...new Set([...asked, ...answered])] };
-  if (!answered.length || answers.some(({ config }) => Number(config[id]) === usual)) return bent;
+  if (!answered.length || answers.some(({ config }) => Number(entryOf(config, id)) === usual)) return bent;
   const distance = (value: number) => Math.abs(value - usual);
   return { ...bent, anchor: answered.reduce((a, b) => (distance(b) < distance(a) ? b : a)) };
 }

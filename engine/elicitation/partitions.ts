@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type {
   ElicitationCase,
   ElicitationFit,
@@ -33,8 +34,8 @@ export function fitPartitions(request: ElicitationFitRequest, fitCases: FitCases
   const by = request.partitionBy!;
   const settings = request.partitions ?? {};
   const parts = partsOf(request, by);
-  const open = parts.filter(({ key }) => !settings[key]?.fixed);
-  const shared = open.length > 1 && open.some(({ key }) => settings[key]?.effects !== 'separate');
+  const open = parts.filter(({ key }) => !entryOf(settings, key)?.fixed);
+  const shared = open.length > 1 && open.some(({ key }) => entryOf(settings, key)?.effects !== 'separate');
   const fits = open.length
     ? shared
       ? sharedFits(request, by, open, fitCases)
@@ -75,7 +76,7 @@ function sharedFits(
   const byFamily = new Map<string | undefined, CaseFit>();
   return new Map(
     parts.map(({ key }) => {
-      const family = request.partitions?.[key]?.family ?? request.model.family;
+      const family = entryOf(request.partitions, key)?.family ?? request.model.family;
       let fit = byFamily.get(family);
       if (!fit) {
         fit = fitCases({ ...request, answers, model: { ...request.model, family } }, { by, parts, home });
@@ -99,7 +100,7 @@ function separateFits(
       .filter(({ config }) => partKey(config, by) === key)
       .map((answer) => ({ ...answer, config: without(answer.config, by) }));
     if (!answers.length) continue;
-    const family = request.partitions?.[key]?.family ?? request.model.family;
+    const family = entryOf(request.partitions, key)?.family ?? request.model.family;
     const fit = fitCases({
       ...request,
       model: { ...request.model, family },
@@ -138,7 +139,7 @@ function merged(
   const fitted: FittedPart[] = [];
   const told = new Set<CaseFit>();
   for (const { key, states } of parts) {
-    const fixed = partitions[key]?.fixed;
+    const fixed = entryOf(partitions, key)?.fixed;
     const part = fits.get(key);
     if (fixed) {
       fitted.push({ key, states, expression: fixedExpression(fixed), status: 'exact' });
@@ -201,7 +202,7 @@ function merged(
     expressions: fitted.map(({ expression }) => expression),
     figures(config) {
       const key = partKey(config, by);
-      const fixed = partitions[key]?.fixed;
+      const fixed = entryOf(partitions, key)?.fixed;
       if (fixed) return fixedFigures(fixed, child.states);
       const part = fits.get(key);
       return part?.fit.figures(part.own ? without(config, by) : config);

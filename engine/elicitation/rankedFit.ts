@@ -1,4 +1,5 @@
 import { BOOLEAN_STATE_NAMES } from '../../common/document/booleanStates';
+import { entryOf } from '../../common/document/entryOf';
 import { RANKED_AGGREGATIONS, type RankedAggregation } from '../../common/functions/rankedMeans';
 import type {
   ElicitationFitRequest,
@@ -41,7 +42,7 @@ export function fitRanked(request: ElicitationFitRequest, parts?: Parts): CaseFi
   const open = openDirections(rows, columns.length);
   const isOpen = openColumns(open, columns);
   const positionsOf = (config: Record<string, string | number>) =>
-    parents.map((factor) => Math.max(0, statePosition(factor, config[factor.id])));
+    parents.map((factor) => Math.max(0, statePosition(factor, entryOf(config, factor.id))));
   const partOf = (config: Record<string, string | number>) =>
     parts ? parts.parts.findIndex(({ key }) => key === partKey(config, parts.by)) : 0;
   const samples = answers.map(({ config }, i) => ({

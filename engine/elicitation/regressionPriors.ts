@@ -1,4 +1,5 @@
 import { TRUE_STATE_NAMES, trueStateIndex } from '../../common/document/booleanStates';
+import { entryOf } from '../../common/document/entryOf';
 import { safeIdentifier } from '../../common/document/identifiers';
 import type { GlmSpec } from '../../common/document/learningTypes';
 import { CODED_OUTCOME } from '../../common/learning/outcomeLabels';
@@ -179,7 +180,7 @@ function outcomesOf(request: ElicitationFitRequest, glm: GlmSpec, regression: Re
 /** The position of the node's state that the regression counts as a yes, by what both call it. */
 function yesState(child: FitChild, { outcomeStates = CODED_OUTCOME }: GlmSpec): number {
   const [yes, no] = ['True', 'False'].map(
-    (state) => Object.keys(outcomeStates).find((label) => outcomeStates[label] === state) ?? '',
+    (state) => Object.keys(outcomeStates).find((label) => entryOf(outcomeStates, label) === state) ?? '',
   );
   const named = stateNamed(child, yes);
   if (named >= 0) return named;

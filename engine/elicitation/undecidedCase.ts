@@ -1,3 +1,4 @@
+import { entryOf } from '../../common/document/entryOf';
 import type {
   ElicitationCase,
   ElicitationFitRequest,
@@ -52,7 +53,8 @@ function hiddenCase(request: ElicitationFitRequest, fit: CaseFit): ComparedCase 
     const said = constraints.find(({ parent }) => parent === id);
     const raises = said && expectedSign(said, moved[0], answer.config) > 0;
     const isShown = told.some(
-      ({ answer: { config }, moved: both }) => both.length === 2 && config[id] === answer.config[id],
+      ({ answer: { config }, moved: both }) =>
+        both.length === 2 && entryOf(config, id) === entryOf(answer.config, id),
     );
     return saysNothing(answer) && strengthOf(each) < 0.01 && !isShown && !raises;
   });

@@ -6,7 +6,8 @@ import { Refusal } from '../work/refusal';
 
 /**
  * The states of a node that takes the value of another one: a row for each state of the source with its share in each
- * state of the target. Numbers go where they lie, labels to their namesakes, else to the state in their place.
+ * state of the target. Numbers go where they lie, labels to their namesakes, else to the state in their place, but never
+ * to a state of another type.
  */
 export function copiedStates(source: ModelNode, target: ModelNode): Float64Array<ArrayBuffer> {
   const from = source.states!;
@@ -15,7 +16,7 @@ export function copiedStates(source: ModelNode, target: ModelNode): Float64Array
   const table = new Float64Array(from.labels.length * count);
   const places = namesakes(from, to);
   const byPlace =
-    (source.type === 'Boolean' && target.type === 'Boolean') || agreeByPlace(from.labels, to.labels);
+    source.type === target.type && (source.type === 'Boolean' || agreeByPlace(from.labels, to.labels));
   from.labels.forEach((label, state) => {
     const row = table.subarray(state * count, (state + 1) * count);
     if (places) row[places[state]] = 1;

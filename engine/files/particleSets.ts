@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import { pathToFileURL } from 'node:url';
 import type { Case, Model } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import { foundEntryText } from '../../common/document/readFinding';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import { readZipEntries } from '../../common/files/zipEntries';
@@ -124,7 +125,7 @@ export async function saveParticleSet(
       particles: draws.count,
       ...saved,
       replicates: draws.replicates,
-      diagnostics: run?.diagnostics?.[network.id] ?? { particles: draws.count },
+      diagnostics: entryOf(run?.diagnostics, network.id) ?? { particles: draws.count },
     });
     const nodes = [...(await heldNetwork(context.held, modelId, dataSet, network.id))!.nodes];
     results.push(...nodes.map(([, { result }]) => result));

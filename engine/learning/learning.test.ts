@@ -259,6 +259,20 @@ test('how far values vary within groups is found where the groups lie far apart'
   }
 });
 
+test('a few values of very different sizes leave their typical one in sight', async () => {
+  const rows = [1, 10, 100, 1000].map((value) => ({ group: '', value }));
+  const { figures } = await learn('distributionFit', { family: 'gamma', rows });
+  expect(figures('eta').mean).toBeLessThan(3000);
+});
+
+test('lives that share one typical life vary as far as their groups lie apart', async () => {
+  const rows = [9, 10, 11, 900, 1000, 1100].map((time) => ({ group: time > 100 ? 'new' : 'old', time }));
+  const own = { family: 'lognormal', pooling: 'shared', priorTreatment: 'fixed', compact: false, rows };
+  const { figures } = await learn('lifetime', withDefaultPriors('lifetime', own as LifetimeSpec));
+  // The logarithms deviate by 2.5.
+  expect(figures('sigma').mean).toBeGreaterThan(2);
+});
+
 test('a unit that has outlived all others still has some time left', async () => {
   const rows = [0.5, 1.3, 2].map((time) => ({ group: '', time }));
   const spec = { family: 'weibull', priorTreatment: 'fixed', pooling: 'shared', rows, predict: { age: 4 } };

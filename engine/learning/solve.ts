@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { entryOf } from '../../common/document/entryOf';
 import type { LearningConstruct } from '../../common/document/learningTypes';
 import type { ExactForm, LearnedNode } from '../../common/document/resultTypes';
 import type { GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
@@ -66,7 +67,7 @@ export async function solveLearning(
   const sizesIn = ({ network, roles }: LearningConstruct) =>
     new Map(
       task.group.variables.flatMap(({ node, index }): [string, number][] => {
-        const { role = '', working } = roles?.[node.id] ?? {};
+        const { role = '', working } = entryOf(roles, node.id) ?? {};
         if (task.group.model.networks[node.network].id !== network || working) return [];
         const sampled = !node.states && ['parameter', 'hyperparameter'].includes(role);
         const column = sampled && !solved ? draws?.columns[index] : undefined;
@@ -222,7 +223,9 @@ async function lawsOf({ group, known }: Sampling, constructs: readonly LearningC
         const own = variables.filter(({ node }) => model.networks[node.network].id === network);
         const places = new Map(own.map(({ node, index }) => [node.id, index]));
         // What is known beside the data changes more than the data's own laws say.
-        const plain = own.every(({ node, index }) => !isFound(known[index]) || roles?.[node.id]?.working);
+        const plain = own.every(
+          ({ node, index }) => !isFound(known[index]) || entryOf(roles, node.id)?.working,
+        );
         const knownOf = (node: string) => known[places.get(node) ?? -1];
         const leastOf = (node: string) => {
           const [range, ...others] = knownOf(node)?.ranges ?? [];

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto';
+import { entryOf } from '../../common/document/entryOf';
 import type { LearningConstruct, LearningKind, LearningSpec } from '../../common/document/learningTypes';
 import type { ExactForm } from '../../common/document/resultTypes';
 import { evaluateFormula } from '../../common/expressions/evaluateFormula';
@@ -55,7 +56,7 @@ export async function solveFromSpec(
   const beside = variables.find((variable) => {
     const { node, index } = variable;
     // Nodes of networks that are calculated along may have the same ids.
-    const { role = '' } = (places.get(node.id) === variable && roles?.[node.id]) || {};
+    const { role = '' } = (places.get(node.id) === variable && entryOf(roles, node.id)) || {};
     const { value, ranges } = known[index];
     if (places.get(node.id) === variable && rules.takesFindings?.(node.id, spec)) {
       if (value !== undefined) found.set(node.id, value);
@@ -114,10 +115,10 @@ export async function solveFromSpec(
   // Drawn together: each is worth as much as all.
   const sizes = new Map(
     [...drawn.keys()].flatMap((id): [string, number][] =>
-      places.has(id) && !fit.forms.has(id) && !roles?.[id]?.working ? [[id, effective]] : [],
+      places.has(id) && !fit.forms.has(id) && !entryOf(roles, id)?.working ? [[id, effective]] : [],
     ),
   );
-  const holder = own.find(({ node }) => roles?.[node.id]?.role === 'regression');
+  const holder = own.find(({ node }) => entryOf(roles, node.id)?.role === 'regression');
   return {
     variables: answersOf(sampling, draws, {
       forms,
@@ -289,7 +290,7 @@ function inputsOf(
 ): Map<string, number> {
   return new Map(
     own.flatMap(({ node, index }): [string, number][] => {
-      if (roles?.[node.id]?.role !== 'input') return [];
+      if (entryOf(roles, node.id)?.role !== 'input') return [];
       const { set, value = set } = known[index];
       const [expression] = node.table.kind === 'expressions' ? node.table.expressions : [];
       if (value !== undefined) return [[node.id, value]];

@@ -1,4 +1,5 @@
 import type { Model } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import type { ResultValue, SummaryStatistics } from '../../common/document/resultTypes';
 import type { Distribution } from '../../common/results/distribution';
 import type { EvaluationRequests } from '../../common/routes/analysisRouteTypes';
@@ -32,7 +33,7 @@ async function placeOf(body: NodeOfCase, { documents, held }: RouteContext) {
   const node = network?.nodes.find(({ id }) => id === body.node);
   if (!network || !node) throw new Refusal(`The model has no node “${body.node}”.`);
   const caseId = body.dataSet ?? (await firstCase(modelId, network.id, held));
-  const wanted = body.bases?.[network.id];
+  const wanted = entryOf(body.bases, network.id);
   const isOther = wanted && (await heldBasis(held, modelId, caseId, network.id)) !== wanted;
   const calculated = !isOther && (await heldNetwork(held, modelId, caseId, network.id))?.nodes.get(node.id);
   if (!calculated)

@@ -1,4 +1,5 @@
 import type { Case } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import { basesIn } from '../model/basis/basis';
 import { useModelStore } from '../model/store/modelStore';
 import { currentEngineBuild } from './client/modelToken';
@@ -26,7 +27,7 @@ export function planNow({ all, targets, auto }: PlanOptions = {}): CalcPlan {
   const cases = model.dataSets.filter(({ derivedFor }) => !derivedFor);
   const { dbnPerCase } = engineCapsNow();
   const build = currentEngineBuild();
-  const isStale = (each: Case, networkId: string) => each.engineBuilds?.[networkId] !== build;
+  const isStale = (each: Case, networkId: string) => entryOf(each.engineBuilds, networkId) !== build;
   return planStages({
     model,
     all,

@@ -1,4 +1,5 @@
 import type { Network, Node, NodeConstant } from '../../common/document/documentTypes';
+import { entryOf } from '../../common/document/entryOf';
 import { RESERVED_NAMES } from '../../common/expressions/reservedNames';
 import { typedNumber } from '../kit/text/typedNumber';
 import { tableConstantRefs } from '../model/tables/tableConstants';
@@ -66,5 +67,7 @@ export function writtenConstants(
 export function probabilityConstants(network: Network | undefined, node: Node): string[] {
   const { storedForm, liveBooleanStash: gate } = classifyTableForm(network, node);
   if (storedForm !== 'boolean' || !gate || !isNoisy(gate.fn)) return tableConstantRefs(node);
-  return [...gate.parentIds.map((id) => gate.probs?.[id]), gate.leak].map((each) => String(each ?? ''));
+  return [...gate.parentIds.map((id) => entryOf(gate.probs, id)), gate.leak].map((each) =>
+    String(each ?? ''),
+  );
 }

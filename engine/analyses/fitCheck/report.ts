@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import { safeIdentifiers } from '../../../common/document/identifiers';
 import type {
   BetaBinomialSpec,
@@ -339,7 +340,7 @@ function byGroup(rows: readonly FittedRow[], together: boolean, all = 'All value
 /** The outcome's own labels, the one that counts as yes last. */
 function yesNoLabels({ outcomeStates = {} }: Design): string[] {
   const labelOf = (state: string) =>
-    Object.keys(outcomeStates).find((label) => outcomeStates[label] === state);
+    Object.keys(outcomeStates).find((label) => entryOf(outcomeStates, label) === state);
   return [labelOf('False') ?? '0', labelOf('True') ?? '1'];
 }
 

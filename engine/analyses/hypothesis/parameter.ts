@@ -6,7 +6,7 @@ import { randomStream } from '../../numeric/random';
 import { lawOf } from '../../results/calculatedNode';
 import { densityCurve } from '../../results/drawnDensity';
 import { drawsDistribution, sortDraws } from '../../results/sortedDraws';
-import { isExact } from '../nodeLaw';
+import { hasComputedLaw } from '../nodeLaw';
 
 /** A law with draws of equal weight, the same joint ones for all parameters. */
 export interface Belief {
@@ -35,7 +35,7 @@ export function parameterOf(
   prior?: Belief,
 ): Parameter {
   const law = lawOf(node);
-  const exact = isExact(node);
+  const exact = hasComputedLaw(node);
   return {
     ...named,
     law,

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
 import { isNewGroupParameter } from '../../../common/learning/groupIds';
 import { coefficientId, regressionTerms } from '../../../common/learning/regressionTerms';
@@ -26,12 +27,16 @@ export function parameterSetsOf(
 ): ParameterSet[] {
   if (kind === 'glm') return regressionSets(spec as GlmSpec, network);
   const isShare = ({ id }: ModelNode) =>
-    kind === 'multinomial' && id.startsWith('p_') && roles[id]?.role === 'transform' && !roles[id]?.working;
+    kind === 'multinomial' &&
+    id.startsWith('p_') &&
+    entryOf(roles, id)?.role === 'transform' &&
+    !entryOf(roles, id)?.working;
   const nodes = network.nodes.filter(
-    (node) => (isShare(node) || roles[node.id]?.role === 'parameter') && !isNewGroupParameter(node, roles),
+    (node) =>
+      (isShare(node) || entryOf(roles, node.id)?.role === 'parameter') && !isNewGroupParameter(node, roles),
   );
   // "life (Pump A)" and "life (Pump B)" are one quantity of two groups, as "cor_a_b" and "cor_a_c" are of two pairs.
-  const partsOf = ({ id, name }: ModelNode) => /^(.*) \((.*)\)$/.exec(roles[id]?.name ?? name) ?? [];
+  const partsOf = ({ id, name }: ModelNode) => /^(.*) \((.*)\)$/.exec(entryOf(roles, id)?.name ?? name) ?? [];
   const stemOf = (node: ModelNode) => partsOf(node)[1];
   const prefixOf = ({ id }: ModelNode) => id.split('_')[0];
   const sets = new Map<string, ParameterSet>();

@@ -19,7 +19,7 @@ import { heldSearch } from '../../learning/solveFromSpec';
 import { Refusal } from '../../work/refusal';
 import type { RouteContext } from '../../work/routeContext';
 import { numbersOf } from '../columns';
-import { isExact } from '../nodeLaw';
+import { hasComputedLaw } from '../nodeLaw';
 import { seriesReport } from '../seriesReport';
 import { oddsFactor, oddsOf } from './bayesFactors';
 import { coefficientFactor } from './coefficientFactor';
@@ -92,7 +92,7 @@ export async function hypothesisReport(
   const before = construct && priorBeliefs(model, [...read.map((node) => node.model), ...others]);
   // Groups that were learned apart, each in closed form, can be compared without any sampling.
   const independent =
-    !!construct && !isShared(construct.spec) && !isLearned(construct.spec) && read.every(isExact);
+    !!construct && !isShared(construct.spec) && !isLearned(construct.spec) && read.every(hasComputedLaw);
   const parameters = read.map((node, i) =>
     parameterOf(
       node,

@@ -292,7 +292,7 @@ const width: SharedParameter = {
   start: ({ spread }) => spread,
 };
 /** Wide on a logarithm, and no wider than the data need it. */
-const wideLog = ({ logSpread: spread }: Scale, most = Math.max(2, 2 * spread)) =>
+const wideLog = ({ logSpread: spread }: Scale, most = Math.max(2, spread)) =>
   short(Math.min(most, 10 * spread));
 const typical: Family['parameter'] = {
   id: 'eta',

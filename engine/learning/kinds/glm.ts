@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import { safeIdentifier } from '../../../common/document/identifiers';
 import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
 import { logChoose, logFactorial, logGamma } from '../../../common/laws/specialFunctions';
@@ -396,7 +397,7 @@ function addPrediction(spec: GlmSpec, design: Design, network: NetworkWriter) {
   const { centre } = design;
   const { mean, sd } = design.standardisation;
   const input = (id: string, name: string, value: number) =>
-    network.input({ id: network.id(id), name: `${name} (new case)` }, inputs[id] ?? value);
+    network.input({ id: network.id(id), name: `${name} (new case)` }, entryOf(inputs, id) ?? value);
   const covariates = (spec.covariates ?? []).map((covariate, k) => {
     const node = input(design.inputs.covariates[k], covariate, x[k] ?? mean[k]);
     return design.standardised ? `((${node} - ${mean[k]}) / ${sd[k]})` : node;

@@ -105,11 +105,7 @@ export const lifetime: KindRules<LifetimeSpec> = {
     if (!shape?.lives)
       return {
         model: [text, ...rateModel(spec, shape?.id), ...form],
-        slots: rateSlots(
-          spec,
-          !shape,
-          shape && Math.max(0.2, 1 / lifeFigures(spec.rows ?? []).logSpread ** 2),
-        ),
+        slots: rateSlots(spec, !shape, shape && Math.max(0.2, 1 / lifeFigures(spec).logSpread ** 2)),
       };
     const learned = isLearned(spec);
     const own = learned
@@ -252,7 +248,7 @@ function lawFit(spec: LifetimeSpec, family: Family): ClassicalFitRecord {
   const groups = isShared(spec) ? [{ id: '', rows: spec.rows }] : groupsOf(spec);
   if (groups.some(({ rows }) => rows.every(({ survived }) => survived)))
     throw new Refusal('There is no estimate of a life where no unit has failed.');
-  const { logSpread } = lifeFigures(spec.rows);
+  const { logSpread } = lifeFigures(spec);
   const form = { exponential: 1, weibull: 1.28 / logSpread, lognormal: logSpread, gamma: 1 / logSpread ** 2 }[
     family
   ];

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { GlmFactor, GlmSpec, MultiResponseSpec } from '../../../common/document/learningTypes';
 import { standardNormalQuantile } from '../../../common/laws/standardNormal';
@@ -31,7 +32,9 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
     const inputs = covariates.map((name, k) => {
       const id = `${xIds[k]}_pred`;
       const value =
-        spec.predict?.inputs?.[id] ?? spec.predict?.values?.[name] ?? meanOf(rows.map(({ x }) => x[k]));
+        entryOf(spec.predict?.inputs, id) ??
+        entryOf(spec.predict?.values, name) ??
+        meanOf(rows.map(({ x }) => x[k]));
       return network.input({ id: network.id(id), name: `${name} (new case)` }, value);
     });
     const token = dataToken('multiResponse', spec, `${rows.length} rows`);
@@ -303,7 +306,7 @@ export const multiResponse: KindRules<MultiResponseSpec> = {
     const inputs = covariates.map((name, k) =>
       network.numeric(
         { id: network.id(xIds[k]), name },
-        `Arithmetic(${digits(spec.predict?.values?.[name] ?? meanOf(rows.map(({ x }) => x[k])))})`,
+        `Arithmetic(${digits(entryOf(spec.predict?.values, name) ?? meanOf(rows.map(({ x }) => x[k])))})`,
         { role: 'input' },
       ),
     );

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { gammaQuantile } from '../../../common/laws/inverseFunctions';
 import { positive } from '../kinds/groups';
@@ -74,7 +75,7 @@ export function normalNumbers(law: string): { mean: number; variance: number } |
 }
 
 function givenLaw({ coefPriors }: GlmSpec, { id }: Term, suffix: string): string | undefined {
-  const given = coefPriors?.[`${id}${suffix}`];
+  const given = entryOf(coefPriors, `${id}${suffix}`);
   if (typeof given === 'string') return given.trim() || undefined;
   const { law, prior, expression } = (given ?? {}) as Record<string, unknown>;
   const text = law ?? prior ?? expression;

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { counts, proportions } from './countPaths';
 import { hiddenMarkov, regimeSwitching } from './regimes';
@@ -21,7 +22,7 @@ export function garchStep(spec: SeriesSpec): StepPart[] {
     [beta]: `Uniform(0.0, 1 - ${alpha})`,
   };
   return [
-    ...learned.map((part) => (laws[part.id] ? { ...part, expression: laws[part.id] } : part)),
+    ...learned.map((part) => (entryOf(laws, part.id) ? { ...part, expression: laws[part.id] } : part)),
     {
       ...dynamic(
         'variance',

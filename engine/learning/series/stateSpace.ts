@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import {
   type CellFormula,
   cellFormulaNames,
@@ -40,8 +41,8 @@ export const stateSpace: SeriesMaker = (spec, data) => {
   const names = [...new Set(all.flatMap(cellFormulaNames))];
   const inputs = new Map(
     matrices.inputs.map((name) => {
-      const later = spec.futureInputs?.[name];
-      return [name, [...(spec.inputs?.[name] ?? []), ...(Array.isArray(later) ? later : [])]] as const;
+      const later = entryOf(spec.futureInputs, name);
+      return [name, [...(entryOf(spec.inputs, name) ?? []), ...(Array.isArray(later) ? later : [])]] as const;
     }),
   );
   const rows = values[0].length;

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningKind, LearningSpec } from '../../../common/document/learningTypes';
 import { groupIds } from '../../../common/learning/groupIds';
 import type { GroupData } from '../../../common/routes/analysisRouteTypes';
@@ -11,7 +12,7 @@ type Row = Record<string, unknown>;
 /** The data behind a learned parameter, for the classical tests; nothing where they are of no such kind. */
 export function learnedQuantityData(model: Model, networkId: string, nodeId: string): GroupData | undefined {
   const construct = constructOfNetwork(model, networkId);
-  if (construct?.roles?.[nodeId]?.role !== 'parameter') return undefined;
+  if (!construct || entryOf(construct.roles, nodeId)?.role !== 'parameter') return undefined;
   const rows = rowsOf(construct.spec, nodeId);
   return rows.length ? READERS[construct.kind]?.(rows) : undefined;
 }

@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { workingNodeIds } from '../../model/learning/workingNodes';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
@@ -29,7 +30,7 @@ export function sharedNodeIds(model: Model): SharedQuantity[] {
     const working = new Set(workingNodeIds(construct));
     for (const { id, name } of network.nodes) {
       if (working.has(id)) continue;
-      const isLearned = construct?.roles?.[id]?.role === 'parameter';
+      const isLearned = entryOf(construct?.roles, id)?.role === 'parameter';
       const key = NUMBERED_ID.test(id) ? `${id} ${name.trim().toLowerCase()}` : id;
       const quantity = found.get(key) ?? { node: id, name: name || id, networks: [], isLearned };
       quantity.networks.push(network.id);

@@ -3,6 +3,7 @@ import { AddRegular, CheckmarkCircleRegular } from '@fluentui/react-icons';
 import { useMemo } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isSummaryNode } from '../../../common/document/nodePredicates';
 import { causalNodeLabel } from '../../engine/causal/causalIdentification';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
@@ -150,7 +151,7 @@ function Page({ analysis }: { analysis: EffectsAnalysis }) {
       </QuestionHead>
       <OtherNetworksNote scope={scope} />
       {outdated && <Caveat>{outdated}</Caveat>}
-      <RunOutcome error={runs.errors[caseId]} cancelled={runs.cancelled && !runs.running}>
+      <RunOutcome error={entryOf(runs.errors, caseId)} cancelled={runs.cancelled && !runs.running}>
         {cancelledText(runs)}
       </RunOutcome>
       {figures && (

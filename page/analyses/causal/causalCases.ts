@@ -1,5 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Case, Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { stateCount } from '../../../common/document/nodePredicates';
 import { endsFound, readFinding } from '../../../common/document/readFinding';
 import { groupedBy } from '../../../common/lists/groupedBy';
@@ -48,7 +49,7 @@ export function caseDataOf<Data extends { caseId?: string }>(
   caseId: string,
 ): Data | undefined {
   const { byCase, ...own } = (data ?? {}) as Data & { byCase?: Record<string, Data> };
-  if (byCase && Object.hasOwn(byCase, caseId)) return byCase[caseId];
+  if (byCase && Object.hasOwn(byCase, caseId)) return entryOf(byCase, caseId);
   return own.caseId === caseId ? (own as unknown as Data) : undefined;
 }
 

@@ -1,5 +1,6 @@
 import type { Analysis, AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { Contrast, ResultValue } from '../../../common/document/resultTypes';
 import type { CausalReference } from '../../../common/routes/analysisRouteTypes';
 import type { CausalConfig } from '../../../common/routes/causalRouteTypes';
@@ -112,7 +113,7 @@ function contrastsIn(
   networkId: string,
   { policies, referenceIndex }: Pick<EffectsQuestion, 'policies' | 'referenceIndex'>,
 ): { contrasts: (Contrast[] | null)[]; drawn: boolean } | undefined {
-  const told = caseById(model, caseId)?.diagnostics?.[networkId]?.contrasts ?? [];
+  const told = entryOf(caseById(model, caseId)?.diagnostics, networkId)?.contrasts ?? [];
   const contrasts = policies.map(
     (_, i) => told.find(({ policyIndex }) => policyIndex === i)?.contrasts ?? null,
   );
@@ -253,21 +254,21 @@ export function effectsIn(
   question: EffectsQuestion,
   caseId: string,
 ): CaseEffects | undefined {
-  const answers = question.isNumeric ? contrasts : outcomeLaws;
-  if (!answers?.byCase[caseId] || !isSameQuestion(answers, question)) return undefined;
+  const answers: AnswersByCase<unknown> | undefined = question.isNumeric ? contrasts : outcomeLaws;
+  if (!answers || !entryOf(answers.byCase, caseId) || !isSameQuestion(answers, question)) return undefined;
   return {
     ...(question.isNumeric
-      ? { contrasts: contrasts!.byCase[caseId] }
-      : { outcomeLaws: outcomeLaws!.byCase[caseId] }),
-    drawn: answers.drawnByCase?.[caseId],
-    overridden: answers.overriddenByCase?.[caseId] ?? [],
-    networkId: generated?.networkIds?.[caseId],
+      ? { contrasts: entryOf(contrasts!.byCase, caseId) }
+      : { outcomeLaws: entryOf(outcomeLaws!.byCase, caseId) }),
+    drawn: entryOf(answers.drawnByCase, caseId),
+    overridden: entryOf(answers.overriddenByCase, caseId) ?? [],
+    networkId: entryOf(generated?.networkIds, caseId),
   };
 }
 
 /** Whether the case has an answer, to whatever question. */
 export function hasEffectsIn({ contrasts, outcomeLaws }: CausalEffectsData, caseId: string): boolean {
-  return !!(contrasts ?? outcomeLaws)?.byCase[caseId];
+  return !!entryOf<unknown>((contrasts ?? outcomeLaws)?.byCase, caseId);
 }
 
 function isSameQuestion(

@@ -6,6 +6,7 @@ import type {
   NodeGroup,
   Position,
 } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 
 /** The background of a node's copies in other worlds. */
 const WORLD_NODE_COLOR = '#fdf0d2';
@@ -78,7 +79,7 @@ export function layoutCausalNetwork(
   const groups = columns.map((world) => ({
     label: WORLD_LABELS[world] ?? world,
     color: REAL_SIDE.includes(world) ? REAL_SIDE_COLOR : OTHER_SIDE_COLOR,
-    members: nodes.filter(({ id }) => worlds[id] === world).map(({ id }) => id),
+    members: nodes.filter(({ id }) => entryOf(worlds, id) === world).map(({ id }) => id),
   }));
   return { network: { ...network, nodes }, groups };
 }
@@ -114,7 +115,7 @@ function placesAcross(
     return home && moved.get(home.network)?.get(home.node ?? id);
   };
   const isReal = (id: string) =>
-    HOME_WORLDS.includes(worlds[id] ?? 'shared') && ![read?.effect].flat().includes(id);
+    HOME_WORLDS.includes(entryOf(worlds, id) ?? 'shared') && ![read?.effect].flat().includes(id);
   const own = Object.keys(homeOf).flatMap((id) => {
     const place = isReal(id) && placeOf(id);
     return place ? [[id, place] as const] : [];
@@ -144,7 +145,7 @@ export function placeSplitNodes(
   let beside = 0;
   const placed = nodes.flatMap((node): Node[] => {
     const home = Object.hasOwn(homeOf, node.id) ? homeOf[node.id] : undefined;
-    if (!home || !HOME_WORLDS.includes(worlds[node.id] ?? 'shared')) return [];
+    if (!home || !HOME_WORLDS.includes(entryOf(worlds, node.id) ?? 'shared')) return [];
     const feeding = links.filter(
       (link) =>
         link.sourceNetwork === home.network &&

@@ -1,4 +1,5 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NodeResult, ResultValue } from '../../../common/document/resultTypes';
 import { type Distribution, storedDistribution } from '../../../common/results/distribution';
 import type { CausalSampling, IndividualEffect } from '../../../common/routes/causalRouteTypes';
@@ -40,7 +41,7 @@ export function caseResultOf(
 
 /** How a generated network was calculated in a case. */
 export function twinDiagnostics(model: Model, caseId: string, networkId: string) {
-  const diagnostics = caseById(model, caseId)?.diagnostics?.[networkId];
+  const diagnostics = entryOf(caseById(model, caseId)?.diagnostics, networkId);
   if (!diagnostics) return {};
   const { particles, replicates = 0, routing } = diagnostics;
   const { seed = 7 } = model.settings?.particle ?? {};

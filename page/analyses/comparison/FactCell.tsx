@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { ArrowSplitRegular, ArrowUndoRegular } from '@fluentui/react-icons';
 import type { Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { withMinusSign } from '../../../common/text/minusSign';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -28,7 +29,7 @@ interface FactCellProps {
 /** The node that holds an observation in a network, or what the observation counts there without one. */
 export function FactCell(props: FactCellProps) {
   const { fact, network } = props;
-  if (fact.in[network.id]) return <HeldFact {...props} />;
+  if (entryOf(fact.in, network.id)) return <HeldFact {...props} />;
   return fact.kind === 'value' ? <IgnoredValue {...props} /> : <IgnoredFact {...props} />;
 }
 
@@ -73,7 +74,7 @@ function HeldFact({ fact, network, disabled, onSplit }: FactCellProps) {
 }
 
 function IgnoredValue({ fact, network, disabled, onChange }: FactCellProps) {
-  const own = fact.ignored?.[network.id];
+  const own = entryOf(fact.ignored, network.id);
   const range = typeof own === 'object' ? own : undefined;
   const bound = (end: 'lo' | 'hi', placeholder: string) => (
     <DecimalInput

@@ -1,6 +1,7 @@
 import { Dropdown, makeStyles, Option, Switch } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
@@ -73,7 +74,7 @@ export function AveragedNodes({ question, networks, disabled, onChange }: FactCh
       {(network) => (
         <StateNodePicker
           {...{ network, disabled }}
-          nodeId={average[network.id]}
+          nodeId={entryOf(average, network.id)}
           onPick={(node) => onChange({ average: { ...average, [network.id]: node } })}
         />
       )}
@@ -149,7 +150,7 @@ export function OwnConclusions({ question, networks, disabled, onChange }: FactC
         <>
           <ForEachNetwork networks={networks}>
             {(network) => {
-              const { node = '', state = '' } = assertions[network.id] ?? {};
+              const { node = '', state = '' } = entryOf(assertions, network.id) ?? {};
               const states = network.nodes.find(({ id }) => id === node)?.configuration.states;
               return (
                 <>

@@ -2,6 +2,7 @@ import { Button, Checkbox, makeStyles } from '@fluentui/react-components';
 import { type ReactNode, useMemo, useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -204,7 +205,7 @@ interface QuestionPartsOptions {
 function questionParts(options: QuestionPartsOptions): QuestionPart[] {
   const { model, question } = options;
   const { average, facts, priorsOn, condition } = question;
-  const answering = question.networkIds.filter((id) => average[id]);
+  const answering = question.networkIds.filter((id) => entryOf(average, id));
   const isAnswered = answering.length === question.networkIds.length;
   return [
     {

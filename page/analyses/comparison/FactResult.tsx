@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { InShortBox, type ShortFinding } from '../../calculation/results/InShortBox';
 import { formatProbabilityAsPercent } from '../../engine/figures/figureTexts';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
@@ -34,7 +35,7 @@ export function FactResult({ model, report, question }: FactResultProps) {
   const averaged = report.averaged ?? question.average;
   const nameOf = (id: string) =>
     networkById(model, id)?.name || asked.networks.find((network) => network.id === id)?.label || id;
-  const answering = candidates.find(({ network }) => averaged[network])?.network;
+  const answering = candidates.find(({ network }) => entryOf(averaged, network))?.network;
   const answer = answering ? nodeName(model, answering, averaged[answering]) : 'The answer';
   const isDensity = asked.facts.some((fact) => hasDensity(model, fact));
   return (
@@ -69,7 +70,9 @@ export function FactResult({ model, report, question }: FactResultProps) {
       <FactChain
         {...{ model, candidates, nameOf }}
         facts={asked.facts}
-        isSampled={candidates.some(({ network, exact }) => !exact && engines?.[network] === 'particle')}
+        isSampled={candidates.some(
+          ({ network, exact }) => !exact && entryOf(engines, network) === 'particle',
+        )}
       />
     </>
   );

@@ -2,6 +2,7 @@ import { Input, makeStyles, Switch } from '@fluentui/react-components';
 import { useEffect, useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { comparableNetworks } from '../../engine/constructs/comparableNetworks';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { Banner } from '../../kit/blocks/Banner';
@@ -168,12 +169,12 @@ function usePriors(
     priorsOn ? Object.fromEntries(priors.map(({ network, value }) => [network, String(value)])) : {},
   );
   const usual = 1 / Math.max(1, networkIds.length);
-  const isWrongFor = (id: string) => !!texts[id]?.trim() && !((typedNumber(texts[id]) ?? 0) > 0);
+  const isWrongFor = (id: string) => !!entryOf(texts, id)?.trim() && !((typedNumber(texts[id]) ?? 0) > 0);
   return {
     ...{ on, setOn, usual, isWrongFor },
-    textOf: (id) => texts[id] ?? '',
+    textOf: (id) => entryOf(texts, id) ?? '',
     setText: (id, text) => setTexts((now) => ({ ...now, [id]: text })),
-    valueOf: (id) => typedNumber(texts[id] ?? '') ?? usual,
+    valueOf: (id) => typedNumber(entryOf(texts, id) ?? '') ?? usual,
     isWrong: on && networkIds.some(isWrongFor),
   };
 }

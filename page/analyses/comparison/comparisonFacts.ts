@@ -1,4 +1,5 @@
 import type { Case, Model, Node, Observation } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode, stateCount } from '../../../common/document/nodePredicates';
 import { type FoundEntry, type FoundRange, readFinding } from '../../../common/document/readFinding';
 import type { Fact } from '../../../common/routes/comparisonRouteTypes';
@@ -55,8 +56,10 @@ export function caseFacts(
     return [kept];
   });
   for (const finding of findings) {
-    if (facts.some((fact) => fact.in[finding.network]?.node === finding.node.id)) continue;
-    const place = facts.findIndex((fact) => keys.get(fact)?.has(finding.key) && !fact.in[finding.network]);
+    if (facts.some((fact) => entryOf(fact.in, finding.network)?.node === finding.node.id)) continue;
+    const place = facts.findIndex(
+      (fact) => keys.get(fact)?.has(finding.key) && !entryOf(fact.in, finding.network),
+    );
     const before = facts[place] ?? newFact(finding, facts);
     const { [finding.network]: _, ...ignored } = before.ignored ?? {};
     const fact = { ...before, in: { ...before.in, [finding.network]: membershipOf(finding) }, ignored };
@@ -101,7 +104,7 @@ function toldBy(
 
 /** Whether the fact is what the case says of its node in that network. */
 function isHeld(fact: ComparisonFact, { network, node, kind, value, range }: Finding): boolean {
-  const own = fact.in[network];
+  const own = entryOf(fact.in, network);
   if (own?.node !== node.id) return false;
   if (kind === 'state') return own.state === value;
   if (own.state !== undefined || fact.kind !== kind) return false;
@@ -163,7 +166,7 @@ export function pairFacts(facts: readonly ComparisonFact[]): FactPair[] {
 }
 
 function canBeSame(a: ComparisonFact, b: ComparisonFact): boolean {
-  if (Object.keys(a.in).some((network) => b.in[network])) return false;
+  if (Object.keys(a.in).some((network) => entryOf(b.in, network))) return false;
   const kinds = [a.kind, b.kind].sort().join();
   return kinds === 'range,state' || (a.kind === b.kind && (a.kind !== 'value' || a.value === b.value));
 }
@@ -186,7 +189,7 @@ export function mergeFacts(facts: readonly ComparisonFact[], from: string, into:
     }),
     in: { ...source.in, ...target.in },
     ignored: Object.fromEntries(
-      Object.entries(target.ignored ?? {}).filter(([network]) => !source.in[network]),
+      Object.entries(target.ignored ?? {}).filter(([network]) => !entryOf(source.in, network)),
     ),
   };
   return facts.flatMap((fact) => (fact === source ? [] : fact === target ? merged : fact));
@@ -200,7 +203,7 @@ export function splitFact(
   model: Model,
 ): ComparisonFact[] {
   const fact = facts.find(({ id }) => id === factId);
-  const own = fact?.in[networkId];
+  const own = entryOf(fact?.in, networkId);
   if (!fact || !own || Object.keys(fact.in).length < 2) return [...facts];
   const { [networkId]: _, ...others } = fact.in;
   const node = networkById(model, networkId)?.nodes.find(({ id }) => id === own.node);

@@ -1,5 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { engineConstructKind } from '../../../common/learning/learningKinds';
 import type { ComparisonCandidate } from '../../../common/routes/learningRouteTypes';
 import { isDataDbn } from '../../engine/constructs/comparableNetworks';
@@ -95,7 +96,7 @@ export function networkEvidence(
   const network = networkById(model, networkId);
   // Figures of an earlier calculation may still stand there.
   if (!network || networkNeedsCalc(network, calculated)) return undefined;
-  const found = calculated?.diagnostics?.[networkId];
+  const found = entryOf(calculated?.diagnostics, networkId);
   if (!found || !isFiniteNumber(found.logEvidence)) return undefined;
   const { logEvidence, particles, logEvidenceExact, evidence } = found;
   const exact = !!logEvidenceExact && !evidence?.approximate;

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import {
   formatExpOfLog,
   formatProbabilityAsPercent,
@@ -61,7 +62,7 @@ export function usualIgnoredProbability({ states = 2 }: ComparisonFact): number 
 }
 
 export function ignoredProbability(fact: ComparisonFact, networkId: string): number {
-  const own = fact.ignored?.[networkId];
+  const own = entryOf(fact.ignored, networkId);
   return typeof own === 'number' ? own : usualIgnoredProbability(fact);
 }
 
@@ -69,7 +70,7 @@ export function ignoredProbability(fact: ComparisonFact, networkId: string): num
 export function ignoresAtUserProbability(fact: ComparisonFact, networkId: string): boolean {
   return (
     fact.kind !== 'value' &&
-    !fact.in[networkId] &&
+    !entryOf(fact.in, networkId) &&
     Math.abs(ignoredProbability(fact, networkId) - usualIgnoredProbability(fact)) > 1e-12
   );
 }

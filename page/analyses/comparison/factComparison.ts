@@ -1,6 +1,7 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine, resolvedNetworkEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { AnalysisEngine } from '../../../common/routes/analysisRouteTypes';
 import type {
   FactCandidate,
@@ -68,7 +69,7 @@ export async function compareByFacts(run: FactRun, question: FactQuestion): Prom
       const planned = dataSets.filter(({ network }) => network === id);
       const results = await calculatePlanned(run, question, id, planned);
       const evidenceOf = (caseId: string) =>
-        results.find((each) => each.id === caseId)?.diagnostics?.[id]?.evidence;
+        entryOf(results.find((each) => each.id === caseId)?.diagnostics, id)?.evidence;
       const known = evidenceOf(KNOWN_BESIDE);
       for (const result of results) {
         if (result.id === KNOWN_BESIDE) continue;
@@ -77,7 +78,7 @@ export async function compareByFacts(run: FactRun, question: FactQuestion): Prom
         if (found) evidence[result.id] = known ? evidenceGiven(found, known) : found;
         if (result.id !== `mc:${id}:full`) continue;
         const answer = result.results.find(
-          ({ network, node }) => network === id && node === question.average[id],
+          ({ network, node }) => network === id && node === entryOf(question.average, id),
         );
         if (answer)
           queries[id] = {
@@ -86,7 +87,7 @@ export async function compareByFacts(run: FactRun, question: FactQuestion): Prom
           };
       }
     }
-    const isAnswered = networks.every(({ id }) => queries[id]);
+    const isAnswered = networks.every(({ id }) => entryOf(queries, id));
     const asked = { map, evidence, ...(isAnswered && { queries }) };
     const { candidates, best, error: failure, ...report } = await runEvidenceComparison(asked, { signal });
     if (failure) throw new Error(failure);
@@ -176,6 +177,6 @@ export function isSameQuestion(
     JSON.stringify(map, (key, value) => (key === 'label' || key === 'averageLabel' ? undefined : value));
   return (
     text(asked) === text(factMap(model, question)) &&
-    question.networkIds.every((id) => averaged?.[id] === question.average[id])
+    question.networkIds.every((id) => entryOf(averaged, id) === entryOf(question.average, id))
   );
 }

@@ -1,5 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { FactMap } from '../../../common/routes/comparisonRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -28,7 +29,7 @@ export function factQuestion(
   const networkIds = asked.filter((id) => networkById(model, id));
   const facts = locked ? known : caseFacts(model, dataSetId, networkIds, known);
   const question = { ...settings, dataSetId, networkIds, facts };
-  const isChosen = networkIds.some((id) => average[id]);
+  const isChosen = networkIds.some((id) => entryOf(average, id));
   return { ...question, average: isChosen ? average : hypothesisNodes(model, question) };
 }
 
@@ -37,19 +38,19 @@ export function factMap(model: Model, question: FactQuestion): FactMap {
   const { networkIds, facts, priorsOn, condition, assertions = {}, average } = question;
   const nameOf = (id: string) => networkById(model, id)?.name || id;
   const isCompared = ([network]: [string, unknown]) => networkIds.includes(network);
-  const averaged = networkIds.find((id) => average[id]);
+  const averaged = networkIds.find((id) => entryOf(average, id));
   return {
     networks: networkIds.map((id) => ({
       id,
       label: nameOf(id),
       ...(priorsOn && { prior: priorOf(question, id) }),
-      ...(condition && assertions[id]?.state && { assertion: assertions[id] }),
+      ...(condition && entryOf(assertions, id)?.state && { assertion: entryOf(assertions, id) }),
     })),
     facts: facts.map(({ paired: _, ignored = {}, ...fact }) => ({
       ...fact,
       in: Object.fromEntries(Object.entries(fact.in).filter(isCompared)),
       ignored: Object.fromEntries(
-        Object.entries(ignored).filter((entry) => isCompared(entry) && !fact.in[entry[0]]),
+        Object.entries(ignored).filter((entry) => isCompared(entry) && !entryOf(fact.in, entry[0])),
       ),
     })),
     chain: true,
@@ -81,7 +82,9 @@ export function factsWithoutRange({
   networkIds,
 }: Pick<FactQuestion, 'facts' | 'networkIds'>): ComparisonFact[] {
   return facts.filter(
-    (fact) => fact.kind === 'value' && networkIds.some((id) => !fact.in[id] && !isRange(fact.ignored?.[id])),
+    (fact) =>
+      fact.kind === 'value' &&
+      networkIds.some((id) => !entryOf(fact.in, id) && !isRange(entryOf(fact.ignored, id))),
   );
 }
 
@@ -110,18 +113,19 @@ function hypothesisNodes(
 ): Record<string, string> {
   const networks = networkIds.flatMap((id) => networkById(model, id) ?? []);
   const sameName = (a: string, b: string) => normaliseFactName(a) === normaliseFactName(b);
-  const first = networkIds.find((id) => assertions[id]?.node);
+  const first = networkIds.find((id) => entryOf(assertions, id)?.node);
   if (first) {
     const name = nodeName(model, first, assertions[first].node);
     const own = networks.map(
-      ({ id, nodes }) => assertions[id]?.node || nodes.find((node) => sameName(node.name, name))?.id,
+      ({ id, nodes }) => entryOf(assertions, id)?.node || nodes.find((node) => sameName(node.name, name))?.id,
     );
     if (own.every(Boolean)) return Object.fromEntries(networks.map(({ id }, i) => [id, own[i]!]));
   }
   if (networks.length < 2) return {};
   const open = networks.map(({ id, nodes }) =>
     nodes.filter(
-      (node) => node.configuration.states?.length && !facts.some((fact) => fact.in[id]?.node === node.id),
+      (node) =>
+        node.configuration.states?.length && !facts.some((fact) => entryOf(fact.in, id)?.node === node.id),
     ),
   );
   for (const node of open[0]) {

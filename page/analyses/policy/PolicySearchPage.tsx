@@ -2,6 +2,7 @@ import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { AnalysisOf } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { NumberTextInput, type NumberTextInputProps } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
@@ -142,7 +143,7 @@ function Page({ analysis }: { analysis: PolicyAnalysis }) {
         </Disclosure>
       )}
       {outdated && <Caveat>{outdated}</Caveat>}
-      <RunOutcome error={runs.errors[caseId]} cancelled={runs.cancelled && !runs.running}>
+      <RunOutcome error={entryOf(runs.errors, caseId)} cancelled={runs.cancelled && !runs.running}>
         {cancelledText(runs)}
       </RunOutcome>
       {record ? (

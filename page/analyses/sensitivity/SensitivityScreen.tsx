@@ -1,5 +1,6 @@
 import { Button } from '@fluentui/react-components';
 import { engineTitle } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { Banner } from '../../kit/blocks/Banner';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -148,7 +149,7 @@ const CASE_TEXTS = {
 
 /** How it stands with the further cases of the analysis. */
 function OtherCase({ state: { others, choices } }: { state: SensitivityState }) {
-  const status = others.statuses[choices.caseId];
+  const status = entryOf(others.statuses, choices.caseId);
   if (!status && !others.isRunning) return null;
   return (
     <span style={{ display: 'flex', alignItems: 'center', gap: 8 }}>

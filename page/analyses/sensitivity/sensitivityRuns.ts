@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { SensitivityFigures } from '../../../common/routes/analysisRouteTypes';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { caseCalcStatus } from '../../model/cases/caseCalcStatus';
@@ -162,7 +163,7 @@ export function reportOfCase(
   { data, settings, scope }: SensitivityAnalysis,
   caseId: string,
 ): CaseReport | undefined {
-  if (data?.byCase) return data.byCase[caseId];
+  if (data?.byCase) return entryOf(data.byCase, caseId);
   return caseId === (settings?.dataSetId ?? scope.dataSetId) ? data : undefined;
 }
 

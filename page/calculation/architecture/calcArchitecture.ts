@@ -1,5 +1,6 @@
 import { networksOnParticles, planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model, NetworkLink } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isBetweenParticles, type LinkMechanism, linkMechanisms } from '../../rules/links/linkMechanism';
 import { linkTypeLabel } from '../../rules/links/linkWords';
 import { architectureSentences } from './architectureTexts';
@@ -118,8 +119,8 @@ function particleMismatches(
   const found = new Map<string, ParticleMismatch>();
   for (const { link, mechanism } of links) {
     const [source, target] = [link.sourceNetwork, link.targetNetwork];
-    const sourceParticles = activeCase?.diagnostics?.[source]?.particles;
-    const targetParticles = activeCase?.diagnostics?.[target]?.particles;
+    const sourceParticles = entryOf(activeCase?.diagnostics, source)?.particles;
+    const targetParticles = entryOf(activeCase?.diagnostics, target)?.particles;
     if (mechanism !== 'feed' || !sourceParticles || !targetParticles) continue;
     if (sourceParticles >= targetParticles) continue;
     const [sourceName, targetName] = [nameOf(source), nameOf(target)];

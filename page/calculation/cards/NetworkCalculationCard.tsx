@@ -9,6 +9,7 @@ import {
   resolvedNetworkEngine,
   TPX_COMBINED_BADGE,
 } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { counted } from '../../../common/text/countTexts';
 import { type AccuracyDisplay, accuracyDisplayLabel } from '../../engine/figures/figureAccuracy';
@@ -18,7 +19,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useLasting } from '../../kit/blocks/useLasting';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
-import { isExactThroughout } from '../../model/cases/figureExactness';
+import { exactWord, isExactThroughout } from '../../model/cases/figureExactness';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -102,7 +103,7 @@ export function NetworkCalcCardSwitch({ networkId, floating = false }: NetworkCa
 function DynamicNetworkCalcCard({ network }: { network: Network }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
-  const latest = useModelStore(({ dbnResults }) => dbnResults[network.id]?.result);
+  const latest = useModelStore(({ dbnResults }) => entryOf(dbnResults, network.id)?.result);
   const result = latest ?? network.dbnResult?.result;
   return result ? (
     <div className={styles.card}>
@@ -127,9 +128,10 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
   const facts = useMemo(() => calcCardFacts(model, network, dataSet), [model, network, dataSet]);
   const { diagnostics, engine, particles } = facts;
   const allExact = isExactThroughout(model, dataSet, network.id);
+  const word = exactWord(dataSet, network.id);
   const offer = precisionLadderOffer(model.settings?.particle, particles, diagnostics.relCi, {
     calculated: !!engine,
-    exact: allExact,
+    exact: allExact && word,
     calculating,
   });
   const mode = diagnostics.routing?.calculationMode ?? diagnostics.calculationMode;
@@ -144,7 +146,7 @@ function NetworkCalculationCard({ network, floating }: { network: Network; float
           <PrecisionRunButtons
             offer={offer}
             allExact={allExact}
-            exactTip="Nothing to run: every figure in this network is exact."
+            exactTip={`Nothing to run: every figure in this network is ${word}.`}
             tip="Run the whole model with more particles until a precision rule is met: the whole model, or one figure of this network (also on the Calculate menu)."
             preset={{ network: network.id }}
           />
@@ -258,7 +260,8 @@ function ParticleDiagnostics({ facts, floating }: DiagnosticsProps) {
   const display = useModelStore((state) => state.accuracyDisplay);
   const { network, dataSet, diagnostics, particles, raised, ceiling, observed } = facts;
   const { logEvidence, replicates = 0, evidenceGroups, pairing, observationSurprise } = diagnostics;
-  const precision = networkPrecisionText(diagnostics, display, diagnostics.replicates, particles);
+  const word = exactWord(dataSet, network.id);
+  const precision = networkPrecisionText(diagnostics, display, diagnostics.replicates, particles, word);
   const observesNumber = network.nodes.some((node) => observed.has(node.id) && isContinuousNode(node));
   const differs = diagnostics.particles !== undefined && particles !== ceiling;
   return (

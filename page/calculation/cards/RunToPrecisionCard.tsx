@@ -19,12 +19,13 @@ export function RunToPrecisionCard() {
   const caseId = useModelStore((state) => state.activeCaseId);
   const calculating = useCalculationBusy();
   const offer = runToPrecisionOffer(model, caseId, calculating);
+  const allExact = caseAllExact(model, caseId);
   return (
     <div className={styles.row}>
       <PrecisionRunButtons
         offer={offer}
-        allExact={caseAllExact(model, caseId)}
-        exactTip="Nothing to run: every figure in this case is exact."
+        allExact={!!allExact}
+        exactTip={`Nothing to run: every figure in this case is ${allExact}.`}
         tip={`Run the whole model with more particles until a precision rule is met: the whole model (${precisionRequestWords(offer)}) or one figure you name (also on the Calculate menu).`}
       />
     </div>

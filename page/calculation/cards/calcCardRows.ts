@@ -1,5 +1,6 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isCombineAll } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
 import {
   DEFAULT_PARTICLE_COUNT,
@@ -75,7 +76,7 @@ export interface CalcCardFacts {
 export function calcCardFacts(model: Model, network: Network, dataSet: Case | undefined): CalcCardFacts {
   const settings = model.settings?.particle;
   const count = settings?.count ?? DEFAULT_PARTICLE_COUNT;
-  const diagnostics = dataSet?.diagnostics?.[network.id] ?? {};
+  const diagnostics = entryOf(dataSet?.diagnostics, network.id) ?? {};
   const { particles = count, attempts } = diagnostics;
   const isParticle =
     isCombineAll(model) || diagnostics.ess !== undefined || diagnostics.particles !== undefined;
@@ -226,7 +227,7 @@ function exactRow(
 ): CardRow {
   const median = numberOf(statistics.median) ?? numberOf(statistics.percentiles?.['50']);
   const isMedian = value === undefined && statistic === 'mean' && median !== undefined;
-  const { bound } = mergedRouting(model, network.id).nodes[node.id] ?? {};
+  const { bound } = entryOf(mergedRouting(model, network.id).nodes, node.id) ?? {};
   const row = statistic === 'mean' ? statisticNamed(statistic) : percentileStatistic(Number(statistic));
   const sampling = statistics.standardDeviation ? statistics.standardDeviation / Math.sqrt(1000) : undefined;
   return {

@@ -8,7 +8,7 @@ import {
   tQuantileFor,
 } from '../../engine/figures/figureAccuracy';
 import { formatProbability, numberFormatter } from '../../engine/figures/figureTexts';
-import { percentWords } from '../precision/precisionWords';
+import { percentWords, UNSAMPLED_WORDS } from '../precision/precisionWords';
 
 const plain = numberFormatter(1);
 
@@ -25,6 +25,7 @@ export function networkPrecisionText(
   display: AccuracyDisplay,
   replicates: number | undefined,
   particles: number,
+  word: 'exact' | 'computed' = 'exact',
 ): string {
   const reached = errorForDisplay(display, relSe, relCi, replicates, particles);
   const asked = halfWidthToDisplay(targetSe, display, replicates, particles);
@@ -42,7 +43,7 @@ export function networkPrecisionText(
     case 'fixed':
       return `as calculated (${particles.toLocaleString('en-GB')} particles)${tail}`;
     case 'exact':
-      return 'solved exactly — no sampling';
+      return UNSAMPLED_WORDS[word];
     default:
       return '';
   }

@@ -1,11 +1,11 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { DbnDiagnostics } from '../../../common/document/dynamicRunTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import { nodeValueClass } from '../../../common/document/nodeTypeClasses';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { grouped } from '../../../common/text/countTexts';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { entryOf } from '../../model/basis/entryOf';
 import { isPartlyExact } from '../../model/dynamic/dbnResult';
 import { networkById } from '../../model/store/storeModelHelpers';
 import {

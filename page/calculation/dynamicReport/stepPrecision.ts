@@ -1,8 +1,8 @@
 import type { DbnPrecision } from '../../../common/document/dynamicRunTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
 import { INTERVAL_Z, tQuantileFor } from '../../engine/figures/figureAccuracy';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { entryOf } from '../../model/basis/entryOf';
 import { observedAtStep } from '../../model/dynamic/dbnNodeResults';
 
 /** How wide the 90% interval of a figure is against the figure; `state` for the probability of a state. */

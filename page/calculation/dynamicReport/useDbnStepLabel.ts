@@ -1,5 +1,6 @@
 import { useMemo } from 'react';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
@@ -25,9 +26,9 @@ const nothing = { label: null, resultFor: () => null, isGiven: () => false, draw
 /** The step that the user picked of a dynamic network; its results stand in place of the case's. */
 export function useDbnStepLabel(networkId: string): DbnStepShown {
   const model = useModelStore((state) => state.model);
-  const stored = useModelStore((state) => state.dbnResults[networkId]);
+  const stored = useModelStore((state) => entryOf(state.dbnResults, networkId));
   const step = useModelStore((state) => shownStep(state, networkId));
-  const view = useModelStore((state) => state.dbnView[networkId]) ?? 'smoothed';
+  const view = useModelStore((state) => entryOf(state.dbnView, networkId)) ?? 'smoothed';
   return useMemo(() => {
     const network = networkById(model, networkId);
     const dynamic = !!network && isDynamicNetwork(network) && !network.unrolledFrom;

@@ -5,6 +5,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { TAKE_FOR_EVERY_CASE_TIP, TitleWithScope } from '../../kit/blocks/PrecisionBlocks';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { exactWord } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import { exactFigureCounts, exactnessOfCase } from '../precision/runSummary';
@@ -110,6 +111,7 @@ export function PrecisionSummarySection({ nameOf, mustMeet, ...offering }: Summa
       id,
       ...(shown ? exactFigureCounts(shown) : { exact: 0, total: 0 }),
       exactness: shown && exactnessOfCase(model, shown),
+      word: exactWord(shown),
     };
   });
   const offer = wholeModelOffer(report);
@@ -123,20 +125,20 @@ export function PrecisionSummarySection({ nameOf, mustMeet, ...offering }: Summa
           <span>Precision reached</span>
           <span>Exact, taken in the run</span>
         </div>
-        {cases.map(({ id, exact, total, exactness }) => {
+        {cases.map(({ id, exact, total, exactness, word }) => {
           const lines = caseSummaryRow(report, id, nameOf);
           const reached =
             exactness === 'exact'
-              ? 'exact, no sampling error'
+              ? `${word}, no sampling error`
               : exactness === 'but over time'
-                ? 'exact, but for the dynamic networks'
+                ? `${word}, but for the dynamic networks`
                 : (reachedPrecisionWords(report, id, mustMeet) ?? '—');
           return (
             <div key={id}>
               <span className={styles.strong}>{id}</span>
               <span>{reached}</span>
               <span className={styles.lines}>
-                {exact > 0 && <span>{`${exact} of ${total} figures exact`}</span>}
+                {exact > 0 && <span>{`${exact} of ${total} figures ${word}`}</span>}
                 {lines.taken.map((line) => (
                   <span key={line}>{line}</span>
                 ))}

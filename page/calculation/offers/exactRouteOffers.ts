@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ExactRouteOffer, ModelOfferTotal, RoutingNode } from '../../../common/document/resultTypes';
 import { counted, countOf } from '../../../common/text/countTexts';
 import { engineCaps } from '../../engine/routes/engineCaps';
@@ -78,7 +79,7 @@ export function modelExactOffer(model: Model): ModelExactOffer | null {
     const { nodes, couldBuy } = mergedRouting(model, network.id);
     const block = blockOf(model, network.id);
     const entries: [string, RoutingNode][] = Object.entries(nodes);
-    const isSampled = (id: string) => !entries.length || isSampledEntry(nodes[id]);
+    const isSampled = (id: string) => !entries.length || isSampledEntry(entryOf(nodes, id));
     const names = new Map(network.nodes.map(({ id, name }) => [id, name || id]));
     for (const [id, entry] of entries)
       if (isSampledEntry(entry)) sampled.set(`${block}|${id}`, names.get(id) ?? id);
@@ -110,7 +111,7 @@ export function modelExactOffer(model: Model): ModelExactOffer | null {
 
 /** Networks calculated as one block share its name, so that their offers count once. */
 function blockOf({ dataSets }: Model, networkId: string) {
-  const names = dataSets.map(({ diagnostics }) => diagnostics?.[networkId]?.routing?.network);
+  const names = dataSets.map(({ diagnostics }) => entryOf(diagnostics, networkId)?.routing?.network);
   return names.find(Boolean) ?? networkId;
 }
 

@@ -1,4 +1,5 @@
 import type { Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { RoutingRecord } from '../../../common/document/resultTypes';
 import { roughDuration, twoDigitCount } from '../precision/precisionWords';
 import { computationClass } from '../routing/computationKinds';
@@ -24,7 +25,7 @@ export function exactRouteSpeeds(
 ): SpeedRecord[] {
   if (!record) return [];
   const sampled = nodes.filter(({ id }) => {
-    const entry = record.nodes?.[id];
+    const entry = entryOf(record.nodes, id);
     return entry && !entry.unlawed && computationClass(entry.kind) === 'sampled';
   });
   const named = sampled.map(({ id, name }) => ({ node: id, name: name || id }));
@@ -68,7 +69,7 @@ function declinedSpeeds(
 ): SpeedRecord[] {
   const ids = new Map<string, string>();
   for (const { id, name } of nodes)
-    for (const text of [id, name, record.nodes?.[id]?.as]) if (text?.trim()) ids.set(text.trim(), id);
+    for (const text of [id, name, entryOf(record.nodes, id)?.as]) if (text?.trim()) ids.set(text.trim(), id);
   const found = new Map<string, { ms?: number; route: string }>();
   const price = (name: string, milliseconds: string, route: string) => {
     const id = ids.get(name.trim());

@@ -9,6 +9,7 @@ import {
 } from '@fluentui/react-components';
 import { DeleteRegular } from '@fluentui/react-icons';
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react';
+import { entryOf } from '../../../common/document/entryOf';
 import { counted } from '../../../common/text/countTexts';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { IconButton } from '../../kit/controls/IconButton';
@@ -95,7 +96,7 @@ function OpenSets({ onClose }: { onClose(): void }) {
   const ticked = cases.filter(([caseId]) => !chosen.unticked.includes(caseId));
   const load = () => {
     onClose();
-    void loadParticleSets(ticked.map(([caseId, runs]) => runs[chosen.runs[caseId] ?? 0].match));
+    void loadParticleSets(ticked.map(([caseId, runs]) => runs[entryOf(chosen.runs, caseId) ?? 0].match));
   };
   const deletion = { confirming: chosen.confirming, choose, reload };
   return (
@@ -201,7 +202,7 @@ function CaseRuns({ caseId, runs, chosen: { unticked, runs: chosenRuns }, ...del
     const each = caseById(model, caseId);
     return !!each && !caseNeedsCalc(model, each);
   });
-  const at = chosenRuns[caseId] ?? 0;
+  const at = entryOf(chosenRuns, caseId) ?? 0;
   const run = runs[at];
   const { note } = particleSetSummary(run);
   return (

@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses, Select } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import type { Case, Model, NodeRef } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { PrecisionReport, SharpenedFigure } from '../../../common/document/resultTypes';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { wilsonUpperBound } from '../../engine/figures/unreachedStates';
@@ -9,6 +10,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip, DelayedTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { exactWord } from '../../model/cases/figureExactness';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -139,8 +141,9 @@ function caseHeadline(
   report: PrecisionReport | null,
 ): string {
   const exactness = exactnessOfCase(model, dataSet);
-  if (exactness === 'exact') return 'Every figure exact: no sampling error';
-  if (exactness === 'but over time') return 'Every figure exact, but for the dynamic networks';
+  if (exactness === 'exact') return `Every figure ${exactWord(dataSet)}: no sampling error`;
+  if (exactness === 'but over time')
+    return `Every figure ${exactWord(dataSet)}, but for the dynamic networks`;
   if (!sampled) return 'No network ran under the particle engine.';
   const counts =
     particlesMin === particles ? grouped(particles) : `${grouped(particlesMin)}–${grouped(particles)}`;
@@ -404,7 +407,7 @@ function DynamicNetworks({ caseId }: { caseId: string }) {
   const lines = model.networks
     .filter(({ kind, unrolledFrom }) => kind === 'dynamic' && !unrolledFrom)
     .flatMap(({ id, dbnResult, dbnCaseResults }) => {
-      const entry = dbnCaseResults?.[caseId] ?? latest[id] ?? dbnResult;
+      const entry = entryOf(dbnCaseResults, caseId) ?? entryOf(latest, id) ?? dbnResult;
       const line = dbnPrecisionLine(model, id, entry?.result);
       return line ? [{ id, line }] : [];
     });

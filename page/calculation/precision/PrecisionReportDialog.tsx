@@ -11,7 +11,7 @@ import { FoldedPart } from '../../kit/blocks/FoldedPart';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { isExactThroughout } from '../../model/cases/figureExactness';
+import { exactWord, isExactThroughout } from '../../model/cases/figureExactness';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
@@ -114,7 +114,10 @@ function ReportWindow({ run }: { run: DescribedRun }) {
   );
   const analysisOf = useMemo(() => caseAnalysis(model, runCase), [model, runCase]);
   const exact = isExactThroughout(model, runCase);
-  const offer = reportOffer(model, analysisOf(runCase), { calculating, exact });
+  const offer = reportOffer(model, analysisOf(runCase), {
+    calculating,
+    exact: exact && exactWord(runCase),
+  });
   const { requiredNodes = [], ignoredNodes = [] } = model.settings?.particle ?? {};
   const without = useMemo(() => casesWithoutReport(model), [model]);
   const stale = precisionStaleNote(run.at, failure);
@@ -234,7 +237,7 @@ function caseAnalysis(model: Model, { sharpen }: Case) {
 function reportOffer(
   { settings }: Model,
   analysis: PrecisionAnalysis,
-  flags: { calculating: boolean; exact: boolean },
+  flags: Pick<Parameters<typeof precisionLadderOffer>[3], 'calculating' | 'exact'>,
 ) {
   const widest = Math.max(0, ...analysis.networks.map(({ relCi = 0 }) => relCi));
   return precisionLadderOffer(
@@ -288,7 +291,8 @@ interface ReportFooterProps {
   allExact: boolean;
 }
 
-function ReportFooter({ offer, runCase: { sharpen }, allExact }: ReportFooterProps) {
+function ReportFooter({ offer, runCase, allExact }: ReportFooterProps) {
+  const { sharpen } = runCase;
   const styles = useStyles();
   const calculating = useCalculationBusy();
   const hasParticles = useModelStore(({ model }) =>
@@ -325,7 +329,7 @@ function ReportFooter({ offer, runCase: { sharpen }, allExact }: ReportFooterPro
         relationship="description"
         content={
           allExact
-            ? 'Nothing to run: every figure in this case is exact.'
+            ? `Nothing to run: every figure in this case is ${exactWord(runCase)}.`
             : 'Change the rule: the whole model, or one figure you name.'
         }
       >

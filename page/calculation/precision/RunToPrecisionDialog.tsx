@@ -17,7 +17,7 @@ import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber, typedPercent } from '../../kit/text/typedNumber';
-import { isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
+import { exactWord, isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
@@ -139,14 +139,14 @@ function OpenDialog({ form, setForm }: FormProps) {
   const reason = () => {
     if (calculating) return 'A calculation is running.';
     if (allExact)
-      return 'Nothing to run: every figure in this case is exact, so there is no sampling error to tighten.';
+      return `Nothing to run: every figure in this case is ${exactWord(dataSet)}, so there is no sampling error to tighten.`;
     if (form.rule === 'model') return offer.hint;
     if (lacking) return lacking;
     return `Recalculate until ${figureWords(form)} of ${node?.name || 'the node'} is within the closeness you asked for, using up to ${grouped(maximum)} particles.`;
   };
   const note = () => {
     if (allExact)
-      return 'Nothing to run: every figure in this case is exact (or a fed input), so there is no sampling error to tighten.';
+      return `Nothing to run: every figure in this case is ${exactWord(dataSet)} (or a fed input), so there is no sampling error to tighten.`;
     if (mayStart)
       return 'Recalculates every case; the whole model climbs together, so the figure is read from the same joint draw.';
     return reason();

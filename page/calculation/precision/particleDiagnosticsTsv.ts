@@ -1,6 +1,7 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import type { NetworkDiagnostics, SummaryStatistics } from '../../../common/document/resultTypes';
+import { isComputed } from '../../../common/results/isComputed';
 import { grouped } from '../../../common/text/countTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import { tsvFromRows } from '../../kit/text/clipboardText';
@@ -102,6 +103,8 @@ function particleRows(
       ? `introduced one at a time (${evidenceGroups} groups)`
       : `conditioned on all at once (${refilled > 0 ? 'particles refilled' : 'no particle depletion'})`;
 
+  const isGuessed = all.some(({ statistics }) => statistics.computed);
+  const status = precisionStatusWords(diagnostics, isGuessed ? 'computed' : 'exact');
   const rows: (Row | false)[] = [
     isNumber(logEvidence) && ['Evidence log-density', fixed(logEvidence, 2)],
     isNumber(ess) && ['Effective particles (%)', Math.round((100 * ess) / count)],
@@ -120,7 +123,7 @@ function particleRows(
       'paired by position (approximate)',
       pairing!.approximate,
     ],
-    !!precisionStatusWords(diagnostics) && ['Particle count', precisionStatusWords(diagnostics)],
+    !!status && ['Particle count', status],
     exact.length > 0 && ['Exact (closed form, no sampling error)', exact.join('; ')],
     isNumber(evidenceTolerancePct) && ['Evidence tolerance (%)', evidenceTolerancePct],
     ['Observations', introduced],
@@ -156,7 +159,7 @@ function surpriseRow(name: string, log: number): Row {
 /** The numeric nodes with their errors, the least certain first. */
 function nodeTable(numeric: Figures[], replicates: number | undefined, count: number): Row[] {
   const listed = numeric
-    .filter(({ statistics }) => (statistics.particleSamplingError ?? 0) > 0 || statistics.exact)
+    .filter(({ statistics }) => (statistics.particleSamplingError ?? 0) > 0 || isComputed(statistics))
     .sort((a, b) => (b.statistics.particleSamplingError ?? 0) - (a.statistics.particleSamplingError ?? 0));
   const keys = new Set(listed.flatMap(({ statistics }) => Object.keys(statistics.percentiles ?? {})));
   const percentiles = [...keys].sort((a, b) => Number(a) - Number(b));
@@ -168,12 +171,18 @@ function nodeTable(numeric: Figures[], replicates: number | undefined, count: nu
   ];
   const share = (part: number | undefined) => (isNumber(part) ? fixed(100 * part, 1) : undefined);
   const rows = listed.map(({ name, statistics }): Row => {
-    const { exact, particleSamplingError: error = 0, percentileSamplingErrors: errors } = statistics;
+    const {
+      exact,
+      computed,
+      particleSamplingError: error = 0,
+      percentileSamplingErrors: errors,
+    } = statistics;
+    const word = exact ? 'exact' : computed && 'computed';
     return [
       name,
       statistics.mean ?? undefined,
-      exact ? 'exact' : error,
-      exact ? 'exact' : intervalHalfWidth(error, replicates, count),
+      word || error,
+      word || intervalHalfWidth(error, replicates, count),
       statistics.standardDeviation ?? undefined,
       ...percentiles.flatMap((p) => [statistics.percentiles?.[p], exact ? undefined : errors?.[p]]),
       ...(moved ? [share(statistics.moveFraction), share(statistics.distinctFraction)] : []),

@@ -1,4 +1,5 @@
 import type { Case, Model, Network, NodeRef } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NetworkDiagnostics, NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { Statistic } from '../../../common/results/statistics';
@@ -140,7 +141,7 @@ export function precisionAnalysis(
   const widths: number[] = [];
   const counts: number[] = [];
   for (const network of model.networks) {
-    const diagnostics = dataSet.diagnostics?.[network.id];
+    const diagnostics = entryOf(dataSet.diagnostics, network.id);
     if (!diagnostics || (diagnostics.particles === undefined && diagnostics.ess === undefined)) continue;
     if (diagnostics.particles !== undefined) counts.push(diagnostics.particles);
     const verdict = networkVerdict(diagnostics, target);

@@ -41,3 +41,9 @@ export function nameList(names: readonly string[]): string {
   const shown = names.length > 3 ? [...names.slice(0, 3), `${names.length - 3} more`] : names;
   return shown.length < 2 ? (shown[0] ?? '') : `${shown.slice(0, -1).join(', ')} and ${shown.at(-1)}`;
 }
+
+/** How a network came by its figures without drawing any. */
+export const UNSAMPLED_WORDS = {
+  exact: 'solved exactly — no sampling',
+  computed: 'computed — no sampling',
+};

@@ -1,14 +1,15 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { DEFAULT_PARTICLE_COUNT } from '../../../common/document/particleSettings';
 import type { NetworkDiagnostics, RunRecord } from '../../../common/document/resultTypes';
+import { isComputed } from '../../../common/results/isComputed';
 import { countOf, grouped } from '../../../common/text/countTexts';
 import { clockText } from '../../../common/text/dateTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
-import { sampledOverTime } from '../../model/cases/figureExactness';
+import { exactWord, sampledOverTime } from '../../model/cases/figureExactness';
 import { isOnParticles } from '../../model/cases/isOnParticles';
 import type { AccuracyRun } from '../../model/store/storeRecords';
 import { NETWORK_PRECISION_WORDS } from './precisionAnalysis';
-import { percentWords, preciseDuration } from './precisionWords';
+import { percentWords, preciseDuration, UNSAMPLED_WORDS } from './precisionWords';
 
 /** A run to describe. The page may know it from the model's run history alone. */
 export interface DescribedRun extends AccuracyRun {
@@ -55,7 +56,7 @@ export function exactFigureCounts(dataSet: Case): { exact: number; total: number
     ({ network }) => !isDynamicEnd(network) && isOnParticles(dataSet, network),
   );
   return {
-    exact: shown.filter(({ summaryStatistics }) => summaryStatistics?.exact).length,
+    exact: shown.filter(({ summaryStatistics }) => isComputed(summaryStatistics)).length,
     total: shown.length,
   };
 }
@@ -80,13 +81,14 @@ export function runSummaryLine(model: Model, run: DescribedRun): string {
     .filter(({ total }) => total > 0);
   const found = dataSets.flatMap((dataSet) => exactnessOfCase(model, dataSet) ?? []);
   const allExact = found.length > 0 && found.every((each) => each === 'exact');
+  const word = dataSets.some((each) => exactWord(each) === 'computed') ? 'computed' : 'exact';
   const networks = dataSets.flatMap(({ diagnostics }) => Object.values(diagnostics ?? {}));
   const particles = Math.max(0, ...networks.map((network) => network.particles ?? 0)) || run.max;
   return [
     runKindWords(run),
     countOf(dataSets.length, 'case'),
-    ...(allExact ? ['every figure exact, no sampling error'] : [`${grouped(particles)} particles`]),
-    ...(allExact ? [] : exactWords(exactness)),
+    ...(allExact ? [`every figure ${word}, no sampling error`] : [`${grouped(particles)} particles`]),
+    ...(allExact ? [] : exactWords(exactness, word)),
     preciseDuration(run.elapsedMs ?? 0),
     ...(run.plain ? [] : climbWords(dataSets, run)),
   ].join(' · ');
@@ -98,12 +100,12 @@ function runKindWords({ plain, sharpen, target }: DescribedRun) {
   return target > 0 ? `Run to precision ${percentWords(target)}` : 'Run to the maximum';
 }
 
-function exactWords(exactness: { id: string; exact: number; total: number }[]): string[] {
+function exactWords(exactness: { id: string; exact: number; total: number }[], word: string): string[] {
   if (!exactness.some(({ exact }) => exact > 0)) return [];
   const [only] = exactness;
-  if (exactness.length === 1) return [`${only.exact} of ${only.total} figures exact`];
+  if (exactness.length === 1) return [`${only.exact} of ${only.total} figures ${word}`];
   return [
-    `figures exact: ${exactness.map(({ id, exact, total }) => `${id} ${exact} of ${total}`).join(', ')}`,
+    `figures ${word}: ${exactness.map(({ id, exact, total }) => `${id} ${exact} of ${total}`).join(', ')}`,
   ];
 }
 
@@ -151,9 +153,12 @@ export function precisionStaleNote(
 }
 
 /** How a network's particle count was settled, with the figures that decided it. */
-export function precisionStatusWords(diagnostics: NetworkDiagnostics): string {
+export function precisionStatusWords(
+  diagnostics: NetworkDiagnostics,
+  word: 'exact' | 'computed' = 'exact',
+): string {
   const { accuracy = '', relCi, relSe, targetSe, replicates, particles } = diagnostics;
-  if (accuracy === 'exact') return 'solved exactly — no sampling';
+  if (accuracy === 'exact') return UNSAMPLED_WORDS[word];
   const percent = (share: number) => `${(100 * share).toFixed(share < 0.01 ? 2 : 1)}%`;
   const reached =
     relCi ?? (relSe === undefined ? undefined : intervalHalfWidth(relSe, replicates, particles));

@@ -3,6 +3,7 @@ import { BranchRegular } from '@fluentui/react-icons';
 import { type ReactNode, useEffect, useMemo, useState } from 'react';
 import type { Case, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, NodeResult, RoutingRecord } from '../../../common/document/resultTypes';
 import { getEngineVersion } from '../../engine/routes/engineVersion';
 import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
@@ -56,11 +57,11 @@ function OpenRoutingDialog({ network }: { network: Network }) {
   const styles = useStyles();
   const model = useModelStore((state) => state.model);
   const activeCaseId = useModelStore((state) => state.activeCaseId);
-  const dynamicResult = useModelStore((state) => state.dbnResults[network.id]?.result);
+  const dynamicResult = useModelStore((state) => entryOf(state.dbnResults, network.id)?.result);
   const [picked, setPicked] = useState<string | null>(null);
   const kinds = useEngineExactKinds();
   const dataSet = (picked && caseById(model, picked)) || caseById(model, activeCaseId) || model.dataSets[0];
-  const record = dataSet?.diagnostics?.[network.id]?.routing;
+  const record = entryOf(dataSet?.diagnostics, network.id)?.routing;
   return (
     <FloatingWindow
       title="Routing"

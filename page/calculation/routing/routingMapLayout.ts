@@ -1,4 +1,5 @@
 import type { Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { RoutingNode, RoutingRecord } from '../../../common/document/resultTypes';
 import { figureExactness, unverifiedExactText } from '../../model/cases/figureExactness';
 import { exactRouteSpeeds, type SpeedRecord } from '../offers/exactRouteSpeeds';
@@ -130,7 +131,7 @@ function boxGroups({ nodes }: MappedNetwork, record?: RoutingRecord | null) {
 
 function boxLabel({ kind, route, nodeIds }: Group, record?: RoutingRecord | null) {
   if (record?.mode === 'sampled' && kind === 'sampled') {
-    const exact = nodeIds.filter((id) => isExactEntry(record.nodes?.[id])).length;
+    const exact = nodeIds.filter((id) => isExactEntry(entryOf(record.nodes, id))).length;
     return `Sampled (no route)${exact ? ` · ${exact} of ${nodeIds.length} exact after the sampler` : ''}`;
   }
   return (KIND_LABELS[kind] ?? KIND_LABELS.sampled) + (route ? ` · ${route}` : '');
@@ -173,7 +174,7 @@ function boxChips(box: RoutingBox, network: MappedNetwork, record?: RoutingRecor
     ]),
   );
   return box.nodeIds.map((nodeId, k) => {
-    const entry: RoutingNode | undefined = record?.nodes?.[nodeId];
+    const entry: RoutingNode | undefined = entryOf(record?.nodes, nodeId);
     return {
       nodeId,
       name: names.get(nodeId)!,

@@ -1,4 +1,5 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   ExactRouteOffer,
   NodeResult,
@@ -29,7 +30,7 @@ export function mergedRouting(model: Model, networkId: string): MergedRouting {
 
 function merge({ dataSets }: Model, networkId: string): MergedRouting {
   const records = dataSets.flatMap(({ id, diagnostics }) => {
-    const routing = diagnostics?.[networkId]?.routing;
+    const routing = entryOf(diagnostics, networkId)?.routing;
     return routing ? [{ caseId: id, routing }] : [];
   });
   const nodes: Record<string, RoutingNode> = {};

@@ -1,4 +1,5 @@
 import type { Case } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   LearnedNode,
   RoutingDeviation,
@@ -35,7 +36,7 @@ interface VerifierAlert {
 
 /** What went otherwise than the engine's check expected; null when nothing did. */
 export function verifierAlert(dataSet: Case | undefined, networkId: string): VerifierAlert | null {
-  const deviations = dataSet?.diagnostics?.[networkId]?.routing?.verifier?.deviations ?? [];
+  const deviations = entryOf(dataSet?.diagnostics, networkId)?.routing?.verifier?.deviations ?? [];
   const failures = deviations.filter(({ kind }) => ['failure', 'silent', 'refused'].includes(kind));
   if (failures.length) return { level: 'failure', details: failures };
   const costs = deviations.filter(({ kind }) => kind === 'cost');

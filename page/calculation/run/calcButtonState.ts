@@ -1,11 +1,12 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { particleCountOf } from '../../../common/document/particleSettings';
 import { counted } from '../../../common/text/countTexts';
 import { dynamicNetworksToCalculate } from '../../engine/dynamicRun/dynamicStepKeys';
 import { type PrecisionOffer, precisionLadderOffer } from '../../engine/figures/precisionLadder';
 import { isSmallModel } from '../../engine/planning/workEstimate';
 import { caseCalcStatus, caseNeedsCalc } from '../../model/cases/caseCalcStatus';
-import { isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
+import { exactWord, isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
 import { useModelStore } from '../../model/store/modelStore';
 import { caseById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
@@ -94,7 +95,7 @@ export function calcButtonState(facts: Facts): CalcButtonState {
     if (errors) return `Fix ${counted(errors, 'problem')} before calculating — see the Problems tab`;
     if (isAutomatic) return 'Auto-calculate is on — recalculates automatically after each change';
     if (failed.length) {
-      const why = failed.map((id) => firstLine(caseCalcErrors[id])).find(Boolean);
+      const why = failed.map((id) => firstLine(entryOf(caseCalcErrors, id))).find(Boolean);
       return `Some cases failed to calculate — ${why ? `${why} — ` : ''}fix the cause and recalculate`;
     }
     return needs
@@ -119,9 +120,10 @@ function shownCase(model: Model, caseId: string): Case | undefined {
   return caseById(model, caseId) ?? model.dataSets[0];
 }
 
-/** The case (the first one when there is none of the id) has results, and no figure of it was sampled. */
-export function caseAllExact(model: Model, caseId: string): boolean {
-  return isExactThroughout(model, shownCase(model, caseId));
+/** What all figures of the case (the first one when there is none of the id) are; false where some were sampled. */
+export function caseAllExact(model: Model, caseId: string): false | 'exact' | 'computed' {
+  const each = shownCase(model, caseId);
+  return isExactThroughout(model, each) && exactWord(each);
 }
 
 /** What a run to precision would do from the results of the case. */
@@ -138,7 +140,7 @@ export function runToPrecisionOffer(
   );
   const largest = (values: (number | undefined)[]) => Math.max(0, ...values.map((value) => value ?? 0));
   const calculated = each?.engine === 'particle' && sampledResultCounts(model, each).results > 0;
-  const exact = calculated && isExactThroughout(model, each);
+  const exact = calculated && caseAllExact(model, caseId);
   return precisionLadderOffer(
     settings,
     largest(networks.map(({ particles }) => particles)) || particleCountOf(settings),

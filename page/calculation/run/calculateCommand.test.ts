@@ -3,6 +3,7 @@ import type { Case, Model, Network, Node } from '../../../common/document/docume
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { parseModelText } from '../../model/document/readModelText';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from './calculateCommand';
@@ -272,6 +273,14 @@ test('findings that contradict each other are told with their case', async () =>
   await calculateCommand();
   expect(store().calcError).toBeNull();
   expect(store().caseCalcErrors).toEqual({});
+
+  // The figures come back with an undo, and nothing is left to calculate.
+  store().setObservation('wet', 'Yes', 'Case 2', 'weather');
+  await calculateCommand();
+  expect(store().calcError).toBeTruthy();
+  store().undo();
+  await calculateCommand();
+  expect([store().calcError, store().caseCalcErrors]).toEqual([null, {}]);
 });
 
 test('a model with errors is not sent', async () => {
@@ -369,6 +378,27 @@ test('a card that is moved while curves come takes none of them away', async () 
   await vi.waitFor(() =>
     expect(store().model.dataSets.map(({ results }) => results.filter(isSmooth).length)).toEqual([4, 4]),
   );
+});
+
+test.each([
+  ['constructor', 'toString', 'valueOf', 'hasOwnProperty'],
+  ['__proto__', 'constructor', '__proto__', '__proto__'],
+])('words that every object knows are names like others: %s', async (weather, garden, rain, dry) => {
+  const figures = async (model: Model) => {
+    open(model);
+    const { networks, dataSets } = store().model;
+    store().setObservation(networks[0].nodes[0].id, 'Yes', dataSets[1].id, networks[0].id);
+    await calculateCommand();
+    expect([store().calcError, store().caseCalcErrors]).toEqual([null, {}]);
+    return store().model.dataSets.map(({ results }) => results.map(({ resultValues }) => resultValues));
+  };
+  const words: Record<string, string> = { weather, garden, rain, 'Case 2': dry };
+  const named = JSON.stringify(gardenModel()).replace(/"(weather|garden|rain|Case 2)"/g, (_, word) =>
+    JSON.stringify(words[word]),
+  );
+  const plain = await figures(gardenModel());
+  expect(plain.map(({ length }) => length)).toEqual([4, 4]);
+  expect(await figures(parseModelText(named))).toEqual(plain);
 });
 
 test('an engine that ends in the middle is told, and leaves the model free', async () => {

@@ -1,5 +1,6 @@
 import type { EngineName, Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { applyResults } from '../../engine/client/applyResults';
 import { calculatePerCase } from '../../engine/client/calculatePerCase';
@@ -92,7 +93,10 @@ function missingIn(model: Model, answer: readonly CaseCalcResult[], engine: Engi
     if (!each) return [];
     const [shown, own] = [model, asCalculatedBy(model, engine)].map((one) => basesIn(one, each));
     const others = model.networks
-      .filter((network) => networkHasResults(network, each) || shown[network.id] !== own[network.id])
+      .filter(
+        (network) =>
+          networkHasResults(network, each) || entryOf(shown, network.id) !== entryOf(own, network.id),
+      )
       .map(({ id }) => id);
     const results = given.results.filter(({ network = '' }) => !others.includes(network));
     const diagnostics = Object.entries(given.diagnostics ?? {}).filter(([id]) => !others.includes(id));

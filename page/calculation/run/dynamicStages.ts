@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import { refineTargetOf } from '../../../common/document/particleSettings';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import type { DbnPrecisionRequest } from '../../../common/routes/dynamicTypes';
@@ -117,7 +118,7 @@ function isAnswered(id: string, caseId: string | undefined) {
 /** The stored answer of a dynamic network: of the case, or the one for all cases. */
 function answerOf(id: string, caseId: string | undefined) {
   const network = networkById(useModelStore.getState().model, id);
-  return (caseId === undefined ? network?.dbnResult : network?.dbnCaseResults?.[caseId])?.result;
+  return (caseId === undefined ? network?.dbnResult : entryOf(network?.dbnCaseResults, caseId))?.result;
 }
 
 async function firstNotOk<T>(items: readonly T[], run: (item: T) => Promise<StageOutcome>) {
@@ -200,7 +201,7 @@ export function dynamicSummary(stages: readonly PlanStage[], request: RunRequest
   if (!ids.length) return null;
   const calculated = `${counted(ids.length, 'dynamic network')} calculated`;
   if (!request.refine && !request.sharpen) return { counted: calculated, text: `${calculated}.`, short: 0 };
-  const short = ids.filter((id) => fellShort(dbnResults[id]?.result)).map(nameOf);
+  const short = ids.filter((id) => fellShort(entryOf(dbnResults, id)?.result)).map(nameOf);
   const target = refineTargetOf(settingsAsked(request));
   const reached = short.length
     ? `precision not reached for ${short.join(', ')} - see Messages.`

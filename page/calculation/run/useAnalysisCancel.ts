@@ -1,5 +1,6 @@
 import { createContext, useContext, useEffect, useState } from 'react';
 import { create } from 'zustand';
+import { entryOf } from '../../../common/document/entryOf';
 import { newUuid } from '../../../common/document/ids';
 import { cancelCalculation } from '../../engine/client/calculatePerCase';
 
@@ -43,7 +44,7 @@ const useRuns = create<Record<string, RunState<object>>>(() => ({}));
 const currentRuns = new Map<string, CurrentRun>();
 
 function change(page: string, part: Partial<RunState<object>>) {
-  useRuns.setState((runs) => ({ [page]: { ...(runs[page] ?? IDLE), ...part } }));
+  useRuns.setState((runs) => ({ [page]: { ...(entryOf(runs, page) ?? IDLE), ...part } }));
 }
 
 /** The id of the analysis whose page this is. */
@@ -62,7 +63,7 @@ export function useAnalysisCancel<Told extends object>(
   part = '',
 ): AnalysisCancel<Told> {
   const page = `${useContext(AnalysisOfPage)}/${part}`;
-  const state = useRuns((runs) => runs[page] ?? IDLE) as RunState<Told>;
+  const state = useRuns((runs) => entryOf(runs, page) ?? IDLE) as RunState<Told>;
   useEffect(
     () => () => {
       // How the last run ended is told once.

@@ -1,5 +1,6 @@
 import { makeStyles } from '@fluentui/react-components';
 import { memo, type ReactNode, useMemo } from 'react';
+import { entryOf } from '../../../common/document/entryOf';
 import { marginalBins } from '../../../common/results/marginalBins';
 import { resultPicture } from '../../../common/results/resultPicture';
 import {
@@ -128,7 +129,7 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
 function particleBounds(data: CanvasNodeData) {
   const { networkId, cases, summaryStatistics } = data;
   const { model, activeCaseId, dbnResults } = useModelStore.getState();
-  const courses = dbnResults[networkId]?.result.diagnostics?.trajectories;
+  const courses = entryOf(dbnResults, networkId)?.result.diagnostics?.trajectories;
   if (courses && summaryStatistics?.stateSamplingErrors) return { zeroBound: wilsonUpperBound(0, courses) };
   const each = caseById(model, cases[0]?.id ?? activeCaseId);
   if (!isOnParticles(each, networkId)) return {};

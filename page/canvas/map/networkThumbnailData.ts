@@ -1,4 +1,5 @@
 import type { Network, Node, NodeGroup, Position } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { nodeGroupColor } from '../../model/networks/groups';
 
 /** A network drawn small. */
@@ -46,7 +47,7 @@ export function networkThumbnailData(network: Network, groups?: readonly NodeGro
 /** Older files keep one place for each network that shows the node. */
 function drawingPlace({ graphics }: Node, networkId: string): Position | undefined {
   const position = graphics?.graph?.position as (Position & Record<string, Position>) | undefined;
-  const place = typeof position?.x === 'number' ? position : position?.[networkId];
+  const place = typeof position?.x === 'number' ? position : entryOf(position, networkId);
   return typeof place?.x === 'number' ? place : undefined;
 }
 

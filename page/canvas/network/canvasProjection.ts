@@ -10,6 +10,7 @@ import type {
   ParentLink,
   Position,
 } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePredicates';
 import { findingText, readFinding } from '../../../common/document/readFinding';
 import type {
@@ -158,7 +159,7 @@ export function projectNetworkCanvas(
   const intervened = interventionValues(primary, network.id);
   const positions = positionsOf(visible, bridges);
   const counted = primary ?? model.dataSets[0];
-  const routing = Object.values(counted?.diagnostics?.[network.id]?.routing?.nodes ?? {});
+  const routing = Object.values(entryOf(counted?.diagnostics, network.id)?.routing?.nodes ?? {});
   const context: NetworkContext = {
     model,
     network,
@@ -236,7 +237,7 @@ function keptNodeData(node: Node, context: NetworkContext): CanvasNodeData {
     ...sources.flatMap(({ shown, observation, current, earlier }) => {
       const diagnostics = model.dataSets.find(({ id }) => id === shown?.id)?.diagnostics;
       // How exact a figure is may rest on nodes further up, which are named.
-      const isNamed = diagnostics?.[network.id]?.routing?.nodes?.[node.id]?.upstream;
+      const isNamed = entryOf(entryOf(diagnostics, network.id)?.routing?.nodes, node.id)?.upstream;
       return [
         ...[shown?.id, shown?.color, shown?.failed, observation, current, earlier],
         ...[diagnostics, isNamed && model.networks],

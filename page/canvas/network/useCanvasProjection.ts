@@ -1,6 +1,7 @@
 import { useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import type { Annotation, Model, Network, Position } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { nodeKey } from '../../../common/document/ids';
 import type { DbnResultEntry } from '../../../common/document/resultTypes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
@@ -67,9 +68,9 @@ export function useCanvasProjection(): DrawnNetwork {
       showTypes: state.showNodeTypes,
       compact: !state.showNodeCharts,
       remembered: state.remembered,
-      run: state.dbnResults[networkId] as DbnResultEntry | undefined,
+      run: entryOf(state.dbnResults, networkId) as DbnResultEntry | undefined,
       step: shownStep(state, networkId),
-      view: (state.dbnView[networkId] ?? 'smoothed') as DbnView,
+      view: (entryOf(state.dbnView, networkId) ?? 'smoothed') as DbnView,
     })),
   );
   const { byNode } = useModelProblems();

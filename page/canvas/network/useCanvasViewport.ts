@@ -1,6 +1,7 @@
 import { useNodesInitialized, useReactFlow } from '@xyflow/react';
 import { useCallback, useEffect, useRef, useState } from 'react';
 import type { Viewport } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { CANVAS_MARGIN, canvasTop } from '../../model/document/nodePlacement';
 import { LAYOUT_NODE_HEIGHT, LAYOUT_NODE_WIDTH } from '../../model/layout/nodePositions';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
@@ -8,6 +9,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { FocusRequest } from '../../model/store/storeRecords';
 import type { StoreState } from '../../model/store/storeState';
+import { opensForWriting } from '../../widgets/notes/noteToWrite';
 import { isFitted } from '../controls/OverviewMap';
 import { NOTE_WIDTH } from '../layout/boxPlacement';
 import { type FlowNode, flowNodes, useFlowStore } from './flowElements';
@@ -57,7 +59,7 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   const flow = useReactFlow();
   const store = useFlowStore();
   const measured = useNodesInitialized();
-  const [startViewport] = useState(() => useModelStore.getState().netViewports[network?.id ?? '']);
+  const [startViewport] = useState(() => entryOf(useModelStore.getState().netViewports, network?.id ?? ''));
   const [startsWithFit] = useState(
     () => (!startViewport || fitted.has(network?.id ?? '')) && !isFocusPending(network?.id),
   );
@@ -108,7 +110,7 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
     const { networkId, kind, ids, opening: before } = seen.current;
     const now = idsOf(nodes);
     seen.current = { opening, networkId: network?.id, kind: network?.kind, ids: now };
-    const viewport = useModelStore.getState().netViewports[network?.id ?? ''];
+    const viewport = entryOf(useModelStore.getState().netViewports, network?.id ?? '');
     // The first node of a new network is not to take over the zoom of what was shown before.
     if (!now.size && !viewport) void flow.setViewport({ x: 0, y: 0, zoom: 1 });
     if (networkId !== network?.id || before !== opening) {
@@ -122,17 +124,21 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   }, [opening, network?.id, network?.kind, nodes, flow, requestFit, showWanted]);
 
   const glide = useCallback(
-    (networkId: string, targetOf: (view: Viewport, size: CanvasSize) => Viewport | null): boolean => {
+    (
+      networkId: string,
+      targetOf: (view: Viewport, size: CanvasSize) => Viewport | null,
+      duration = 400,
+    ): boolean => {
       const { netViewports, setNetViewport } = useModelStore.getState();
       // The view may still glide to the last one.
-      const view = netViewports[networkId] ?? flow.getViewport();
+      const view = entryOf(netViewports, networkId) ?? flow.getViewport();
       const { clientWidth: width, clientHeight: height } = store.optionsStore.getState().domNode!;
       const target = targetOf(view, { width, height });
       if (!target) return false;
       wanted.current = { fit: false };
       cancelAnimationFrame(frame.current);
       clearTimeout(settleTimer.current);
-      flow.setViewport(target, { duration: 400 });
+      flow.setViewport(target, { duration });
       setNetViewport(networkId, target);
       return true;
     },
@@ -143,8 +149,11 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits until its node is drawn
   useEffect(() => {
     if (!focusRequest || focusRequest === handledFocus || !network) return;
-    const hasGone = glide(network.id, (view, size) =>
-      focusViewport(flowNodes(store), focusRequest, network.id, view, size),
+    const hasGone = glide(
+      network.id,
+      (view, size) => focusViewport(flowNodes(store), focusRequest, network.id, view, size),
+      // Who types at once would write shortcuts until the note is in view.
+      opensForWriting(focusRequest.id) ? 0 : undefined,
     );
     if (!hasGone) return;
     handledFocus = focusRequest;

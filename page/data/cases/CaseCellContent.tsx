@@ -1,6 +1,7 @@
 import { useMemo } from 'react';
 import type { Case, Model, Network, Node, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { refusedFindingStillCurrent } from '../../calculation/run/runOutcome';
@@ -71,7 +72,10 @@ export function useCaseCellFacts(): CaseCellFacts {
           };
         const key = JSON.stringify([each.id, network.id, node.id]);
         if (!atSteps.has(key)) {
-          const place = { step: steps[network.id] ?? 0, view: views[network.id] as DbnView | undefined };
+          const place = {
+            step: entryOf(steps, network.id) ?? 0,
+            view: entryOf(views, network.id) as DbnView | undefined,
+          };
           atSteps.set(key, foundAtStep(model, each, network, node, place));
         }
         return atSteps.get(key)!;

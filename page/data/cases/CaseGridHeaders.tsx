@@ -16,6 +16,7 @@ import {
   NoteRegular,
 } from '@fluentui/react-icons';
 import type { CSSProperties, KeyboardEvent, MouseEvent, ReactNode } from 'react';
+import { entryOf } from '../../../common/document/entryOf';
 import { CaseStatusBadge } from '../../calculation/problems/CaseStatusBadge';
 import { shownCaseStatus } from '../../calculation/problems/shownCaseStatus';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
@@ -187,7 +188,7 @@ export function CaseHeader({
       tools={!isUse && <CaseMenu caseId={each.id} onCopy={onCopy} onPaste={onPaste} />}
     >
       <ColorSwatch index={index} />
-      <CaseStatusBadge status={status} reason={errors[each.id]} />
+      <CaseStatusBadge status={status} reason={entryOf(errors, each.id)} />
       <span
         className={mergeClasses(styles.cut, role === 'rowheader' && styles.broken, active && styles.active)}
       >

@@ -42,7 +42,11 @@ type ParsedConstant =
 const WEIGHTED_STATE = /^.+:(?:\d+(?:\.\d+)?|\.\d+)(?:e[-+]?\d+)?$/s;
 
 /** The pairs of soft evidence, which stand between bars. A name that holds a bar is in quotes. */
-export const softPairs = (text: string): string[] => text.match(/"(?:[^"]|"")*"[^|"]*|[^|]+/g) ?? [];
+export function softPairs(text: string): string[] {
+  const pairs = text.match(/"(?:[^"]|"")*"[^|"]*|[^|]+/g) ?? [];
+  // A bar too many is not to be read past: what is left may say something else.
+  return pairs.join('|') === text ? pairs : [text];
+}
 
 export const nameInPair = (name: string): string =>
   /^"|\|/.test(name) ? `"${name.replaceAll('"', '""')}"` : name;

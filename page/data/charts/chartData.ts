@@ -1,4 +1,5 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import {
   type ColumnSummary,
   summariseColumn,
@@ -44,8 +45,7 @@ function keptForRows<T>(make: (table: DataTable, column: number) => T) {
 }
 
 function statedType({ types, columns }: DataTable, column: number): DataColumnType | undefined {
-  const name = columns[column];
-  return types && Object.hasOwn(types, name) ? types[name] : undefined;
+  return entryOf(types, columns[column]);
 }
 
 /** What a chart can draw of a column. */

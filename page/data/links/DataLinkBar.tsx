@@ -1,6 +1,7 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { LinkRegular } from '@fluentui/react-icons';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { Banner } from '../../kit/blocks/Banner';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
@@ -20,7 +21,7 @@ const useStyles = makeStyles({
 
 const useLinkState = (table: DataTable): DataLinkState | undefined =>
   useModelStore((state) => {
-    const linkState = state.dataLinkStates[table.id];
+    const linkState = entryOf(state.dataLinkStates, table.id);
     return linkState?.status === 'changed' && isAnswered(table, state) ? undefined : linkState;
   });
 

@@ -1,5 +1,6 @@
 import type { DataFileInfo } from '../../../common/bridge/bridgeTypes';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DelimitedTable } from '../../../common/files/delimitedText';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import { type FollowedData, networksBuilt, toldOf } from '../../engine/constructs/networksBuilt';
@@ -167,7 +168,7 @@ async function tellChangedFile(tableId: string, { rows, built, refused }: Change
   if (!ended.length || table?.rows !== rows) return;
   const told = toldOf(ended);
   if (told.failed) store().putLinkedData(notBuilt(table, built), { isNew: false });
-  const { path } = store().dataLinkStates[tableId] ?? {};
+  const { path } = entryOf(store().dataLinkStates, tableId) ?? {};
   setState(tableId, { status: 'changed', message: changedFileText(told), path });
   notify({
     ...{ id: `data link ${tableId}`, intent: 'warning', timeout: 0 },
@@ -210,7 +211,7 @@ const networksFollowing = async () => void (await networksBuilt());
 setLinkedFileReader(() => {
   const { model, dataLinkStates } = store();
   for (const { id, link, rows } of model.dataTables ?? []) {
-    const { status } = dataLinkStates[id] ?? {};
+    const { status } = entryOf(dataLinkStates, id) ?? {};
     if (link && !rows.length && (status === 'missing' || status === 'error')) setState(id, null);
   }
   return readAllLinkedTables().then(networksFollowing);

@@ -1,4 +1,5 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { parseDelimitedText } from '../../../common/files/delimitedText';
 import {
   type DecimalMark,
@@ -100,7 +101,7 @@ export function withDecimalMark(table: DataTable, column: number, mark: DecimalM
   const rows = table.rows.map((row, i) =>
     row[column] === cells[i] ? row : editedRow(row.with(column, cells[i]), row),
   );
-  const isGuessed = table.types?.[name] && !table.chosenTypes?.includes(name);
+  const isGuessed = entryOf(table.types, name) && !table.chosenTypes?.includes(name);
   return {
     ...table,
     rows,

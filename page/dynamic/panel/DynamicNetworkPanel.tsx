@@ -2,6 +2,7 @@ import { Button, makeStyles, Spinner } from '@fluentui/react-components';
 import { WarningRegular } from '@fluentui/react-icons';
 import { useMemo, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { counted } from '../../../common/text/countTexts';
 import { withCalculationLock } from '../../calculation/run/calculationLock';
 import { useCalculationBusy } from '../../calculation/run/useCalculationBusy';
@@ -61,7 +62,7 @@ function Panel({ model, network }: { model: Model; network: Network }) {
   const styles = useStyles();
   const { id, name } = network;
   const caseId = useModelStore((state) => state.activeCaseId);
-  const stored = useModelStore((state) => state.dbnResults[id]);
+  const stored = useModelStore((state) => entryOf(state.dbnResults, id));
   const plan = useMemo(() => plannedStepIn(model, id, caseId), [model, id, caseId]);
   const { step } = plan;
   const result = stored?.result;

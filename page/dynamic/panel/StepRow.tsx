@@ -2,6 +2,7 @@ import { Button, Dropdown, makeStyles, Option, Slider } from '@fluentui/react-co
 import { ChevronLeftRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { IconButton } from '../../kit/controls/IconButton';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
@@ -35,7 +36,7 @@ export function StepRow({ model, network, result, outdated }: StepRowProps) {
   const styles = useStyles();
   const { id } = network;
   const shown = useModelStore((state) => shownStep(state, id));
-  const view = (useModelStore((state) => state.dbnView[id]) ?? 'smoothed') as DbnView;
+  const view = (useModelStore((state) => entryOf(state.dbnView, id)) ?? 'smoothed') as DbnView;
   const [isOpen, setOpen] = useState(false);
   const count = dbnStepCount(result);
   if (!count) return null;

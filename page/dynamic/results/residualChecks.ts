@@ -1,8 +1,8 @@
 import type { Network } from '../../../common/document/documentTypes';
 import type { DbnResidual, DbnSurprise } from '../../../common/document/dynamicRunTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { entryOf } from '../../model/basis/entryOf';
 import { RESIDUAL_BOUND } from '../charts/seriesCharts';
 
 /** "reading": of the observed values; "state": the changes entering the variable. */

@@ -1,8 +1,8 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { entryOf } from '../../model/basis/entryOf';
 import type { DbnView } from '../../model/dynamic/dbnNodeResults';
 import { dataStepCount, dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { collectFutureInputs } from '../../model/dynamic/forecastSteps';

@@ -1,5 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { MutedText } from '../../kit/text/MutedText';
@@ -42,7 +43,7 @@ export function CaseFactorsCard({ network, node, record, config, previous }: Cas
     return <MutedText>{node.name} has no parents: one question, about cases in general.</MutedText>;
   const isAlone = asksEveryCase(record);
   const reference = isAlone ? referenceConfig(record) : partReferenceConfig(record, config);
-  const isBaseline = record.parents.every(({ id }) => config[id] === reference[id]);
+  const isBaseline = record.parents.every(({ id }) => entryOf(config, id) === entryOf(reference, id));
   const isPartitioned = isPartitionedRecord(record);
   const key = partKeyOf(record, config);
   return (
@@ -58,8 +59,10 @@ export function CaseFactorsCard({ network, node, record, config, previous }: Cas
         {record.parents.map(({ id }) => {
           const parent = factorNode(network, id);
           const words = factorValueWords(parent, config[id]);
-          const isChanged = !!previous && config[id] !== previous[id];
-          const note = previous ? 'as in the baseline' : config[id] === reference[id] && 'usual';
+          const isChanged = !!previous && entryOf(config, id) !== entryOf(previous, id);
+          const note = previous
+            ? 'as in the baseline'
+            : entryOf(config, id) === entryOf(reference, id) && 'usual';
           return (
             <span key={id} className={mergeClasses(styles.chip, isChanged && styles.changed)}>
               {parent?.name ?? id}

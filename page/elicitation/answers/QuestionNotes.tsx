@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { MutedText } from '../../kit/text/MutedText';
@@ -29,7 +30,7 @@ export function CombinedChangesNote({
   questionNumberOf,
 }: CombinedChangesNoteProps) {
   const reference = partReferenceConfig(record, configuration);
-  const changed = record.parents.filter(({ id }) => configuration[id] !== reference[id]);
+  const changed = record.parents.filter(({ id }) => entryOf(configuration, id) !== entryOf(reference, id));
   if (changed.length < 2) return null;
   return (
     <MutedText>

@@ -1,5 +1,6 @@
 import { Button, Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationFactor, ElicitationRecord, FactorValue } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { MutedText } from '../../kit/text/MutedText';
@@ -174,7 +175,7 @@ function HeldAtPicker({ network, factor, context, onContext }: HeldAtPickerProps
   const values = heldAtValues(network, factor);
   const words = (value: FactorValue) =>
     factorValueWords(parent, value) + (value === factor.reference ? ' (reference)' : '');
-  const held = context[factor.id] ?? factor.reference;
+  const held = entryOf(context, factor.id) ?? factor.reference;
   return (
     <span className={styles.picker}>
       {name}

@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { Fragment, useCallback, useEffect, useMemo, useRef, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import { clamp, type Scale } from '../../kit/charts/scales';
 import { MutedText } from '../../kit/text/MutedText';
@@ -86,7 +87,7 @@ export function FittedCurvesChart({
   const [series, setSeries] = useState<Record<string, LawCurveSeries | undefined>>({});
   const keep = useCallback(
     (id: string, curve: LawCurveSeries | undefined) =>
-      setSeries((now) => (now[id] === curve ? now : { ...now, [id]: curve })),
+      setSeries((now) => (entryOf(now, id) === curve ? now : { ...now, [id]: curve })),
     [],
   );
   return (
@@ -168,7 +169,7 @@ function Curves({ node, cases, axis, series, current, width }: CurvesProps) {
   const drawn = cases
     .map((each) => ({
       ...each,
-      points: perDecade(series[each.question.key]?.points ?? [], axis.isLog).filter(
+      points: perDecade(entryOf(series, each.question.key)?.points ?? [], axis.isLog).filter(
         ({ x }) => x >= low && x <= high && (!axis.isLog || x > 0),
       ),
     }))

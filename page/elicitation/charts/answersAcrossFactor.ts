@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   ElicitationAnswer,
   ElicitationFactor,
@@ -79,7 +80,7 @@ function sameExceptFactor(
   factorId: string,
   factorIds: string[],
 ): boolean {
-  return factorIds.every((id) => id === factorId || one[id] === other[id]);
+  return factorIds.every((id) => id === factorId || entryOf(one, id) === entryOf(other, id));
 }
 
 export function factorAxisRange(factor: ContinuousFactor): { range: [number, number]; log: boolean } {

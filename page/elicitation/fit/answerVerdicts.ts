@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import type { FittedAnswer, FittedFigures } from '../../../common/routes/elicitationRouteTypes';
 import type { ElicitationKind } from '../../model/elicitation/elicitationTypes';
@@ -91,14 +92,14 @@ export function questionLabel(
   { role, moved, config }: ElicitationQuestion,
 ): string {
   // The answer may have been given before a factor was there.
-  const unnamed = record.parents.filter(({ id }) => config[id] === undefined);
+  const unnamed = record.parents.filter(({ id }) => entryOf(config, id) === undefined);
   const before = unnamed.length
     ? ` (before ${unnamed.map(({ id }) => factorNode(network, id)?.name ?? id).join(', ')})`
     : '';
   if (role === 'baseline')
     return (asksEveryCase(record) ? caseDescription(network, record, config) : 'Baseline') + before;
   const split = new Set(partitionFactors(record).map(({ id }) => id));
-  const named = moved.filter((id) => config[id] !== undefined);
+  const named = moved.filter((id) => entryOf(config, id) !== undefined);
   const others = named.filter((id) => !split.has(id));
   const changes = (others.length ? others : named)
     .map((id) => {

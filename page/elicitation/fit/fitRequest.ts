@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
 import { intervalBoundaries } from '../../../common/document/stateIntervals';
 import { isTableTooLarge } from '../../../common/document/tableSize';
@@ -84,7 +85,7 @@ function partMembers(network: Network, record: ElicitationRecord): Partial<Elici
   const effects = partEffectsMode(record);
   const partitions: Record<string, FitPart> = {};
   for (const { key } of elicitationParts(network, record)) {
-    const { family, fixed } = record.parts?.[key] ?? {};
+    const { family, fixed } = entryOf(record.parts, key) ?? {};
     if (everyCase && !fixed) continue;
     const ownFamily = !everyCase && family && family !== 'auto' && { family };
     partitions[key] = { effects, ...ownFamily, ...(fixed && { fixed }) };

@@ -1,5 +1,6 @@
 import { useMemo, useState } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { nodeParents } from '../../../common/document/parentCombinations';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
@@ -144,8 +145,10 @@ export function withAskedCases(
   for (const config of asked) {
     const key = answerKey(config, record);
     // A factor may have come since.
-    if (questions.has(key) || record.parents.some(({ id }) => config[id] === undefined)) continue;
-    const moved = record.parents.map(({ id }) => id).filter((id) => config[id] !== reference[id]);
+    if (questions.has(key) || record.parents.some(({ id }) => entryOf(config, id) === undefined)) continue;
+    const moved = record.parents
+      .map(({ id }) => id)
+      .filter((id) => entryOf(config, id) !== entryOf(reference, id));
     questions.set(key, { key, config, role: 'check', moved });
   }
   return [...questions.values()];

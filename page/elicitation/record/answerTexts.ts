@@ -1,5 +1,6 @@
 import { BOOLEAN_STATE_NAMES } from '../../../common/document/booleanStates';
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { ElicitationAnswer, ElicitationRecord, FactorValue } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
@@ -37,7 +38,8 @@ export function caseDescription(
 ): string {
   const told = parents.filter(
     // An older answer may say nothing about a factor.
-    ({ id, reference }) => config[id] !== undefined && !(onlyChanged && config[id] === reference),
+    ({ id, reference }) =>
+      entryOf(config, id) !== undefined && !(onlyChanged && entryOf(config, id) === reference),
   );
   const words = told.map(({ id }) => {
     const parent = network.nodes.find((node) => node.id === id);

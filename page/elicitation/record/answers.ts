@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { stateCount } from '../../../common/document/nodePredicates';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import { withOrderedAnswers } from '../../model/elicitation/elicitationRecord';
@@ -63,7 +64,7 @@ export function answerProblem(
   const unnamed = parents.find(({ id }) => !Object.hasOwn(config, id));
   if (unnamed) return `Says nothing about ${factorNode(network, unnamed.id)?.name ?? unnamed.id}.`;
   for (const factor of parents) {
-    const value = config[factor.id];
+    const value = entryOf(config, factor.id);
     const parent = factorNode(network, factor.id);
     if (parent && !hasValue(network, factor, value)) return `${parent.name} has no state ${value}.`;
   }

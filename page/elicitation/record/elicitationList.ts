@@ -1,4 +1,5 @@
 import type { Model, Network, Node, ParentLink } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import {
   alignElicitationParents,
   defaultElicitation,
@@ -74,7 +75,7 @@ function listRow(model: Model, network: Network, node: Node, impact: number | un
     status: elicitationStatus(network, node),
     questions: isAsked ? planAllQuestions(network, node, record).length : 0,
     columns: isAsked ? requiredAnswers(network, node, record).columns : undefined,
-    expert: network.elicitationPlan?.experts?.[node.id],
+    expert: entryOf(network.elicitationPlan?.experts, node.id),
     ready: false,
     impact,
   };

@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationRecord, FactorValue } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { isDiscreteFactor, isPartFixed, partitionFactors } from '../../model/elicitation/partitionFactors';
@@ -42,14 +43,14 @@ export function askedReference(network: Network, record: ElicitationRecord): Eli
 
 export function partKeyOf(record: ElicitationRecord, config: ElicitationCase): string {
   return partitionFactors(record)
-    .map(({ id }) => String(config[id] ?? ''))
+    .map(({ id }) => String(entryOf(config, id) ?? ''))
     .join('|');
 }
 
 /** The usual case within the part that the case lies in. */
 export function partReferenceConfig(record: ElicitationRecord, config: ElicitationCase): ElicitationCase {
   const states = partitionFactors(record)
-    .filter(({ id }) => config[id] !== undefined)
+    .filter(({ id }) => entryOf(config, id) !== undefined)
     .map(({ id }) => [id, config[id]]);
   return { ...referenceConfig(record), ...Object.fromEntries(states) };
 }
@@ -75,7 +76,7 @@ export function valuesLabel(network: Network, values: [factorId: string, value: 
 export function partElicitation(record: ElicitationRecord, part: ElicitationPart): ElicitationRecord {
   const split = new Set(partitionFactors(record).map(({ id }) => id));
   const { partitionBy, parts, partEffects, homePart, ...rest } = record;
-  const family = parts?.[part.key]?.family;
+  const family = entryOf(parts, part.key)?.family;
   return {
     ...rest,
     model: family && family !== 'auto' ? { ...record.model, family } : record.model,

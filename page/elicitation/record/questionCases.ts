@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { nodeStateValues } from '../../../common/document/nodeTypeClasses';
 import type {
   ElicitationAnswer,
@@ -24,7 +25,7 @@ const NO_VALUE = '\0';
 
 /** The same for a question and for the answer to it. */
 export function answerKey(config: ElicitationCase, { parents }: Pick<ElicitationRecord, 'parents'>): string {
-  return parents.map(({ id }) => `${id}=${config[id] ?? NO_VALUE}`).join('|');
+  return parents.map(({ id }) => `${id}=${entryOf(config, id) ?? NO_VALUE}`).join('|');
 }
 
 /** Every factor at its usual value. */
@@ -48,7 +49,7 @@ export function isPossibleCase(
   { parents }: Pick<ElicitationRecord, 'parents'>,
   config: ElicitationCase,
 ): boolean {
-  return parents.every((factor) => hasValue(network, factor, config[factor.id]));
+  return parents.every((factor) => hasValue(network, factor, entryOf(config, factor.id)));
 }
 
 /** Whether the factor can have the value, as it is now: it may have lost a state, or become a number. */

@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationCase } from '../../../common/routes/elicitationRouteTypes';
 import { isPartFixed, isPartitionedRecord, partEffectsMode } from '../../model/elicitation/partitionFactors';
@@ -105,7 +106,9 @@ function questionsOf(record: ElicitationRecord, cases: PlannedCase[]): Elicitati
     const key = answerKey(config, record);
     if (questions.has(key)) continue;
     const usual = partReferenceConfig(record, config);
-    const moved = record.parents.map(({ id }) => id).filter((id) => config[id] !== usual[id]);
+    const moved = record.parents
+      .map(({ id }) => id)
+      .filter((id) => entryOf(config, id) !== entryOf(usual, id));
     questions.set(key, { key, config, role, moved });
   }
   return [...questions.values()];

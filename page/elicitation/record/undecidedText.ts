@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import type { FittedFigures, NextQuestion } from '../../../common/routes/elicitationRouteTypes';
 import { factorValueWords, formatThreeSignificant } from './answerTexts';
@@ -14,11 +15,11 @@ export function undecidedText(
 ): string | undefined {
   if (!undecided) return undefined;
   const names = parents
-    .filter(({ id, reference }) => config[id] !== reference)
+    .filter(({ id, reference }) => entryOf(config, id) !== reference)
     .map(({ id }) => {
       const parent = factorNode(network, id);
       const name = parent?.name ?? id;
-      return config[id] === 'True' ? name : `${name} ${factorValueWords(parent, config[id])}`;
+      return entryOf(config, id) === 'True' ? name : `${name} ${factorValueWords(parent, config[id])}`;
     });
   const { fitted, possible } = figuresOf(node, undecided);
   return `${names.join(' and ')} together were not asked about. The table has ${fitted}; the answers would allow ${possible} as well.`;

@@ -1,5 +1,6 @@
 import { Checkbox, makeStyles } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isCategoricalType } from '../../../common/document/nodeTypeClasses';
 import type { ElicitationPartSettings, ElicitationRecord } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
@@ -237,7 +238,7 @@ function PartRow({ network, node, record, kind, onCommit, part, checkLabel, name
   const setup = useSetupStyles();
   const served = useElicitationFamilies();
   const label = partLabel(network, record, part);
-  const { fixed, family } = record.parts?.[part.key] ?? {};
+  const { fixed, family } = entryOf(record.parts, part.key) ?? {};
   const states = node.configuration.states ?? [];
   const set = (changes: ElicitationPartSettings) => onCommit(withPart(record, part.key, changes));
   const hasCurve = named && !fixed && isNumericKind(kind) && record.model.family !== 'function';
@@ -295,7 +296,7 @@ function withPart(
   key: string,
   changes: ElicitationPartSettings,
 ): ElicitationRecord {
-  const settings = { ...record.parts?.[key], ...changes };
+  const settings = { ...entryOf(record.parts, key), ...changes };
   for (const name of ['fixed', 'family'] as const) if (!settings[name]) delete settings[name];
   return { ...record, parts: { ...record.parts, [key]: settings } };
 }

@@ -1,8 +1,9 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { integerSmoothCurve } from '../../../common/results/densityCurves';
-import { marginalBins } from '../../../common/results/marginalBins';
+import { numberBins } from '../../../common/results/marginalBins';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { asCalculatedBy } from '../../model/basis/basis';
 import { basesOfResults } from '../../model/basis/resultBases';
@@ -27,8 +28,8 @@ interface ApplyOptions {
 export async function readDistributions(answer: readonly CaseCalcResult[]): Promise<void> {
   const pause = pausesEvery(30);
   for (const { results } of answer)
-    for (const { resultValues } of results) {
-      marginalBins(resultValues);
+    for (const result of results) {
+      numberBins(result);
       const pausing = pause();
       if (pausing) await pausing;
     }
@@ -138,7 +139,7 @@ function tidied(
   const isInteger = types.get(`${network}|${node}`) === 'IntegerInterval';
   const { exact, exactForm, picture } = summaryStatistics ?? {};
   if (!isInteger || smoothCurve || exact || exactForm || picture) return result;
-  const { ess, particles } = diagnostics?.[network] ?? {};
+  const { ess, particles } = entryOf(diagnostics, network) ?? {};
   const curve =
     ess !== undefined && particles && ess < particles
       ? integerSmoothCurve(resultValues, ess / particles)

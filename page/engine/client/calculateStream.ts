@@ -1,5 +1,6 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { isCombineAll } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, RetainedParticles } from '../../../common/document/resultTypes';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type {
@@ -112,16 +113,19 @@ function groupCasesByDbnResults(model: Model, caseIds: string[]): string[][] {
   if (!perCase.length) return [caseIds];
   const versionsOf = (caseId: string) =>
     perCase
-      .map(({ id, dbnCaseResults, dbnResult }) => `${id}:${(dbnCaseResults![caseId] ?? dbnResult)?.at ?? ''}`)
+      .map(
+        ({ id, dbnCaseResults, dbnResult }) =>
+          `${id}:${(entryOf(dbnCaseResults!, caseId) ?? dbnResult)?.at ?? ''}`,
+      )
       .join('|');
   return [...groupedBy(caseIds, versionsOf).values()];
 }
 
 /** The model as the case sees it: its own answers of the dynamic networks as the only ones. */
 export function showCaseDbnResults(model: Model, caseId: string): Model {
-  if (!model.networks.some(({ dbnCaseResults }) => dbnCaseResults?.[caseId])) return model;
+  if (!model.networks.some(({ dbnCaseResults }) => entryOf(dbnCaseResults, caseId))) return model;
   const networks = model.networks.map((network) => {
-    const dbnResult = network.dbnCaseResults?.[caseId];
+    const dbnResult = entryOf(network.dbnCaseResults, caseId);
     return dbnResult ? { ...network, dbnResult } : network;
   });
   return { ...model, networks };

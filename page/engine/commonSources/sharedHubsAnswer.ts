@@ -1,5 +1,6 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
 import type { DbnPrecision, DbnSchemes } from '../../../common/document/dynamicRunTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   CumulativeShares,
   DbnNodeSeries,
@@ -72,7 +73,7 @@ export function chainAnswerFromShared(
   answer: SharedAnswer,
 ): DbnResult {
   const paths = chain.paths ?? {};
-  const ids = [...changingNodes(step)].filter((id) => paths[id]);
+  const ids = [...changingNodes(step)].filter((id) => entryOf(paths, id));
   const steps = stepCount(step);
   const nodes = step.nodes
     .filter(({ id }) => ids.includes(id))
@@ -102,7 +103,9 @@ export function chainAnswerFromShared(
         steps,
         draws: paths[ids[0]].length,
         values: Object.fromEntries(
-          step.nodes.filter(({ id }) => paths[id]).map((node) => [node.id, withLabels(node, paths[node.id])]),
+          step.nodes
+            .filter(({ id }) => entryOf(paths, id))
+            .map((node) => [node.id, withLabels(node, paths[node.id])]),
         ),
       },
     }),
@@ -152,7 +155,7 @@ function seriesOf(
 ): DbnNodeSeries {
   const draws = paths![id];
   const perStep = Array.from({ length: steps }, (_, t) => draws.map((values) => values[t]));
-  const { marginalSe, meanSe } = nodes?.[id] ?? {};
+  const { marginalSe, meanSe } = entryOf(nodes, id) ?? {};
   return states
     ? statesOverTime(states, perStep, marginalSe)
     : numbersOverTime(perStep, columnOf(step, id, steps), meanSe, nodeType === 'IntegerInterval');
@@ -178,7 +181,7 @@ function statesOverTime(
     mostProbable: probabilities.map((shares) => states[shares.indexOf(Math.max(...shares))]),
     sampled: true,
     ...(errors && {
-      probabilitiesSe: errors.map((ofStates) => states.map((state) => ofStates[state] ?? null)),
+      probabilitiesSe: errors.map((ofStates) => states.map((state) => entryOf(ofStates, state) ?? null)),
     }),
   };
 }
@@ -260,7 +263,8 @@ export function hubFindingsFromShared(model: Model, { hubs = {}, outer, ess }: S
   const results = Object.entries(hubs).flatMap(([network, figures]) => {
     const nodes = networkById(model, network)?.nodes ?? [];
     return nodes.flatMap((node) => {
-      const result = figures[node.id] && hubResult(node, figures[node.id]);
+      const own = entryOf(figures, node.id);
+      const result = own && hubResult(node, own);
       return result ? [{ network, ...result }] : [];
     });
   });
@@ -276,7 +280,7 @@ function hubResult(
   const errors = { particleSamplingError: meanSe?.[0], percentileSamplingErrors: percentileSe };
   const number = isFiniteNumber(mean) ? numberResult(id, { ...figures, mean, sd }, errors) : null;
   if (!states || !marginal) return number;
-  const stateSamplingErrors = marginalSe && states.map((label) => marginalSe[0][label] ?? 0);
+  const stateSamplingErrors = marginalSe && states.map((label) => entryOf(marginalSe[0], label) ?? 0);
   return {
     ...number,
     node: id,

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import type { LearnedNode, NodeResult } from '../../../common/document/resultTypes';
 import { exactnessWording, networkExactnessCounts } from '../../model/cases/figureExactness';
@@ -16,13 +17,14 @@ export interface PosteriorSummary {
 
 /** The records of how the engine learned the network's nodes, in the first case. */
 export function learnedNodes(model: Model, networkId: string | undefined): readonly LearnedNode[] {
-  return (networkId && firstCase(model)?.diagnostics?.[networkId]?.routing?.learning) || [];
+  return (networkId && entryOf(firstCase(model)?.diagnostics, networkId)?.routing?.learning) || [];
 }
 
 /** As the engine has told it; nothing when it has not. */
 export function posteriorMethod(model: Model, construct: LearningConstruct): PosteriorSummary | undefined {
   const entries = learnedNodes(model, construct.network);
-  const entry = entries.find(({ node }) => construct.roles?.[node]?.role === 'regression') ?? entries[0];
+  const entry =
+    entries.find(({ node }) => entryOf(construct.roles, node)?.role === 'regression') ?? entries[0];
   if (!entry) return undefined;
   const { exact, summary } = entry;
   if (typeof exact === 'string' && /^exact/i.test(exact)) return { method: exact };
@@ -57,7 +59,8 @@ export function networkExactnessTexts(
 ) {
   const first = firstCase(model);
   const roles = constructOfNetwork(model, networkId)?.roles;
-  const isLearned = ({ node }: NodeResult) => !roles?.[node]?.working && roles?.[node]?.role !== 'input';
+  const isLearned = ({ node }: NodeResult) =>
+    !entryOf(roles, node)?.working && entryOf(roles, node)?.role !== 'input';
   const results = first?.results.filter(isLearned) ?? [];
   const counts = first
     ? networkExactnessCounts(model, { ...first, results }, networkId)

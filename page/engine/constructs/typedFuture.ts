@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { safeIdentifiers } from '../../../common/document/identifiers';
 import type {
   ConstructDataBinding,
@@ -118,7 +119,7 @@ function beginAlike(a: SeriesSpec['series'], b: SeriesSpec['series'] = []): bool
 
 /** The expression in place of a number, which is known by its node. */
 function textAt(spec: Steps, step: number, regressor: number): string | undefined {
-  const text = spec.futureInputs?.[futureNode(spec, step, regressor)];
+  const text = entryOf(spec.futureInputs, futureNode(spec, step, regressor));
   return typeof text === 'string' ? text : undefined;
 }
 

@@ -5,6 +5,7 @@ import type {
   DownstreamSummary,
 } from '../../../common/document/dynamicRunTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import { pointResult } from '../../model/dynamic/numberResults';
@@ -107,9 +108,9 @@ export function downstreamAnswersToResults(
   for (const [networkId, answers] of Object.entries(nodes)) {
     const network = networkById(model, networkId);
     if (!network) continue;
-    const missing = network.nodes.find(({ id }) => !answers[id] || 'declined' in answers[id]);
+    const missing = network.nodes.find(({ id }) => !entryOf(answers, id) || 'declined' in answers[id]);
     if (missing) {
-      const answer = answers[missing.id] as { declined: string } | undefined;
+      const answer = entryOf(answers, missing.id) as { declined: string } | undefined;
       const name = `${network.name}: ${missing.name}`;
       declined.push(answer ? `${name} - ${answer.declined}` : `${name} was not answered`);
     } else

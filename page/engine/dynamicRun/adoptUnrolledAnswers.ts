@@ -1,4 +1,5 @@
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
@@ -31,7 +32,7 @@ function adoptAnswers(networkId: string) {
   if (!results.length) return;
 
   const resultKey = dbnResultKey(step, model.settings?.particle);
-  const stored = dbnResults[networkId];
+  const stored = entryOf(dbnResults, networkId);
   const sig = signatureOf(results);
   const adopted = stored?.result.writtenOut;
   // A current answer of the network's own is at least as good, and others have been calculated from it.

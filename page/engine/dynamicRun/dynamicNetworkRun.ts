@@ -1,10 +1,10 @@
 import type { Model, NodeRef } from '../../../common/document/documentTypes';
 import { isDynamicNetwork, modelDefaultEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { drawsOfRun, linksReadTogether } from '../../../common/document/valuesReadTogether';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { basisOf, hasSameBasis, isSampledBasis } from '../../model/basis/basis';
-import { entryOf } from '../../model/basis/entryOf';
 import { answerFor } from '../../model/basis/resultBases';
 import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dynamic/dbnResult';
 import type { JointNodes } from '../../model/dynamic/jointNodes';
@@ -118,7 +118,7 @@ export async function calculateDynamicNetworkCases(
       const basis = basisOf(model, id, networkId);
       stored[id] = { result, key: keys.get(id)!, basis, ...(version !== undefined && { version }) };
     }
-    const missing = caseIds.filter((id) => !stored[id]);
+    const missing = caseIds.filter((id) => !entryOf(stored, id));
     if (missing.length) throw new Error(`The engine gave no answer for ${missing.join(', ')}.`);
 
     if (!useModelStore.getState().setDbnCaseResults(networkId, stored)) throw new ModelChangedError();
@@ -294,7 +294,7 @@ function isStillSo(model: Model, networkId: string, caseIds: string[]) {
 export function showLastStep(networkId: string, result: DbnResult): void {
   const { dbnStepIndex, setDbnStepIndex } = useModelStore.getState();
   const count = dbnStepCount(result);
-  const shown = dbnStepIndex[networkId];
+  const shown = entryOf(dbnStepIndex, networkId);
   if (shown === undefined || shown >= count)
     setDbnStepIndex(networkId, Math.max(0, (result.dataSteps || count) - 1));
 }

@@ -1,5 +1,6 @@
 import type { Model, Network, NetworkLink, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { particleCountOf, particleSeedOption } from '../../../common/document/particleSettings';
 import type { CumulativeShares, NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
@@ -176,7 +177,7 @@ function viewNodeResult(
   { nodes: answers = {}, route }: ViewAnswer,
 ): NodeResult | null {
   // A value that is handed on to a later network is the value itself.
-  const answer = answers[node] ?? answers[node.replace(/_carry$/, '')];
+  const answer = entryOf(answers, node) ?? entryOf(answers, node.replace(/_carry$/, ''));
   if (!answer) return null;
   const exact = answer.sampled === false && { exact: true };
   if (answer.kind === 'discrete') {

@@ -5,6 +5,7 @@ import type {
   WrittenOutFinding,
   WrittenOutNetwork,
 } from '../../../common/document/dynamicRunTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import type { NodeSamples } from '../../../common/routes/analysisRouteTypes';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
@@ -108,7 +109,7 @@ async function endLawFromCopies(
   { nodes = [], copies = {}, notDynamic = [], note }: DbnStepLaw,
   drawsOf: DrawsOf,
 ) {
-  const read = nodes.filter((id) => copies[id] && !notDynamic.includes(id));
+  const read = nodes.filter((id) => entryOf(copies, id) && !notDynamic.includes(id));
   try {
     const draws = await drawsOf(read.map((id) => copies[id]));
     if (!draws) return { nodes, unavailable: 'the last-step copies’ particles could not be read together' };
@@ -126,7 +127,7 @@ async function endLawFromCopies(
 
 /** The joint draws of the nodes at every step. */
 async function pathsFromCopies({ nodes = [], copies = {} }: DbnPaths, drawsOf: DrawsOf) {
-  const read = nodes.filter((id) => copies[id]?.length);
+  const read = nodes.filter((id) => entryOf(copies, id)?.length);
   try {
     const draws = await drawsOf(read.flatMap((id) => copies[id]));
     if (!draws)

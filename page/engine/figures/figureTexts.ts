@@ -1,4 +1,5 @@
 import type { Case } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { percentileGrid } from '../../../common/results/percentileGrid';
@@ -42,7 +43,7 @@ export function samplingContextOf(
   networkId: string,
   forcedSampled = false,
 ): SamplingContext {
-  const diagnostics = caseResult?.diagnostics?.[networkId];
+  const diagnostics = entryOf(caseResult?.diagnostics, networkId);
   return {
     sampled: forcedSampled || isOnParticles(caseResult, networkId),
     reps: diagnostics?.replicates,
@@ -184,7 +185,7 @@ export function missingParticleValuesText(
 ): string | undefined {
   if (!missing.length) return undefined;
   const names = missing.map((node) => {
-    const reason = missingReasons[node];
+    const reason = entryOf(missingReasons, node);
     return reason ? `${nameOf(node)} (${reason})` : nameOf(node);
   });
   return `No particle values for: ${names.join('; ')}.`;

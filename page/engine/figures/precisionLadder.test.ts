@@ -36,13 +36,21 @@ it('runs to the maximum for a target of 0', () => {
   expect(precisionRequestWords({ toMax: false, target: 0.005, max: 16_000 })).toBe('±0.5% · up to 16,000');
 });
 
-const fresh = { calculated: false, calculating: false, exact: false };
+const fresh = { calculated: false, calculating: false, exact: false as const };
 const done = { ...fresh, calculated: true };
 
 it.each([
   ['nothing above the count', { refineMax: 1000 }, 1000, undefined, fresh, false, 'Nothing to climb'],
   ['a first run', {}, 1000, undefined, fresh, true, 'Runs the whole model to a precision of ±10%'],
-  ['exact figures', {}, 1000, 0.5, { ...done, exact: true }, false, 'Every figure in this case is exact'],
+  [
+    'exact figures',
+    {},
+    1000,
+    0.5,
+    { ...done, exact: 'exact' as const },
+    false,
+    'Every figure in this case is exact',
+  ],
   ['a precise result', {}, 4000, 0.08, done, true, 'The last run is already within ±10%'],
   ['a result at the maximum', {}, 16_000, 0.2, done, true, 'The last run reached the maximum'],
   ['a coarse result', {}, 1000, 0.2, done, true, 'Runs the whole model from this result'],

@@ -90,8 +90,8 @@ export function sharpenTarget(
 interface PrecisionFlags {
   calculated: boolean;
   calculating: boolean;
-  /** Every figure of the case is exact. */
-  exact: boolean;
+  /** What every figure of the case is; false where some were sampled. */
+  exact: false | 'exact' | 'computed';
   /** The maximum can be changed where the hint is read. */
   maxEditableHere?: boolean;
 }
@@ -149,7 +149,7 @@ export function precisionLadderOffer(
   if (exact)
     return offer(
       false,
-      'Every figure in this case is exact: there is no sampling error to tighten, so there is nothing to run.',
+      `Every figure in this case is ${exact}: there is no sampling error to tighten, so there is nothing to run.`,
     );
   const start = Math.min(next, max);
   const count = particleCountOf(settings);

@@ -1,4 +1,5 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { SummaryStatistics } from '../../../common/document/resultTypes';
 import { isOnParticles } from '../../model/cases/isOnParticles';
 
@@ -21,7 +22,7 @@ export function unreachedStateBound(
   networkId: string,
 ): number | undefined {
   if (!isOnParticles(dataSet, networkId)) return undefined;
-  const own = dataSet.diagnostics?.[networkId]?.particles;
+  const own = entryOf(dataSet.diagnostics, networkId)?.particles;
   const bound = wilsonUpperBound(0, own ?? model.settings?.particle?.count ?? 1000);
   return Number.isFinite(bound) ? bound : undefined;
 }

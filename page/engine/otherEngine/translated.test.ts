@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
+import { answeringEngine } from '../client/testing/realEngine';
+import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { translated } from './translated';
 
 test.each([
@@ -22,3 +24,10 @@ test.each([
 ])('the engine says "%s"', (message, shown) =>
   expect(translated({ message, messages: [message] })).toMatchObject({ message: shown, messages: [shown] }),
 );
+
+test('an error without any words is told as a failure of what was asked', async () => {
+  answeringEngine({ 'constructs/build': () => ({ status: 'error', messages: [null] }) });
+  const built = buildConstructSubgraph({ construct: 'glm', spec: {} } as never);
+  await expect(built).rejects.toThrow(/^[A-Z].* \(200\)$/);
+  vi.unstubAllGlobals();
+});

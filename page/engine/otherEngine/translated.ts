@@ -48,6 +48,7 @@ export function translated<Refusal extends Told>(refusal: Refusal): Refusal {
   };
 }
 
-function plainWords(message: string) {
-  return WORDS.reduce((text, [engineWord, word]) => text.replace(engineWord, word), message).trim();
+/** Some engines send an error's text also where it has none. */
+function plainWords(message: string | null) {
+  return WORDS.reduce((text, [engineWord, word]) => text.replace(engineWord, word), message ?? '').trim();
 }

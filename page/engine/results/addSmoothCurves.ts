@@ -1,4 +1,5 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { canSmoothResult, sampleDensityCurve } from '../../../common/results/densityCurves';
@@ -94,7 +95,7 @@ async function sampledCurves(
     max: SAMPLE_FETCH_LIMITS.values,
     model,
   });
-  const effective = diagnostics?.[result.network ?? '']?.ess ?? ess;
+  const effective = entryOf(diagnostics, result.network ?? '')?.ess ?? ess;
   const bounds = structuralEntryBounds(nodeInCase(network, node, dataSet));
   return samples && sampleDensityCurve(node, result, samples, effective, bounds);
 }

@@ -3,6 +3,7 @@ import { ArrowLeftRegular, ChevronRightRegular, LinkRegular, SearchRegular } fro
 import { type ReactNode, useState } from 'react';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { DbnLinkStepPicker } from '../../calculation/dynamicReport/DbnLinkStepPicker';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { RoleTag } from '../../kit/blocks/RoleTag';
@@ -213,17 +214,22 @@ function PartnerPicker({ model, network, linking, linked, onBack, onLinked }: Pa
   const sharesStep = isOut && isDynamicNetwork(network);
   const partners = linkPartners(model, network.id, linking, search.trim().toLowerCase());
   const firstStatic = sharesStep ? partners.find((each) => !isDynamicNetwork(each.network)) : undefined;
-  const stepPicker = (other: Network, key: string) => (
-    <DbnLinkStepPicker
-      model={model}
-      sourceNetwork={isOut ? network.id : other.id}
-      targetNetwork={isOut ? other.id : network.id}
-      step={steps[key]}
-      onStep={(step) => setSteps({ ...steps, [key]: step })}
-    />
-  );
+  const stepPicker = (other: Network, key: string) => {
+    const [source, target] = isOut ? [network, other] : [other, network];
+    // An input of a dynamic network is linked for the whole run.
+    if (isDynamicNetwork(target)) return null;
+    return (
+      <DbnLinkStepPicker
+        model={model}
+        sourceNetwork={source.id}
+        targetNetwork={target.id}
+        step={entryOf(steps, key)}
+        onStep={(step) => setSteps({ ...steps, [key]: step })}
+      />
+    );
+  };
   const add = (other: Network, node: Node) => {
-    const step = steps[sharesStep ? SHARED : other.id];
+    const step = entryOf(steps, sharesStep ? SHARED : other.id);
     const own = { network: network.id, node: nodeId };
     const partner = { network: other.id, node: node.id };
     const [source, target] = isOut ? [own, partner] : [partner, own];

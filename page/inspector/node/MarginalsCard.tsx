@@ -2,6 +2,7 @@ import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CopyRegular, DataHistogramRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
 import type { Case, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { formatSignificant, formatStateLabel } from '../../../common/document/stateIntervals';
@@ -91,7 +92,7 @@ function NodeMarginals({ node }: { node: Node }) {
 }
 
 const routingOf = (dataSet: Case | undefined, networkId: string, nodeId: string) =>
-  dataSet?.diagnostics?.[networkId]?.routing?.nodes?.[nodeId];
+  entryOf(entryOf(dataSet?.diagnostics, networkId)?.routing?.nodes, nodeId);
 
 /** Whether the figures come from the node's law, not from particles. */
 function useIsExact({ id }: Node, { networkId, dataSet, step, result }: ShownResult): boolean {

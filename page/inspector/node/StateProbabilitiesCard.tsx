@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CopyRegular } from '@fluentui/react-icons';
 import type { Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { FEW_PARTICLES_SUPPORT } from '../../calculation/precision/figureErrorTexts';
 import { SharpenButton } from '../../calculation/precision/SharpenButton';
@@ -42,7 +43,7 @@ export function StateProbabilitiesCard({ node }: { node: Node }) {
   const { networkId, dataSet, step, result } = shown;
   const { particles = 0, replicates } = step.dynamic
     ? { particles: step.drawn }
-    : (dataSet?.diagnostics?.[networkId] ?? {});
+    : (entryOf(dataSet?.diagnostics, networkId) ?? {});
   const statistics = result?.summaryStatistics;
   const isParticle = isOnParticles(dataSet, networkId) && !step.dynamic;
   const exactness = isParticle ? figureExactness(model, dataSet, networkId, node.id, statistics) : undefined;

@@ -2,10 +2,11 @@ import { Input, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { CopyRegular } from '@fluentui/react-icons';
 import type { ReactNode } from 'react';
 import type { Case, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { SharpenedFigure, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { type EndlessMass, marginalBins, valuelessShare } from '../../../common/results/marginalBins';
+import { type EndlessMass, numberBins, valuelessShare } from '../../../common/results/marginalBins';
 import { halfWidthText } from '../../calculation/precision/reportNumbers';
 import { SharpenButton } from '../../calculation/precision/SharpenButton';
 import { mergedRouting } from '../../calculation/routing/routingRecords';
@@ -93,7 +94,7 @@ function NumericStatistics({ node }: { node: Node }) {
     ? figureExactness(model, dataSet, networkId, node.id, summaryStatistics)
     : undefined;
   const exact = !!summaryStatistics?.exact || (!!exactness && isExactState(exactness));
-  const bins = marginalBins(result?.resultValues, node.configuration.type === 'IntegerInterval');
+  const bins = numberBins(result, node.configuration.type === 'IntegerInterval');
   const statistics =
     bins &&
     statisticsOf({
@@ -102,14 +103,15 @@ function NumericStatistics({ node }: { node: Node }) {
       display,
       percentiles: node.chart?.percentiles ?? DEFAULT_PERCENTILES,
       context: exact ? { ...context, sampled: false } : context,
-      bound: exact ? mergedRouting(model, networkId).nodes[node.id]?.bound : undefined,
+      bound: exact ? entryOf(mergedRouting(model, networkId).nodes, node.id)?.bound : undefined,
     });
   const missing = missingDecimals(statistics?.rows.map(({ text }) => text) ?? []);
   const hasErrors = !!statistics?.rows.some(({ error }) => error !== undefined);
-  // A guessed width is no matter of particles, nor is what lies outside of the states.
-  const isComputed = !!summaryStatistics?.guessedWidth || !!summaryStatistics?.outsideStates;
+  // A guess is no matter of particles, nor is what lies outside of the states.
+  const { computed, guessedWidth, outsideStates } = summaryStatistics ?? {};
+  const isComputed = !!(computed || guessedWidth || outsideStates);
   const isSampled = isParticle && !exact && (hasErrors || !isComputed);
-  const { particles = 0, replicates } = dataSet?.diagnostics?.[networkId] ?? {};
+  const { particles = 0, replicates } = entryOf(dataSet?.diagnostics, networkId) ?? {};
   const sharpened = dataSet?.sharpen;
   return (
     <div className={figureStyles.card}>
@@ -139,7 +141,7 @@ function NumericStatistics({ node }: { node: Node }) {
           {...{ summaryStatistics, isParticle }}
           endless={bins?.endless ?? NOTHING_ENDLESS}
           unsettled={!!statistics && isMeanUnsettled(summaryStatistics, statistics.summary.mean, context)}
-          effective={dataSet?.diagnostics?.[networkId]?.ess}
+          effective={entryOf(dataSet?.diagnostics, networkId)?.ess}
           particles={particles || (model.settings?.particle?.count ?? 1000)}
         />
       )}
@@ -224,7 +226,7 @@ function PercentilesField({ node, networkId }: { node: Node; networkId: string }
 function EngineBuildNote({ dataSet, networkId }: { dataSet?: Case; networkId: string }) {
   const styles = useStyles();
   const current = currentEngineBuild();
-  const build = dataSet?.engineBuilds?.[networkId];
+  const build = entryOf(dataSet?.engineBuilds, networkId);
   if (!current || build === current) return null;
   const by = build ? `another engine build (${build})` : 'an earlier engine build';
   return (

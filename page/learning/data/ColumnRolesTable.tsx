@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { DataTable, RowsFilter } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { dataRolesOf } from '../../model/dataTables/dataRoles';
 import type { DataRole } from '../../model/dataTables/dataRoleTable';
@@ -61,7 +62,7 @@ export function ColumnRolesTable({ construct, value, onChange }: ColumnRolesTabl
             roles: [...keys, 'unused'],
             fixed: false,
             facts: facts[column],
-            declared: table.types?.[name],
+            declared: entryOf(table.types, name),
             ...(isOpen && {
               warning: 'What is it?',
               warningActions: rolesForTick(construct, table, map, name)

@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { levelCounts, summariseColumnCached } from '../../model/dataTables/columnSummaries';
 import {
   columnCells,
@@ -56,7 +57,7 @@ const known = new WeakMap<Rows, Map<string, { outline?: ColumnOutline; profile?:
 function knownOf({ columns, rows, types }: Columns, name: string) {
   let found = known.get(rows);
   if (!found) known.set(rows, (found = new Map()));
-  const key = [columns.indexOf(name), types?.[name], isUnnamed(columns, name)].join();
+  const key = [columns.indexOf(name), entryOf(types, name), isUnnamed(columns, name)].join();
   let facts = found.get(key);
   if (!facts) found.set(key, (facts = {}));
   return facts;
@@ -97,7 +98,7 @@ function columnRead(table: Columns, name: string): { rows: Rows; column: number 
 /** The table with columns that are known to hold numbers, unless it states what they hold. */
 export function withKnownNumbers(table: DataTable, names: readonly string[] = []): DataTable {
   const mistaken = names.filter(
-    (name) => table.columns.includes(name) && !table.types?.[name] && columnOutline(table, name).label,
+    (name) => table.columns.includes(name) && !entryOf(table.types, name) && columnOutline(table, name).label,
   );
   if (!mistaken.length) return table;
   const types = Object.fromEntries(mistaken.map((name) => [name, 'continuous' as const]));

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   BetaBinomialSpec,
   DistributionFitSpec,
@@ -85,7 +86,7 @@ function typedTexts(kind: DialogKind, spec: LearningSpec, typed: LearningSpec): 
 
 function storedPrediction(kind: DialogKind, { predict }: LearningSpec): DialogForm['predict'] {
   const stored = predict as DialogForm['predict']['stored'] & Record<string, unknown>;
-  const size = stored?.[CASE_SIZES[kind] ?? ''];
+  const size = entryOf(stored, CASE_SIZES[kind] ?? '');
   return {
     on: !!stored,
     size: String(size ?? ''),

@@ -1,5 +1,6 @@
 import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { FittedForm } from '../../../common/routes/learningRouteTypes';
 import { WarningText } from '../../kit/text/MutedText';
 import type { PickedFamilies } from './inputFamilies';
@@ -22,7 +23,7 @@ export function InputFamilyPickers({ inputs, inputFamilies = [], picked, onPick 
   return inputs.map(({ id, name, description }) => {
     const { chosen, families = [] } = inputFamilies.find(({ node }) => node === id) ?? {};
     if (!chosen || !families.length) return description && <div key={id}>{description}</div>;
-    const own = picked[id] ?? chosen;
+    const own = entryOf(picked, id) ?? chosen;
     const optionText = ({ family, aic }: (typeof families)[number]) =>
       `${family}: AIC ${aic.toFixed(1)}${family === chosen ? ' (lowest)' : ''}`;
     const shown = families.find(({ family }) => family === own) ?? families[0];

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { dataTableOfConstruct } from '../../model/dataTables/constructTables';
 
@@ -10,7 +11,7 @@ export function categoricalCovariates(model: Model, construct: LearningConstruct
     const column = construct.dataTable?.map?.[`x:${name}`] ?? name;
     const at = table.columns.indexOf(column);
     if (at < 0) return false;
-    const type = table.types?.[column];
+    const type = entryOf(table.types, column);
     if (type) return ['labelled', 'boolean', 'ranked'].includes(type);
     const values = new Set(table.rows.map((row) => (row[at] ?? '').trim()).filter(Boolean));
     return values.size === 2 && values.has('0') && values.has('1');

@@ -1,4 +1,5 @@
 import type { Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningSpec } from '../../../common/document/learningTypes';
 import { parentCombinations } from '../../../common/document/parentCombinations';
 import type { FittedForm } from '../../../common/routes/learningRouteTypes';
@@ -37,7 +38,7 @@ export function fitSentence(
 
 /** The nodes by what they are for: what the model tells, what it is told, and steps between. */
 export function fittedNodes({ nodes, nodeRoles = {} }: FittedForm, isRegression: boolean) {
-  const hasRole = (role: string) => nodes.filter(({ id }) => nodeRoles[id]?.role === role);
+  const hasRole = (role: string) => nodes.filter(({ id }) => entryOf(nodeRoles, id)?.role === role);
   const inputs = hasRole('input');
   return {
     inputs,

@@ -1,4 +1,5 @@
 import type { Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { FittedForm } from '../../../common/routes/learningRouteTypes';
 
 /** The law that the user picked for an input, by the input's id. */
@@ -11,7 +12,7 @@ export function applyChosenInputFamilies(
 ): Node[] {
   return nodes.map((node) => {
     const { chosen, families = [] } = inputFamilies.find((each) => each.node === node.id) ?? {};
-    const own = families.find(({ family }) => family === picked[node.id]);
+    const own = families.find(({ family }) => family === entryOf(picked, node.id));
     if (!own || own.family === chosen) return node;
     const lowest = families.find(({ family }) => family === chosen);
     const over = `${chosen}${lowest ? ` (AIC ${lowest.aic.toFixed(1)})` : ''}`;

@@ -1,6 +1,7 @@
 import { Checkbox, makeStyles } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { MultiResponseSpec } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningKindLabel } from '../../../common/learning/learningKinds';
 import { countOf, grouped } from '../../../common/text/countTexts';
@@ -223,7 +224,7 @@ function CovariatesStep({ columns, table, blank, onChange }: OutcomesStepProps &
           .filter((name) => !outcomes.includes(name))
           .map((name) => ({
             ...{ name, role: inputRole(columns, name), roles: rolesOf(name) },
-            ...{ facts: facts[table.columns.indexOf(name)], declared: table.types?.[name] },
+            ...{ facts: facts[table.columns.indexOf(name)], declared: entryOf(table.types, name) },
           }))}
         onRole={(name, role) => setRole(name, role as OutcomeInputRole)}
         onTick={(name, isTicked) => setRole(name, isTicked ? rolesOf(name)[0] : 'unused')}
@@ -237,7 +238,8 @@ function CovariatesStep({ columns, table, blank, onChange }: OutcomesStepProps &
 function NewRow({ form, columns: { covariates, group }, table, onChange }: OutcomesStepProps) {
   const styles = useStyles();
   const averages = useMemo(() => dataAverages(covariates, table), [covariates, table]);
-  const isWrong = (name: string) => !!form.values[name]?.trim() && numberOrNull(form.values[name]) === null;
+  const isWrong = (name: string) =>
+    !!entryOf(form.values, name)?.trim() && numberOrNull(entryOf(form.values, name)) === null;
   const wrong = covariates.filter(isWrong);
   return (
     <div className={styles.step}>
@@ -253,8 +255,8 @@ function NewRow({ form, columns: { covariates, group }, table, onChange }: Outco
                 id={id}
                 className={styles.number}
                 aria-invalid={isWrong(name) || undefined}
-                placeholder={averages[name]}
-                value={form.values[name] ?? ''}
+                placeholder={entryOf(averages, name)}
+                value={entryOf(form.values, name) ?? ''}
                 onText={(text) => onChange((now) => ({ ...now, values: { ...now.values, [name]: text } }))}
               />
             )}

@@ -1,6 +1,7 @@
 import { Checkbox, makeStyles } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { MultivariateSpec } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningKindLabel } from '../../../common/learning/learningKinds';
 import { countOf, grouped } from '../../../common/text/countTexts';
@@ -210,7 +211,7 @@ function VariablesStep({ form, candidates, variables, table, blank, onChange }: 
         rows={candidates.map((name) => {
           const profile = facts[table.columns.indexOf(name)];
           return {
-            ...{ name, facts: profile, declared: table.types?.[name] },
+            ...{ name, facts: profile, declared: entryOf(table.types, name) },
             role: variables.includes(name) ? 'covariate' : 'unused',
             roles: ['covariate', 'unused'],
             warning: remarkOn(form.kind, profile, table.rows.length),

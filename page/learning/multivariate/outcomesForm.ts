@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { MultiResponseSpec } from '../../../common/document/learningTypes';
 import { type NameNow, withKeys } from '../../model/dataTables/renamedColumns';
@@ -138,8 +139,8 @@ export function storedOutcomesForm(
   // A mean was not typed: it goes on following the data.
   const averages = dataAverages(names, table);
   const texts = covariates.map((name, k) => {
-    const text = String(values[name] ?? '');
-    return text === averages[names[k]] ? '' : text;
+    const text = String(entryOf(values, name) ?? '');
+    return text === entryOf(averages, names[k]) ? '' : text;
   });
   return {
     outcomes: outcomes.map((name, k) => map[`y:${k}`] ?? name),

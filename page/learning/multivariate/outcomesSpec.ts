@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { safeIdentifiers } from '../../../common/document/identifiers';
 import type { DataSourceInfo, MultiResponseSpec } from '../../../common/document/learningTypes';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
@@ -70,12 +71,15 @@ function newRow(
   const ids = safeIdentifiers(covariates);
   // What was set on the network stays as long as the field is unchanged.
   const inputs = covariates.flatMap((name, i) => {
-    const set = expressions[name];
-    return set && set.field === (values[name] ?? '').trim() ? [[`${ids[i]}_pred`, set.value]] : [];
+    const set = entryOf(expressions, name);
+    return set && set.field === (entryOf(values, name) ?? '').trim() ? [[`${ids[i]}_pred`, set.value]] : [];
   });
   return {
     values: Object.fromEntries(
-      covariates.map((name) => [name, numberOrNull(values[name]) ?? Number(averages[name])]),
+      covariates.map((name) => [
+        name,
+        numberOrNull(entryOf(values, name)) ?? Number(entryOf(averages, name)),
+      ]),
     ),
     ...(inputs.length && { inputs: Object.fromEntries(inputs) }),
   };

@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useDeferredValue } from 'react';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ConstructDescription } from '../../../common/routes/learningRouteTypes';
 import { grouped } from '../../../common/text/countTexts';
 import { MutedText } from '../../kit/text/MutedText';
@@ -123,7 +124,7 @@ function inputRows(
 ): InputTableRow[] {
   const { outcome, trials, exposure, candidates } = columns;
   const fixed = { outcome, trials, exposure };
-  const declared = (name: string) => table.types?.[name];
+  const declared = (name: string) => entryOf(table.types, name);
   const factsOf = (name: string) => facts[table.columns.indexOf(name)];
   return [
     ...Object.entries(fixed).flatMap(([role, name]): InputTableRow[] =>

@@ -1,5 +1,6 @@
 import { Button, Checkbox, Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import { useId } from 'react';
+import { entryOf } from '../../../common/document/entryOf';
 import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
 import { levelsOf, referenceOf } from './groupingFactors';
@@ -47,7 +48,7 @@ export function RegressionPredictionStep({ form, columns, table, change }: Regre
               key={name}
               label={name}
               name={`${name} for the new row`}
-              value={predict.values[name] ?? ''}
+              value={entryOf(predict.values, name) ?? ''}
               onChange={(text) => set({ values: { ...predict.values, [name]: text } })}
             />
           ))}
@@ -58,7 +59,7 @@ export function RegressionPredictionStep({ form, columns, table, change }: Regre
               levels={levelsOf(learned, factor.name)}
               isRandom={factor.effect === 'random'}
               reference={referenceOf(factor, learned)}
-              value={predict.levels[factor.name] ?? ''}
+              value={entryOf(predict.levels, factor.name) ?? ''}
               onChange={(level) => set({ levels: { ...predict.levels, [factor.name]: level } })}
             />
           ))}

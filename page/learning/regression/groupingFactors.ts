@@ -1,5 +1,6 @@
 import { booleanStatesOrder, isTrueFirstBoolean } from '../../../common/document/booleanStates';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmFactor } from '../../../common/document/learningTypes';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
 import { columnFacts } from '../../model/dataTables/columnTypes';
@@ -67,7 +68,7 @@ export function defaultFactors({ kind }: RegressionForm, table: DataTable, roles
     }));
   const { columns, stated, types } = table;
   return columns.flatMap((name): GlmFactor[] => {
-    const isDeclared = ['labelled', 'ranked'].includes(types?.[name] ?? '');
+    const isDeclared = ['labelled', 'ranked'].includes(entryOf(types, name) ?? '');
     const isOfDesign = !!DESIGN_GROUPS[kind]?.test(name.trim());
     const outline = columnOutline(table, name);
     const isGroup = outline.label || isDeclared || stated?.groups?.includes(name);

@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isYesKnown, yesOf } from '../../../common/learning/outcomeLabels';
 import type { RegressionFamily } from '../../../common/learning/regressionKinds';
 import { numberOrNull } from '../../model/dataTables/columnTypes';
@@ -76,7 +77,7 @@ function statedOutcome({ kind }: RegressionForm, table: DataTable): StatedOutcom
   for (const outcome of stated?.outcomes ?? []) {
     if (!columns.includes(outcome)) continue;
     const { kind: holds, label, levels } = columnOutline(table, outcome);
-    const each = stated!.trialsEach?.[outcome];
+    const each = entryOf(stated!.trialsEach, outcome);
     const isCounted =
       kind === 'logistic' && (each !== undefined || (!!stated!.trialsColumn && holds === 'count'));
     const suits = {

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
 import { withTypedPriors } from '../../../common/learning/defaultPriors';
 import { experimentDesignEntry } from '../../../common/learning/experimentDesigns';
@@ -275,10 +276,10 @@ function storedPrediction(
   const setAt = <Value>(value: Value | undefined, field: unknown) =>
     value === undefined ? undefined : { value, field: String(field ?? '') };
   const sharesOf = (id = '') => {
-    const shares = levelProbabilities[id];
+    const shares = entryOf(levelProbabilities, id);
     return shares && { shares, labels: levelLabels[id] };
   };
-  const sizeText = ids && (inputs[ids.trials] ?? inputs[ids.exposure]);
+  const sizeText = ids && (entryOf(inputs, ids.trials) ?? entryOf(inputs, ids.exposure));
   return {
     ...{ on: true, size },
     values: byName(covariates, (i) => String(x[i] ?? '')),

@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmPrediction, GlmSpec } from '../../../common/document/learningTypes';
 import { mainFactors, regressionRows } from '../../../common/learning/regressionRows';
 import { regressionTerms } from '../../../common/learning/regressionTerms';
@@ -8,11 +9,11 @@ import type { LevelShares, RegressionPredictionForm, SetOnNetwork } from './regr
 
 /** What the new row still lacks, in a sentence. */
 export function predictionProblem(form: RegressionPredictionForm, spec: GlmSpec): string | undefined {
-  const missing = spec.covariates.filter((name) => numberOrNull(form.values[name]) === null);
+  const missing = spec.covariates.filter((name) => numberOrNull(entryOf(form.values, name)) === null);
   if (missing.length) return `The prediction row needs a number for ${missing.join(', ')}.`;
   for (const [i, { name }] of mainFactors(spec).entries()) {
-    const shares = held(form.shares[name], form.levels[name]);
-    const gone = shares ? goneShare(shares, name, spec) : goneLevel(form.levels[name], i, spec);
+    const shares = held(entryOf(form.shares, name), entryOf(form.levels, name));
+    const gone = shares ? goneShare(shares, name, spec) : goneLevel(entryOf(form.levels, name), i, spec);
     if (gone) return `“${gone}” is not in the data: choose another ${name} for the new row.`;
   }
   return undefined;
@@ -26,8 +27,10 @@ export function regressionPrediction(
 ): GlmPrediction {
   const { covariates } = spec;
   const factors = mainFactors(spec).map(({ name }) => name);
-  const expressions = covariates.map((name) => held(form.expressions[name], form.values[name]));
-  const shares = factors.map((name) => held(form.shares[name], form.levels[name]));
+  const expressions = covariates.map((name) =>
+    held(entryOf(form.expressions, name), entryOf(form.values, name)),
+  );
+  const shares = factors.map((name) => held(entryOf(form.shares, name), entryOf(form.levels, name)));
   const hasSize = family === 'binomial' || exposure !== undefined;
   const sizeExpression = hasSize ? held(form.sizeExpression, form.size) : undefined;
   const isSet = [...expressions, ...shares, sizeExpression].some((value) => value !== undefined);
@@ -40,9 +43,9 @@ export function regressionPrediction(
   const labels = chosen?.flatMap(([id, each]) => (each.labels ? [[id, each.labels]] : []));
   const size = numberOrNull(form.size);
   return {
-    x: covariates.map((name) => Number(form.values[name])),
+    x: covariates.map((name) => Number(entryOf(form.values, name))),
     ...(inputs && Object.keys(inputs).length && { inputs }),
-    ...(factors.length && { levels: factors.map((name) => form.levels[name] ?? '') }),
+    ...(factors.length && { levels: factors.map((name) => entryOf(form.levels, name) ?? '') }),
     ...(chosen?.length && {
       levelProbabilities: Object.fromEntries(chosen.map(([id, each]) => [id, each.shares])),
     }),

@@ -1,6 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import { useMemo, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { lowSampleSummary } from '../../engine/constructs/posteriorSummary';
 import { FoldButton } from '../../kit/controls/FoldButton';
@@ -79,7 +80,7 @@ export function ParameterBlockRows({
           <ParameterLine
             key={row.nodeId}
             {...{ network, row, level, threshold, isOpen }}
-            role={rec.roles?.[row.nodeId]}
+            role={entryOf(rec.roles, row.nodeId)}
             lowSample={lowSamples.nodes.find(({ node }) => node === row.nodeId)}
             lowSampleWhy={lowSamples.why}
             frame={frames.get(row.nodeId) ?? null}

@@ -1,5 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { useId, useMemo, useState } from 'react';
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
 import { hasIntercept } from '../../../common/learning/regressionTerms';
 import { alignFigures } from '../../kit/blocks/alignFigures';
@@ -51,7 +52,8 @@ export function ParameterTable({ rec }: { rec: LearningConstruct }) {
   if (!rows.length) return <MutedText>This analysis has no parameters to report.</MutedText>;
   const isCalculated = rows.some(hasFigure);
   const isStandardised =
-    !!rec.spec.covariates?.length && rows.some(({ nodeId }) => markedScale(rec.roles?.[nodeId]) === 'perSD');
+    !!rec.spec.covariates?.length &&
+    rows.some(({ nodeId }) => markedScale(entryOf(rec.roles, nodeId)) === 'perSD');
   const threshold = above.trim();
   return (
     <div className={styles.column}>

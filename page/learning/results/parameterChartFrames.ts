@@ -1,4 +1,5 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type { ChartFrame } from '../../widgets/charts/marginalChartScales';
@@ -20,7 +21,7 @@ export function parameterChartFrames(
     return frame ? [{ row, frame, statistics: input.summaryStatistics }] : [];
   });
   const groups = groupedBy(charts, ({ row }) => {
-    const isComparable = markedScale(roles?.[row.nodeId]) !== 'raw';
+    const isComparable = markedScale(entryOf(roles, row.nodeId)) !== 'raw';
     return ((isComparable && siblingsOf(row)[0]) || row).nodeId;
   });
   return new Map(

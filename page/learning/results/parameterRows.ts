@@ -1,4 +1,5 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { isNewGroupParameter } from '../../../common/learning/groupIds';
@@ -66,7 +67,7 @@ export function credibleRows(model: Model, construct: LearningConstruct, level =
 
 /** The same figure stands elsewhere on the page for the covariates' own units, with another value. */
 function scaleWords({ roles, spec }: LearningConstruct, node: string): string {
-  if (markedScale(roles?.[node]) !== 'perSD' || !spec.covariates?.length) return '';
+  if (markedScale(entryOf(roles, node)) !== 'perSD' || !spec.covariates?.length) return '';
   if (node.startsWith('b_')) return ', per SD';
   return node.startsWith('b0') ? ' at the averages' : '';
 }
@@ -76,7 +77,7 @@ function blockOfNode(
   { kind, roles }: LearningConstruct,
   node: Pick<Node, 'id' | 'name'>,
 ): ParameterBlock | undefined {
-  const { role = '', working } = roles?.[node.id] ?? {};
+  const { role = '', working } = entryOf(roles, node.id) ?? {};
   if (working) return undefined;
   if (isNewGroupParameter(node, roles)) return 'predictions';
   // The shares of a multinomial follow from its rates, but they are what it is about.
@@ -122,7 +123,7 @@ interface InputNode {
 
 /** The nodes that say for what the network predicts. */
 export function constructInputNodes(model: Model, { network, roles }: LearningConstruct): InputNode[] {
-  const inputs = networkById(model, network)?.nodes.filter(({ id }) => roles?.[id]?.role === 'input');
+  const inputs = networkById(model, network)?.nodes.filter(({ id }) => entryOf(roles, id)?.role === 'input');
   return (inputs ?? []).map(({ id, name, configuration }) => ({
     nodeId: id,
     name: name || id,

@@ -1,4 +1,5 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import type { CoefficientFigures, LearnedNode } from '../../../common/document/resultTypes';
 import type { ClassicalFitRecord } from '../../../common/routes/learningRouteTypes';
@@ -48,7 +49,7 @@ export function figureReader(sources: FigureSources): FigureReader {
       return { mean, sd, median, lo, hi, scale: 'raw' };
     }
     const [lo, hi] = centralInterval(statistics, 0.95) ?? [];
-    const scale = markedScale(construct.roles?.[id]);
+    const scale = markedScale(entryOf(construct.roles, id));
     return {
       ...known({
         mean: statistics?.mean,

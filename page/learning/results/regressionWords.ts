@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmFactor, GlmSpec } from '../../../common/document/learningTypes';
 import { mainFactors, regressionRows } from '../../../common/learning/regressionRows';
 import { countOf } from '../../../common/text/countTexts';
@@ -35,7 +36,7 @@ export function regressionWords(spec: Partial<GlmSpec>, { family, link, isOneNod
 
 /** The outcome's value that a yes/no regression explains. */
 export function successLabel({ outcomeStates = {} }: Partial<GlmSpec>): string {
-  return Object.keys(outcomeStates).find((label) => outcomeStates[label] === 'True') ?? 'True';
+  return Object.keys(outcomeStates).find((label) => entryOf(outcomeStates, label) === 'True') ?? 'True';
 }
 
 function factorWords(spec: Partial<GlmSpec>): string[] {

@@ -1,5 +1,6 @@
 import { Button, Checkbox, makeStyles } from '@fluentui/react-components';
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isMultiSeriesKind, takesTrialsColumn } from '../../../common/learning/seriesKinds';
 import { Banner } from '../../kit/blocks/Banner';
 import { AppTooltip } from '../../kit/controls/Tooltips';
@@ -194,7 +195,7 @@ export function SeriesInputsStep({ form, columns, table, change }: SeriesStepPro
       </div>
       <DataInputTable
         rows={candidates.map((name) => ({
-          ...{ name, facts: factsOf(name), declared: table.types?.[name] },
+          ...{ name, facts: factsOf(name), declared: entryOf(table.types, name) },
           role: covariates.includes(name) ? 'covariate' : 'unused',
           roles: ['covariate', 'unused'],
         }))}

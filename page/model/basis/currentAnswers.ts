@@ -1,8 +1,8 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResultEntry } from '../../../common/document/resultTypes';
 import { basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
-import { entryOf } from './entryOf';
 import { answerFor } from './resultBases';
 
 /** Dynamic network id → answers that it had, the newest first. */
@@ -50,7 +50,7 @@ function answersOf({ dbnResult, dbnCaseResults = {} }: Network): DbnResultEntry[
 function withFittingAnswers(model: Model, network: Network, stored: DbnResultEntry[]): Network {
   const ofCases: Record<string, DbnResultEntry> = {};
   for (const each of model.dataSets) {
-    const now = basesIn(model, each)[network.id];
+    const now = entryOf(basesIn(model, each), network.id);
     if (each.derivedFor || fitsBasis(answerFor(network, each.id)?.basis, now)) continue;
     const fitting = stored.find(({ basis }) => fitsBasis(basis, now));
     if (fitting) ofCases[each.id] = fitting;
@@ -65,7 +65,7 @@ function renamedAnswers(model: Model, network: Network, modelBefore: Model, was:
   const bases = new Map<string, string>();
   for (const each of modelBefore.dataSets) {
     const { basis } = answerFor(was, each.id) ?? {};
-    const then = basesIn(modelBefore, each)[was.id];
+    const then = entryOf(basesIn(modelBefore, each), was.id);
     const same = model.dataSets.find(({ id, uid }) => (uid ? uid === each.uid : id === each.id));
     if (!same || !fitsBasis(basis, then)) continue;
     const now = basesIn(model, same)[network.id];

@@ -1,9 +1,9 @@
 import type { Case, EngineName, Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { entryIndex } from '../cases/observationIndex';
 import { type Bases, basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
-import { entryOf } from './entryOf';
 import { contentDigest } from './networkDigest';
 import { basesOfResults, resultsByNetwork } from './resultBases';
 
@@ -112,15 +112,15 @@ function compareCase(
   for (const network of model.networks) {
     const { id } = network;
     const isHeld = own.has(id);
-    let basis = entryOf(each.bases, id) ?? bases[id];
+    let basis = entryOf(each.bases, id) ?? entryOf(bases, id);
     // Only what was current before can stay so.
-    if (sameFigures && then && entryOf(was?.bases, id) === basis && fitsBasis(basis, then[id]))
+    if (sameFigures && then && entryOf(was?.bases, id) === basis && fitsBasis(basis, entryOf(then, id)))
       basis = isSampledBasis(basis) ? now[id] : exactPartOf(now[id]);
-    const stays = isHeld && !forgets && fitsBasis(basis, now[id]);
+    const stays = isHeld && !forgets && fitsBasis(basis, entryOf(now, id));
     if (stays) kept[id] = basis!;
     const networkBefore = networksBefore.get(id);
     const last = was && networkBefore && basisOfResults(was, id);
-    if (last !== undefined && last !== kept[id]) {
+    if (last !== undefined && last !== entryOf(kept, id)) {
       const results = resultsOf(was!, networkBefore!);
       remember(id, forgets ? { ...results, basis: '' } : results);
     }
@@ -130,12 +130,15 @@ function compareCase(
       const held = basisOfResults(each, id);
       if (held !== undefined && held !== last && !forgets) remember(id, resultsOf(each, network));
     }
-    const found = forgets ? undefined : rememberedFor(id)?.find((one) => fitsBasis(one.basis, now[id]));
+    const found = forgets
+      ? undefined
+      : rememberedFor(id)?.find((one) => fitsBasis(one.basis, entryOf(now, id)));
     if (found) {
       back.push([id, found]);
       kept[id] = found.basis;
     }
-    if (isHeld || (then?.[id] && exactPartOf(then[id]) !== exactPartOf(now[id]))) changed.add(id);
+    if (isHeld || (then && entryOf(then, id) && exactPartOf(then[id]) !== exactPartOf(now[id])))
+      changed.add(id);
   }
   const memory = newer.size ? { ...known, ...Object.fromEntries(newer) } : known;
   return { each: withResults(each, kept, gone, back), known: memory, changed };

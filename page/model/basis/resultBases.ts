@@ -4,10 +4,11 @@ import {
   modelDefaultEngine,
   resolvedNetworkEngine,
 } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, DbnResultEntry, NodeResult } from '../../../common/document/resultTypes';
+import { isComputed } from '../../../common/results/isComputed';
 import { holdsWhatIsRead } from '../dynamic/valuesHeld';
 import { basesIn, exactPartOf, fitsBasis, isSampledBasis } from './basis';
-import { entryOf } from './entryOf';
 
 const NO_RESULTS: never[] = [];
 const byNetwork = new WeakMap<NodeResult[], Map<string, NodeResult[]>>();
@@ -74,7 +75,9 @@ export function basesOfResults(
 
 function isExact({ diagnostics }: Case, networkId: string, results: NodeResult[] = NO_RESULTS) {
   const routes = entryOf(diagnostics, networkId)?.routing?.nodes;
-  return results.every(({ node, summaryStatistics }) => summaryStatistics?.exact || routes?.[node]?.unlawed);
+  return results.every(
+    ({ node, summaryStatistics }) => isComputed(summaryStatistics) || routes?.[node]?.unlawed,
+  );
 }
 
 const NO_LINKS: never[] = [];
@@ -103,7 +106,7 @@ export function answerFor(
 export function hasCurrentAnswer(model: Model, network: Network, each: Case): boolean {
   const answer = answerFor(network, each.id);
   return (
-    fitsBasis(answer?.basis, basesIn(model, each)[network.id]) &&
+    fitsBasis(answer?.basis, entryOf(basesIn(model, each), network.id)) &&
     holdsWhatIsRead(model, network.id, answer!.result)
   );
 }

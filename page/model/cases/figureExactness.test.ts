@@ -46,8 +46,8 @@ it('does not call a computed figure exact that rests on probabilities which were
   const table = { type: 'Manual' as const, probabilities: [[0.7], [0.52]] };
   model.networks[0].nodes[0].configuration = { type: 'Boolean', states: ['No', 'Yes'], table };
   const of = (statistics: object) => figureExactness(model, dataSet, 'n', 'b', statistics);
-  expect(of({})).toEqual({ state: 'exact', scaled: ['a'] });
-  expect([exactMark(of({})), exactMark(of({ exact: true }))]).toEqual(['', 'exact']);
+  expect(of({ computed: true })).toEqual({ state: 'exact', scaled: ['a'] });
+  expect([exactMark(of({ computed: true })), exactMark(of({ exact: true }))]).toEqual(['', 'exact']);
   expect(of({ stateSamplingErrors: [0.01, 0.01] })).toEqual({ state: 'sampled' });
 });
 

@@ -1,5 +1,6 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
 import type {
   NodeResult,
@@ -37,15 +38,13 @@ export function figureExactness(
   nodeId: string,
   statistics: SummaryStatistics | null | undefined,
 ): FigureExactness {
-  const recordOf = (id: string) => dataSet.diagnostics?.[id]?.routing?.nodes ?? {};
+  const recordOf = (id: string) => entryOf(dataSet.diagnostics, id)?.routing?.nodes ?? {};
   const entries = recordOf(networkId);
-  const entry = entries[nodeId];
+  const entry = entryOf(entries, nodeId);
   const network = networkById(model, networkId);
   if (statistics?.exact) return { state: 'exact' };
   if (!entry?.unlawed) {
-    const isComputed =
-      !!statistics && !statistics.stateSamplingErrors && statistics.particleSamplingError === undefined;
-    const scaled = network && isComputed ? scaledTables(network).map(({ id, name }) => name || id) : [];
+    const scaled = statistics?.computed ? scaledFor(model, network).map(({ id, name }) => name || id) : [];
     return scaled.length ? { state: 'exact', scaled } : { state: 'sampled' };
   }
   const { missingLaw, unlawedRoot, unlawedRootNetwork } = entry;
@@ -88,11 +87,17 @@ function unclaimedAncestors(
   // A set also goes through what is added to it on the way.
   for (const id of reached)
     for (const { parent, child } of network?.links ?? []) if (child === id) reached.add(parent);
-  return [...reached].filter((id) => id !== nodeId && entries[id]?.unlawed && !entries[id].upstream);
+  return [...reached].filter((id) => id !== nodeId && entryOf(entries, id)?.unlawed && !entries[id].upstream);
 }
 
 function nodeName(network: Network | undefined, nodeId: string) {
   return network?.nodes.find(({ id }) => id === nodeId)?.name || nodeId;
+}
+
+/** The nodes of the network whose tables were scaled, else those of others, which it may read. */
+function scaledFor({ networks }: Model, network: Network | undefined): Node[] {
+  const own = network ? scaledTables(network) : [];
+  return own.length ? own : networks.flatMap(scaledTables);
 }
 
 export function isExactState({ state }: FigureExactness): boolean {
@@ -183,7 +188,7 @@ function sampledNames(model: Model, networkId: string, sampled: readonly NodeRes
   const network = networkById(model, networkId);
   const construct = constructOfNetwork(model, networkId);
   const ids = sampled.map(({ node }) => node);
-  const isWorking = (id: string) => !!construct?.roles?.[id]?.working;
+  const isWorking = (id: string) => !!entryOf(construct?.roles, id)?.working;
   const working = ids.filter(isWorking).length;
   const coefficients = coefficientNames(construct);
   return [
@@ -264,6 +269,15 @@ export function sampledResultCounts(model: Model, dataSet: Case): { results: num
   );
   const overTime = sampledOverTime(model, dataSet);
   return { results: dataSet.results.length + overTime, sampled: sampled.length + overTime };
+}
+
+/** What computed figures of the case (of one network of it) are called: those that rest on a guess are not exact. */
+export function exactWord(dataSet: Case | undefined, networkId?: string): 'exact' | 'computed' {
+  const isGuessed = dataSet?.results.some(
+    ({ network, summaryStatistics }) =>
+      summaryStatistics?.computed && (networkId === undefined || network === networkId),
+  );
+  return isGuessed ? 'computed' : 'exact';
 }
 
 /**

@@ -1,4 +1,5 @@
 import type { Case } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 
 /** Whether the network's figures in the case come from the particle engine, exact ones included. */
 export function isOnParticles<Each extends Pick<Case, 'engine' | 'diagnostics'>>(
@@ -7,6 +8,6 @@ export function isOnParticles<Each extends Pick<Case, 'engine' | 'diagnostics'>>
 ): each is Each {
   // A case may have networks of both engines. Only that of particles tells how many there were.
   if (!each?.diagnostics || !networkId) return each?.engine === 'particle';
-  const { particles, ess } = each.diagnostics[networkId] ?? {};
+  const { particles, ess } = entryOf(each.diagnostics, networkId) ?? {};
   return particles !== undefined || ess !== undefined;
 }

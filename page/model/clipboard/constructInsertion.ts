@@ -1,4 +1,5 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   ConstructSubgraph,
   LearningConstruct,
@@ -44,7 +45,7 @@ export function insertConstructNodes(
   const names = new Map(networkById(pasted, networkId)!.nodes.map((node) => [node.id, node.name]));
   const roles = Object.fromEntries(
     nodes.flatMap(({ id: builtId }, i) => {
-      const role = nodeRoles?.[builtId];
+      const role = entryOf(nodeRoles, builtId);
       // Nobody gives another name to a node that is hidden.
       return role ? [[newIds[i], role.working ? role : { ...role, name: names.get(newIds[i]) }]] : [];
     }),
@@ -100,7 +101,7 @@ function withOutputs(network: Network, construct: LearningConstruct): Network {
     ...network,
     nodes: network.nodes.map((node) => {
       if (working.has(node.id)) return { ...node, graphics: { ...node.graphics, visible: false } };
-      const { role } = construct.roles?.[node.id] ?? {};
+      const { role } = entryOf(construct.roles, node.id) ?? {};
       if (!role || INNER_ROLES.includes(role) || node.configuration.output) return node;
       return { ...node, configuration: { ...node.configuration, output: true } };
     }),

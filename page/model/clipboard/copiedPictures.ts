@@ -1,5 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { entryOf } from '../basis/entryOf';
+import { entryOf } from '../../../common/document/entryOf';
 import { changePlaces } from '../document/changePlaces';
 import { nextImageId } from '../networkEdits/notesAndPictures';
 

@@ -8,8 +8,8 @@ import type {
   Observation,
   Position,
 } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
-import { entryOf } from '../basis/entryOf';
 import { changePlaces } from '../document/changePlaces';
 import { nextNodeGroupId } from '../networks/groups';
 import type { NetworkClipboard } from './clipboardTypes';
@@ -42,7 +42,7 @@ export function networkClipboardPayload(
   const networks = model.networks
     .filter(({ id }) => copied.has(id))
     .map((network) => {
-      const mapPosition = positions[network.id] ?? network.mapPosition;
+      const mapPosition = entryOf(positions, network.id) ?? network.mapPosition;
       return mapPosition ? { ...network, mapPosition } : network;
     });
   if (!networks.length) return null;
@@ -101,7 +101,7 @@ export function placeNetworkCopies(
   links: NetworkLink[],
   { dropPoint, positions = {}, numbered = false }: Placing = {},
 ): PlacedCopies {
-  const positionOf = ({ id, mapPosition }: Network) => mapPosition ?? positions[id];
+  const positionOf = ({ id, mapPosition }: Network) => mapPosition ?? entryOf(positions, id);
   const offset = dropPoint
     ? offsetTo(
         dropPoint,
@@ -211,15 +211,17 @@ function copiedConstructs(model: Model, { constructs = [] }: Extras, idMap: IdMa
 function withCopiedData(each: Case, extras: Extras, idMap: IdMap): Case {
   const copied = <T extends { network?: string }>(entries: T[] = []) =>
     entries.filter(({ network }) => idMap.has(network ?? '')).map((entry) => withNewNetwork(entry, idMap));
-  const observations = copied<Observation>(extras.data?.[each.id]);
-  const interventions = copied<Intervention>(extras.interventions?.[each.id]);
+  const observations = copied<Observation>(entryOf(extras.data, each.id));
+  const interventions = copied<Intervention>(entryOf(extras.interventions, each.id));
   const given = entryOf(extras.bases, each.id) ?? {};
-  const results = copied(extras.results?.[each.id]?.filter(({ network }) => given[network ?? '']));
+  const results = copied(
+    entryOf(extras.results, each.id)?.filter(({ network }) => entryOf(given, network ?? '')),
+  );
   const renamed = <T>(byNetwork: Record<string, T> = {}) =>
     Object.entries(byNetwork).flatMap(([id, value]) =>
       idMap.has(id) ? [[idMap.get(id)!, value] as const] : [],
     );
-  const diagnosed = renamed(extras.diagnostics?.[each.id]);
+  const diagnosed = renamed(entryOf(extras.diagnostics, each.id));
   if (![observations, interventions, results, diagnosed].some(({ length }) => length)) return each;
   return {
     ...each,

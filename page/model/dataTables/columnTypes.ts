@@ -1,4 +1,5 @@
 import type { DataColumnType, DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 
 /** In the order in which they are offered. */
 export const DATA_COLUMN_TYPE_OPTIONS: readonly { value: DataColumnType; label: string; tip: string }[] = [
@@ -210,7 +211,7 @@ export function columnCells(rows: Rows, column: number): string[] {
 
 /** Nothing also for a type that only other programs know. */
 export function statedTypeOf({ types }: Pick<DataTable, 'types'>, name: string): DataColumnType | undefined {
-  const stated = types && Object.hasOwn(types, name) ? types[name] : undefined;
+  const stated = entryOf(types, name);
   return DATA_COLUMN_TYPE_OPTIONS.find(({ value }) => value === stated)?.value;
 }
 

@@ -1,4 +1,5 @@
 import type { DataTable, Model, RowsFilter } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { GlmSpec, LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
 import { networkById } from '../store/storeModelHelpers';
 import { cellText, numberOrNull } from './columnTypes';
@@ -201,7 +202,7 @@ export function guessRoleColumn(role: string, { stated, columns, types }: DataTa
   if (!stated) return undefined;
   const inTable = (names: (string | undefined)[] = []) =>
     names.filter((name): name is string => name !== undefined && columns.includes(name));
-  const typeOf = (name: string) => types?.[name];
+  const typeOf = (name: string) => entryOf(types, name);
   const values = inTable(stated.values);
   const candidates = [...inTable(stated.outcomes), ...values];
   const numeric = candidates.find((name) => typeOf(name) !== 'labelled' && typeOf(name) !== 'boolean');

@@ -1,5 +1,6 @@
 import type { DataTable, Model, Network } from '../../../common/document/documentTypes';
 import { effectiveEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { isSpecFromTable } from '../document/constructSpecs';
 import { upstreamNetworks } from '../networks/networkOrder';
 import { useModelStore } from '../store/modelStore';
@@ -23,7 +24,7 @@ function isToldOf({ rows }: DataTable, state: DataLinkState | undefined): boolea
 /** The linked tables whose file has to be read. */
 export function unreadLinkedTables({ model, dataLinkStates }: Links): DataTable[] {
   return (model.dataTables ?? []).filter((table) => {
-    const state = dataLinkStates[table.id];
+    const state = entryOf(dataLinkStates, table.id);
     return table.link && state?.status !== 'reading' && !isToldOf(table, state);
   });
 }
@@ -44,7 +45,7 @@ export async function linkedFilesRead(): Promise<void> {
 export function missingDataProblem(networkIds?: readonly string[] | null): string | undefined {
   const { model, dataLinkStates, particle } = useModelStore.getState();
   const missing = (model.dataTables ?? []).filter((table) => {
-    const state = dataLinkStates[table.id];
+    const state = entryOf(dataLinkStates, table.id);
     const isRead = isToldOf(table, state) && (state!.status === 'ok' || state!.status === 'changed');
     return table.link && !table.rows.length && !isRead;
   });
@@ -59,7 +60,7 @@ export function missingDataProblem(networkIds?: readonly string[] | null): strin
   const networks = model.networks.filter(({ id }) => read.has(id));
   const needed = missing.filter((table) => networks.some((network) => readsTable(model, network, table)));
   return needed.length
-    ? needed.map((table) => missingText(table, dataLinkStates[table.id])).join(' ')
+    ? needed.map((table) => missingText(table, entryOf(dataLinkStates, table.id))).join(' ')
     : undefined;
 }
 

@@ -1,4 +1,5 @@
 import type { DataTable } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   GlmSpec,
   MultiResponseSpec,
@@ -415,7 +416,7 @@ function numberRoles(key: string, names: string[], word: string): DataRole[] {
 
 /** The order that a ranked column states, lowest first; new levels are not in it. */
 function rankedLevels({ levels, columns, rows }: DataTable, name: string): readonly string[] {
-  return levels?.[name] ?? columnFacts(rows, columns.indexOf(name)).guess.levels ?? [];
+  return entryOf(levels, name) ?? columnFacts(rows, columns.indexOf(name)).guess.levels ?? [];
 }
 
 /** Nothing for a column without any value. */

@@ -1,5 +1,5 @@
 import type { Network, Position, Viewport } from '../../../common/document/documentTypes';
-import { entryOf } from '../basis/entryOf';
+import { entryOf } from '../../../common/document/entryOf';
 
 /** The edges of the canvas on which its tools lie, in pixels. */
 export const CANVAS_MARGIN = { top: 68, right: 48, bottom: 110, left: 48 };

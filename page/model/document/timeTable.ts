@@ -1,5 +1,5 @@
 import type { DataTable, Model, Network, Node } from '../../../common/document/documentTypes';
-import { entryOf } from '../basis/entryOf';
+import { entryOf } from '../../../common/document/entryOf';
 import { numbersInColumn } from '../dataTables/columnTypes';
 import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
 import { TIME_COLUMN_NAMES } from '../dataTables/timeAxis';

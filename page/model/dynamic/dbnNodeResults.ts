@@ -1,5 +1,6 @@
 import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type {
   DbnNodeSeries,
@@ -7,13 +8,12 @@ import type {
   NodeResult,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
-import { entryOf } from '../basis/entryOf';
 import { stateInCell } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
 import { dbnStepCount } from './dbnResult';
 import { isKnown, labelRange, type NumberFigures, numberResult, pointResult } from './numberResults';
-import { resultOfNumber } from './numbersRead';
+import { resultOfNumber, roundedResult } from './numbersRead';
 import { passedResult } from './passedNumber';
 
 /** "smoothed": every finding informs every step; "filtered": only those up to the step. */
@@ -209,7 +209,7 @@ export function inputValueAtStep(
   const rows = table?.rows ?? [];
   const column = timeTableColumns(network, table).get(nodeId);
   const cell = column === undefined ? undefined : rows[step]?.[table!.columns.indexOf(column)];
-  const given = step < rows.length ? cell : network.dbn?.futureInputs?.[nodeId]?.[step - rows.length];
+  const given = step < rows.length ? cell : entryOf(network.dbn?.futureInputs, nodeId)?.[step - rows.length];
   const text = String(given ?? '').trim();
   const state = isDiscreteNode(node) ? stateInCell(node, text) : null;
   return state ?? (text && Number.isFinite(Number(text)) ? Number(text) : null);
@@ -226,8 +226,12 @@ export function sourceResult(
   const node = source?.nodes.find(({ id }) => id === sourceNode);
   const target = networkById(model, targetNetwork)?.nodes.find(({ id }) => id === targetNode);
   const isNumber = node && target && !isDiscreteNode(target) && !isStatisticLink(link);
-  const passed = (result: NodeResult | null | undefined) =>
-    result && isNumber ? resultOfNumber(node, result) : passedResult(link, node, result);
+  // The first step takes a normal law alone.
+  const isRounded = target?.configuration.type === 'IntegerInterval' && step !== 0;
+  const passed = (given: NodeResult | null | undefined) => {
+    const result = given && isNumber ? resultOfNumber(node, given) : passedResult(link, node, given);
+    return result && isRounded ? roundedResult(result) : result;
+  };
   if (source?.kind !== 'dynamic') return passed(resultOf?.(sourceNetwork, sourceNode));
   const answer = source.dbnResult?.result;
   if (!answer) return null;

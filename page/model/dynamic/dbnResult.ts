@@ -1,5 +1,6 @@
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import type { DbnPaths, DbnStepLaw } from '../../../common/document/dynamicRunTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   DbnForecast,
   DbnNodeSeries,
@@ -10,7 +11,6 @@ import type {
 import { drawsOfRun, valueRead } from '../../../common/document/valuesReadTogether';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
-import { entryOf } from '../basis/entryOf';
 import { timeTableOf } from '../document/timeTable';
 
 /** Helper nodes of the engine, which are nobody's business. */
@@ -189,8 +189,10 @@ export function howCalculatedLabel(result: DbnResult): CalculationLabel | null {
     const { label } = howCalculatedLabel({ ...result, reason: undefined })!;
     return { label: label.replace(/^Exact/, 'Partly exact'), exact: false };
   }
-  if (/^approximate/i.test(said))
-    return { label: 'Approximate · an input by its mean and variance', exact: false };
+  if (/^approximate/i.test(said)) {
+    const how = kind.startsWith('B') ? 'with each step by itself' : 'by its mean and variance';
+    return { label: `Approximate · an input ${how}`, exact: false };
+  }
 
   const [, before, reached] = REACHED_PRECISION.exec(said) ?? [];
   if (reached) {

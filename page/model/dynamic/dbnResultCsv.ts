@@ -1,6 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnNodeSeries, DbnResult } from '../../../common/document/resultTypes';
-import { entryOf } from '../basis/entryOf';
 import { dataStepCount, dbnStepCount, stepLabels } from './dbnResult';
 
 type Cell = string | number | null | undefined;

@@ -1,4 +1,5 @@
 import type { DataTable, Model, Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { type ColumnNaming, columnNameOf, columnTypeOfNode, FORECAST_STEP_COLUMN } from './forecastTable';
@@ -32,7 +33,7 @@ export function buildForecastStepsTable(
 ): DataTable {
   const { id, name, dbn } = network;
   const columns = inputs.map((node) => columnNameOf(node, naming));
-  const typeOf = (node: Node, i: number) => types[columns[i]] ?? columnTypeOfNode(node);
+  const typeOf = (node: Node, i: number) => entryOf(types, columns[i]) ?? columnTypeOfNode(node);
   return {
     id: `${id}__forecast`,
     name: `${name} forecast steps`,
@@ -43,7 +44,7 @@ export function buildForecastStepsTable(
     },
     rows: Array.from({ length: forecastStepsOf(network) }, (_, step) => [
       String(step + 1),
-      ...inputs.map((node) => futureText(dbn?.futureInputs?.[node.id]?.[step])),
+      ...inputs.map((node) => futureText(entryOf(dbn?.futureInputs, node.id)?.[step])),
     ]),
   };
 }
@@ -68,7 +69,7 @@ export function collectFutureInputs(
   };
   const entries = inputNodesOf(model, network).map((node) => {
     const place = table?.columns.indexOf(naming.get(node.id) ?? '') ?? -1;
-    const future = network.dbn?.futureInputs?.[node.id] ?? [];
+    const future = entryOf(network.dbn?.futureInputs, node.id) ?? [];
     const values = Array.from({ length: steps }, (_, step) =>
       numberIn(step < rows.length ? rows[step][place] : future[step - rows.length]),
     );

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import type { StoreState } from '../store/storeState';
 import { dbnStepCount } from './dbnResult';
@@ -7,7 +8,7 @@ export function shownStep(
   { dbnStepIndex, dbnResults }: Pick<StoreState, 'dbnStepIndex' | 'dbnResults'>,
   networkId: string,
 ): number {
-  return stepWithin(dbnResults[networkId]?.result, dbnStepIndex[networkId]);
+  return stepWithin(entryOf(dbnResults, networkId)?.result, entryOf(dbnStepIndex, networkId));
 }
 
 /** The last step of an answer that ends before the chosen one. */

@@ -1,6 +1,7 @@
 import type { Node, NodeType } from '../../../common/document/documentTypes';
 import { isNumericNodeType } from '../../../common/document/nodeTypeClasses';
 import type { MixtureComponent, NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
+import { isComputed } from '../../../common/results/isComputed';
 import type { LawBins, NormalLaw, NormalMixtureLaw } from '../../../common/routes/dynamicTypes';
 import { labelRange } from './numberResults';
 import { stepNumberText } from './stepPlanNodes';
@@ -103,7 +104,12 @@ export function rangeHistogram(result: NodeResult | null | undefined): LawBins |
     return range && range[0] <= range[1] && value >= 0 ? [{ low: range[0], high: range[1], value }] : [];
   });
   const total = ranges.reduce((sum, { value }) => sum + value, 0);
-  if (result?.summaryStatistics?.exact || values.length < 2 || ranges.length < values.length || !(total > 0))
+  if (
+    isComputed(result?.summaryStatistics) ||
+    values.length < 2 ||
+    ranges.length < values.length ||
+    !(total > 0)
+  )
     return null;
   return binsOfRanges(
     ranges.map((range) => ({ ...range, value: range.value / total })),

@@ -1,4 +1,5 @@
 import type { DataTable, Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type {
   DbnStepPlan,
@@ -240,7 +241,7 @@ function futureInputs(network: Network, feeds: Feeds, horizon: number) {
   const problems: string[] = [];
   const inputs = network.nodes.filter(({ id, timeRole }) => timeRole === 'input' && !feeds.has(id));
   for (const node of horizon ? inputs : []) {
-    const given = (network.dbn?.futureInputs?.[node.id] ?? []).slice(0, horizon);
+    const given = (entryOf(network.dbn?.futureInputs, node.id) ?? []).slice(0, horizon);
     const values = given.map((each) => futureValue(node, each)).filter((each) => each !== null);
     if (values.length === horizon) value[node.id] = values;
     else

@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ElicitationPlan } from '../../../common/document/tableTypes';
 
 /** The plan with a node put on the elicitation list by hand, or taken off it. */
@@ -15,8 +16,7 @@ export function withNodeListed(
 
 /** Who answers for the node. */
 export function expertOf({ elicitationPlan }: Network, { id }: Node): string | undefined {
-  const { experts = {} } = elicitationPlan ?? {};
-  return Object.hasOwn(experts, id) ? experts[id] : undefined;
+  return entryOf(elicitationPlan?.experts, id);
 }
 
 export function withExpert(plan: ElicitationPlan = {}, nodeId: string, name: string): ElicitationPlan {

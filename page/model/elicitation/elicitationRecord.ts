@@ -1,5 +1,6 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { nodeStateValues, nodeValueClass } from '../../../common/document/nodeTypeClasses';
 import { nodeParents } from '../../../common/document/parentCombinations';
@@ -131,7 +132,7 @@ function answersAmong(
 ): Pick<ElicitationRecord, 'answers' | 'outdated'> {
   const gone = parents.filter(({ id }) => !ids.has(id));
   const holds = ({ config }: ElicitationAnswer) =>
-    gone.every(({ id, reference }) => config[id] === undefined || config[id] === reference);
+    gone.every(({ id, reference }) => entryOf(config, id) === undefined || entryOf(config, id) === reference);
   const isBack = ({ config }: ElicitationAnswer) => Object.keys(config).every((id) => ids.has(id));
   const waiting = [...outdated.filter((each) => !isBack(each)), ...answers.filter((each) => !holds(each))];
   const holding = [...answers.filter(holds), ...outdated.filter(isBack)];
@@ -246,8 +247,8 @@ export function renameStateInElicitation(
       ? { ...factor, reference: renamed(factor.reference) }
       : factor;
   const inConfig = (config: unknown) =>
-    isRecord(config) && renames.has(config[parentId] as FactorValue)
-      ? { ...config, [parentId]: renamed(config[parentId]) }
+    isRecord(config) && renames.has(entryOf(config, parentId) as FactorValue)
+      ? { ...config, [parentId]: renamed(entryOf(config, parentId)) }
       : config;
   return changeInSteps(partsRenamed(record, parentId, renames), [
     [['parents.*'], inFactor],

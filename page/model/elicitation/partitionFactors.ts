@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   ElicitationFactor,
   ElicitationPartSettings,
@@ -34,7 +35,7 @@ export function partEffectsMode(record: ElicitationRecord): 'shared' | 'separate
 
 /** The outcome that the part always has, if it has one. */
 export function isPartFixed({ parts }: ElicitationRecord, partKey: string): ElicitationPartSettings['fixed'] {
-  return parts?.[partKey]?.fixed;
+  return entryOf(parts, partKey)?.fixed;
 }
 
 export function isDiscreteFactor(factor: ElicitationFactor): factor is DiscreteFactor {

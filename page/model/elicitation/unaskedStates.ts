@@ -1,4 +1,5 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { stateCount } from '../../../common/document/nodePredicates';
 import { nodeStateValues } from '../../../common/document/nodeTypeClasses';
 import { nodeParents } from '../../../common/document/parentCombinations';
@@ -25,7 +26,9 @@ export function unaskedStates(network: Pick<Network, 'nodes'>, node: Node): Unas
     const tested = new Set(expressions.flatMap((text) => [...testedStates(text, id)]));
     if (!tested.size) return [];
     const isKnown = (value: string | number) =>
-      tested.has(String(value)) || value === reference || usual.some(({ config }) => config[id] === value);
+      tested.has(String(value)) ||
+      value === reference ||
+      usual.some(({ config }) => entryOf(config, id) === value);
     return nodeStateValues(parent).flatMap((value, i) =>
       isKnown(value) ? [] : [{ parent, state: parent.configuration.states![i] }],
     );

@@ -1,4 +1,5 @@
 import type { Network, Position } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { DRAWING_SHAPE, packedBlocks } from './packedBlocks';
 import { workingNodeIds } from './workingNodes';
@@ -34,7 +35,7 @@ export function layOutLearningNetwork(
   const working = new Set(workingNodeIds(construct));
   const graph = graphOf(network, ids);
   const shown = ids.filter((id) => !working.has(id));
-  const predictions = new Set(shown.filter((id) => construct.roles?.[id]?.role === 'prediction'));
+  const predictions = new Set(shown.filter((id) => entryOf(construct.roles, id)?.role === 'prediction'));
   const feeding = withFeeders(predictions, shown, graph);
 
   const layers = layersOf(shown, feeding, graph);

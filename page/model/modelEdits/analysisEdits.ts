@@ -1,5 +1,6 @@
 import type { Analysis, AnalysisKind, AnalysisScope } from '../../../common/document/analysisTypes';
 import type { Model, Position } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { newUuid } from '../../../common/document/ids';
 import { sourceNetworkOf } from '../networks/generatedNetworks';
 import { userNetworks } from '../networks/ownedNetworks';
@@ -183,7 +184,9 @@ export function analysisActions({
     },
     updateAnalysisSettings(analysisId, settings) {
       const change = (analysis: Analysis) => {
-        const isSame = Object.entries(settings).every(([key, value]) => analysis.settings[key] === value);
+        const isSame = Object.entries(settings).every(
+          ([key, value]) => entryOf(analysis.settings, key) === value,
+        );
         return isSame ? analysis : { ...analysis, settings: { ...analysis.settings, ...settings } };
       };
       // A number is stored with each of its digits, and a colour all along a drag.

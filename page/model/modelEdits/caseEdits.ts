@@ -1,4 +1,5 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { newUuid } from '../../../common/document/ids';
 import { changeInSteps } from '../document/changePlaces';
 import { uniqueName } from '../document/uniqueNames';
@@ -136,7 +137,7 @@ function activeCaseState(
   dbnResults: StoreState['dbnResults'],
 ): Pick<StoreState, 'activeCaseId' | 'dbnResults'> {
   const answers = networks.flatMap(({ id, dbnCaseResults }) => {
-    const answer = dbnCaseResults?.[caseId];
+    const answer = entryOf(dbnCaseResults, caseId);
     return answer ? [[id, { result: answer.result, key: answer.key, at: answer.at }] as const] : [];
   });
   return {

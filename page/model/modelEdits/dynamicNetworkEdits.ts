@@ -1,5 +1,6 @@
 import type { DbnSettings, Model, NetworkKind } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, DbnResultEntry } from '../../../common/document/resultTypes';
 import { basesIn, basisOf, fitsBasis } from '../basis/basis';
 import { basisOfAnswer } from '../basis/resultBases';
@@ -73,7 +74,7 @@ export function dynamicNetworkActions({
       if (!networkById(model, networkId) || !caseIds.length) return false;
       const given = storedCaseAnswers(model, networkId, answers);
       const answered = withCaseAnswers(model, networkId, given, activeCaseId);
-      const shown = given[activeCaseId] ?? networkById(answered, networkId)!.dbnResult!;
+      const shown = entryOf(given, activeCaseId) ?? networkById(answered, networkId)!.dbnResult!;
       return silentUpdate(
         { model: answered, dbnResults: { ...dbnResults, [networkId]: shown } },
         { dirty: 'asBefore' },
@@ -184,7 +185,11 @@ export function withCaseAnswers(
       ...network.dbnCaseResults,
       ...Object.fromEntries(caseIds.map((id) => [id, reduced(answers[id])])),
     };
-    return { ...network, dbnCaseResults: stored, dbnResult: stored[activeCaseId] ?? stored[caseIds[0]] };
+    return {
+      ...network,
+      dbnCaseResults: stored,
+      dbnResult: entryOf(stored, activeCaseId) ?? entryOf(stored, caseIds[0]),
+    };
   });
 }
 
@@ -203,7 +208,7 @@ function withoutFitting(
   return Object.fromEntries(
     Object.entries(answers).filter(([id]) => {
       const each = caseById(model, id);
-      return each && !fitsBasis(basis, basesIn(model, each)[networkId]);
+      return each && !fitsBasis(basis, entryOf(basesIn(model, each), networkId));
     }),
   );
 }

@@ -1,4 +1,5 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { goneWords } from '../learning/goneWords';
 import { workingLikelihoodNodes } from '../learning/workingNodes';
@@ -90,7 +91,7 @@ function goneWork(before: Model, after: Model): string[] {
     if (!network || !now || now === network) return [];
     const nodes = new Map(now.nodes.map((node) => [node.id, node]));
     return network.nodes.flatMap((node) => {
-      const { role, working } = roles[node.id] ?? {};
+      const { role, working } = entryOf(roles, node.id) ?? {};
       if (working || role === 'input') return [];
       const left = nodes.get(node.id);
       const name = nameOf(before, network.id, node.id);

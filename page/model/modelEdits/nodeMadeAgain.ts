@@ -1,4 +1,5 @@
 import type { Case, Model, Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { CorrectedTexts } from '../../../common/learning/correctedTexts';
@@ -35,7 +36,7 @@ export function nodeMadeAgain(made: Node, rebuild: Rebuild): Node {
 
 /** The engine's name, unless the user chose another one. */
 function nameNow(made: Node, { name }: Node, { construct, corrected }: Rebuild): string {
-  const role = construct.roles?.[made.id];
+  const role = entryOf(construct.roles, made.id);
   if (name === made.name || role?.working) return made.name;
   // Older files don't say what the engine called it, but it would have called it so.
   const given = role?.name ?? corrected().reduce((text, [old, now]) => text.replaceAll(now, old), made.name);
@@ -45,7 +46,7 @@ function nameNow(made: Node, { name }: Node, { construct, corrected }: Rebuild):
 /** A typed law holds on as long as all that it reads is still above the node. */
 function keepsLaw(made: Node, { configuration }: Node, { construct, network, links }: Rebuild): boolean {
   const { table, type, states = [] } = configuration;
-  const { role, working } = construct.roles?.[made.id] ?? {};
+  const { role, working } = entryOf(construct.roles, made.id) ?? {};
   if (!table?.authored?.length || working || role === 'input') return false;
   if (type !== made.configuration.type || String(states) !== String(made.configuration.states ?? []))
     return false;

@@ -6,6 +6,7 @@ import type {
   NodeGroup,
   Observation,
 } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type {
   ConstructDataBinding,
   ConstructSubgraph,
@@ -95,7 +96,7 @@ function builtApart(
   const [{ nodes, links }] = model.networks;
   const [construct] = model.constructs!;
   const made = nodes.slice(others.nodes.length);
-  const isWorking = ({ roles }: LearningConstruct, id: string) => !!roles?.[id]?.working;
+  const isWorking = ({ roles }: LearningConstruct, id: string) => !!entryOf(roles, id)?.working;
   return {
     ...{ nodes: made, links, construct },
     group: model.nodeGroups?.[0],

@@ -1,4 +1,5 @@
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NodeClipboard } from '../clipboard/clipboardTypes';
 import { incomingLinksOf } from '../links/linkRoles';
 import { downstreamNetworks } from '../networks/networkOrder';
@@ -42,7 +43,7 @@ export function withTakenBack(model: Model, { network: networkId, nodes, taken }
     ...marked,
     ...(links.length && { links: [...(model.links ?? []), ...links] }),
     dataSets: marked.dataSets.map((each) => {
-      const back = taken.interventions[each.id];
+      const back = entryOf(taken.interventions, each.id);
       return back ? { ...each, interventions: [...(each.interventions ?? []), ...back] } : each;
     }),
   };

@@ -1,4 +1,5 @@
 import type { Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { renameKey } from '../networks/idRenames';
 import { renameNodeId } from '../networks/nodeIdRenames';
 import { renamedDrafts } from '../store/drafts';
@@ -54,7 +55,7 @@ function dynamicAnswersRenamed(
   from: string,
   to: string,
 ) {
-  const dbnResult = dbnResults[id];
+  const dbnResult = entryOf(dbnResults, id);
   if (!dbnResult) return dbnResults;
   const answer = { networks: [{ id, name: id, nodes: [], links: [], dbnResult }], dataSets: [] };
   return { ...dbnResults, [id]: renameNodeId(answer, id, from, to).networks[0].dbnResult! };

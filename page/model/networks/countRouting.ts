@@ -1,4 +1,5 @@
 import type { Case, Model, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { SummedEvents } from '../../../common/document/resultTypes';
 import { networkById } from '../store/storeModelHelpers';
 
@@ -20,7 +21,7 @@ export function countRoutingWords(
   networkId: string,
   nodeId: string,
 ): CountRouting {
-  const routing = each?.diagnostics?.[networkId]?.routing;
+  const routing = entryOf(each?.diagnostics, networkId)?.routing;
   const words: CountRouting = { marks: [], count: null };
   const nodes = networkById(model, networkId)?.nodes ?? [];
   for (const [count, { countTrue: counted, summed }] of Object.entries(routing?.nodes ?? {})) {

@@ -1,4 +1,5 @@
 import type { DataTable, Model, Network, Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { tablesNamedBy } from '../dataTables/tableReaders';
 import { changePlaces, mapEntries } from '../document/changePlaces';
@@ -69,7 +70,7 @@ function readersOfColumns(model: Model, table: DataTable): Reader[][] {
 
 function withColumn(table: DataTable, place: number, change: (cell: unknown) => unknown): DataTable {
   const column = table.columns[place];
-  const levels = table.levels?.[column];
+  const levels = entryOf(table.levels, column);
   const rows = table.rows.map((row) => {
     const cell = change(row[place]) as string;
     return cell === row[place] ? row : row.with(place, cell);

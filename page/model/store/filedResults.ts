@@ -1,9 +1,9 @@
 import type { Case, Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { basesIn, fitsBasis } from '../basis/basis';
 import { memoryKey, type RememberedResults, rememberedOf } from '../basis/currentResults';
-import { entryOf } from '../basis/entryOf';
 import type { RememberedFigures } from '../basis/ownFigures';
 import { basesOfResults, resultsByNetwork } from '../basis/resultBases';
 import { ENGINE_MODES, type EngineMode, engineModeOf, inEngineMode } from './engineModes';
@@ -47,8 +47,8 @@ function filedEntry(
   const now = basesIn(other, each);
   const found = Object.entries(known).flatMap(([id, kept]) => {
     // A network with an engine of its own has the same results in every mode.
-    if (fitsBasis(entryOf(each.bases, id), now[id])) return [];
-    const own = kept.find(({ basis }) => fitsBasis(basis, now[id]));
+    if (fitsBasis(entryOf(each.bases, id), entryOf(now, id))) return [];
+    const own = kept.find(({ basis }) => fitsBasis(basis, entryOf(now, id)));
     return own ? [[id, own] as const] : [];
   });
   if (!found.length) return [];

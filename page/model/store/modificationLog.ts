@@ -1,5 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { entryOf } from '../basis/entryOf';
+import { entryOf } from '../../../common/document/entryOf';
 import { networkNeedsCalc } from '../cases/caseCalcStatus';
 import { downstreamNetworks } from '../networks/networkOrder';
 import type { StoreTools } from './storeActions';

@@ -1,6 +1,7 @@
 import type { Analysis, AnalysisProvenance } from '../../../common/document/analysisTypes';
 import type { Case, Model, Network, Observation } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResultEntry } from '../../../common/document/resultTypes';
 import { basesIn, fitsBasis } from '../basis/basis';
 import { answerFor, basisOfAnswer } from '../basis/resultBases';
@@ -106,7 +107,9 @@ function isCurrent(model: Model, { fp, obs, read }: AnalysisProvenance, caseId =
     sameNetworks(model, fp) &&
     sameObservations(model, caseId, obs) &&
     (!read ||
-      Object.keys(fp).every((id) => dynamicText(model, networkById(model, id)!) === (dynamic[id] ?? ''))) &&
+      Object.keys(fp).every(
+        (id) => dynamicText(model, networkById(model, id)!) === (entryOf(dynamic, id) ?? ''),
+      )) &&
     Object.entries(cases).every(([key, known]) => {
       const each = caseOfKey(model, key);
       return (

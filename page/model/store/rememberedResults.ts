@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { memoryKey } from '../basis/currentResults';
 import { contentDigest } from '../basis/networkDigest';
@@ -16,7 +17,8 @@ export function resultActions({ get }: StoreTools): ResultActions {
     const { model, activeNetworkId, remembered } = get();
     const network = networkById(model, activeNetworkId);
     const each = caseById(model, caseId);
-    const [last] = (each && network && remembered.results[memoryKey(each)]?.[network.id]) ?? [];
+    const [last] =
+      (each && network && entryOf(entryOf(remembered.results, memoryKey(each)), network.id)) ?? [];
     if (!last || last.content !== contentDigest(network!)) return null;
     const result = last.results.find(({ node }) => node === nodeId);
     return result?.resultValues ? result : null;

@@ -1,5 +1,6 @@
 import type { Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResultEntry } from '../../../common/document/resultTypes';
 import type { StoreState } from './storeState';
 
@@ -34,7 +35,7 @@ export function answersAfter(
 export function storedAnswers(networks: Network[], caseId: string): Map<string, DbnResultEntry> {
   return new Map(
     networks.filter(isDynamicNetwork).flatMap(({ id, dbnResult, dbnCaseResults }) => {
-      const answer = dbnCaseResults?.[caseId] ?? dbnResult;
+      const answer = entryOf(dbnCaseResults, caseId) ?? dbnResult;
       return answer?.result ? [[id, answer] as const] : [];
     }),
   );

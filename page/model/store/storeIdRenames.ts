@@ -1,5 +1,5 @@
+import { entryOf } from '../../../common/document/entryOf';
 import type { RememberedResults } from '../basis/currentResults';
-import { entryOf } from '../basis/entryOf';
 import type { RememberedFigures } from '../basis/ownFigures';
 import { renameKey } from '../networks/idRenames';
 import { renamedDrafts } from './drafts';

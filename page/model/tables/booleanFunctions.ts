@@ -1,5 +1,6 @@
 import { TRUE_STATE_NAMES, trueStateIndex } from '../../../common/document/booleanStates';
 import type { Model, Network, Node, NodeConstant } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { type ParentEntry, parentStates } from '../../../common/document/parentCombinations';
 import type {
   BooleanFunctionName,
@@ -150,7 +151,7 @@ export function buildBooleanTable(network: Network, node: Node, record: BooleanF
   const trueRow = Math.max(0, trueStateIndex(states));
   const falseRow = trueRow === 0 ? 1 : 0;
   const probabilityOf = (text: string | number = '') => readConstantProbability(text, variables).value;
-  const probabilities = spec.parentIds.map((id) => probabilityOf(spec.probs?.[id]));
+  const probabilities = spec.parentIds.map((id) => probabilityOf(entryOf(spec.probs, id)));
   const leak = probabilityOf(spec.leak);
   const trueStates = spec.parentIds.map((id) => {
     const labels = network.nodes.find((each) => each.id === id)?.configuration.states ?? [];
@@ -184,7 +185,7 @@ export function booleanFunctionExpression(
   const steps = latestEarlierSteps(network, node.id);
   const reads = parentIds.map((id) => laggedParentText(id, steps.get(id) ?? 0));
   if (NOISY_FUNCTIONS.includes(fn)) {
-    const pairs = parentIds.flatMap((id, i) => [reads[i], probs[id] ?? '0']);
+    const pairs = parentIds.flatMap((id, i) => [reads[i], entryOf(probs, id) ?? '0']);
     return `Comparative(${fn}(${[...pairs, leak].join(',')}))`;
   }
   if (fn === 'mfromn') return `Comparative(mfromn(${[m, ...reads].join(',')}))`;

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { withMembers } from '../networkEdits/editedNodes';
 import { engineModeOf } from '../store/engineModes';
 import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
@@ -48,7 +49,8 @@ export function calculationOutcomeActions(tools: StoreTools): CalculationOutcome
     applyCaseCalcOutcome(caseIds, errors) {
       const caseCalcErrors = { ...get().caseCalcErrors };
       for (const id of caseIds) {
-        if (errors[id]) caseCalcErrors[id] = errors[id];
+        const error = entryOf(errors, id);
+        if (error) caseCalcErrors[id] = error;
         else delete caseCalcErrors[id];
       }
       guardedUpdate({ caseCalcErrors });

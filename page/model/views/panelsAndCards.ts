@@ -1,4 +1,5 @@
 import type { Position } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { nodeOf } from '../networkEdits/editedNodes';
 import { type FieldSetters, fieldSetters } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
@@ -43,7 +44,7 @@ export function panelActions({ get, guardedUpdate }: StoreTools): PanelActions {
   /** The positions with that of one card also given to another, when it has one. */
   const positionsWith = (to: string, from: string) => {
     const { cardPositions } = get();
-    const position = cardPositions[from];
+    const position = entryOf(cardPositions, from);
     return position ? { ...cardPositions, [to]: position } : cardPositions;
   };
   const toggles = Object.values(FLOATING_SECTION_FLAGS).map((flag) => [

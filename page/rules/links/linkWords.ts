@@ -1,6 +1,7 @@
 import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { firstIncomingLink } from '../../model/links/linkRoles';
 import {
   bundleNamesAndSteps,
@@ -185,7 +186,7 @@ interface LinkRouting extends Partial<NetworkLink> {
 /** Why a link that joins its networks was not combined in the case's calculation. */
 export function linkRoutingNote(each: Case | null | undefined, link: NetworkLink): string | undefined {
   const routingOf = (networkId: string) =>
-    (each?.diagnostics?.[networkId]?.routing?.links ?? []) as LinkRouting[];
+    (entryOf(each?.diagnostics, networkId)?.routing?.links ?? []) as LinkRouting[];
   const sameNetworks = (entry: LinkRouting) =>
     entry.sourceNetwork === link.sourceNetwork && entry.targetNetwork === link.targetNetwork;
 

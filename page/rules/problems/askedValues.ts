@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
@@ -37,7 +38,7 @@ export function checkAskedValues(model: Model): ModelProblem[] {
 
 /** From the least to the greatest value of a factor that an answer is about. */
 function askedValues({ answers }: ElicitationRecord, factor: string): [number, number] | undefined {
-  const values = answers.map(({ config }) => Number(config[factor])).filter(Number.isFinite);
+  const values = answers.map(({ config }) => Number(entryOf(config, factor))).filter(Number.isFinite);
   return values.length ? [Math.min(...values), Math.max(...values)] : undefined;
 }
 

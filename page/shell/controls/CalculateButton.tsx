@@ -138,13 +138,16 @@ function RunToPrecisionItem({ disabled }: { disabled: boolean }) {
     <AppTooltip
       content={
         allExact
-          ? 'Nothing to run: every figure in this case is exact, so there is no sampling error to tighten.'
+          ? `Nothing to run: every figure in this case is ${allExact}, so there is no sampling error to tighten.`
           : `Run the whole model with more particles until a precision rule is met: the whole model (${asked}) or one figure you name.`
       }
       relationship="description"
       positioning="before"
     >
-      <MenuItem disabled={disabled || allExact} onClick={() => useModelStore.getState().setSharpenOpen(true)}>
+      <MenuItem
+        disabled={disabled || !!allExact}
+        onClick={() => useModelStore.getState().setSharpenOpen(true)}
+      >
         Run to precision…
       </MenuItem>
     </AppTooltip>

@@ -21,6 +21,7 @@ import {
 import { useState } from 'react';
 import type { Case } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { CaseStatusBadge } from '../../calculation/problems/CaseStatusBadge';
 import { shownCaseStatus } from '../../calculation/problems/shownCaseStatus';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
@@ -279,7 +280,7 @@ function CaseRow({ each, index, isOnly, ...actions }: CaseRowProps) {
     shownCaseIds.length ? shownCaseIds.includes(id) : activeCaseId === id,
   );
   const status = useModelStore(({ model, caseCalcErrors }) => shownCaseStatus(model, each, caseCalcErrors));
-  const reason = useModelStore(({ caseCalcErrors }) => caseCalcErrors[id]);
+  const reason = useModelStore(({ caseCalcErrors }) => entryOf(caseCalcErrors, id));
   const { setActiveCase, toggleShownCase } = useModelStore.getState();
   return (
     <div className={styles.row} style={isActive ? { background: caseRowTint(color) } : undefined}>

@@ -2,6 +2,7 @@ import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ChevronDownRegular, ChevronRightRegular } from '@fluentui/react-icons';
 import { type ComponentType, type SVGProps, useEffect, useMemo, useState } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { DataAnalysisIcon } from '../../analyses/catalogue/AnalysisIcons';
 import { analysisKindIcon } from '../../analyses/catalogue/analysisKinds';
 import { AppTooltip, TruncationTooltip } from '../../kit/controls/Tooltips';
@@ -98,10 +99,10 @@ export function GeneratedNetworksList({ userCount }: { userCount: number }) {
         <div key={entry.id}>
           <EntryRow
             entry={entry}
-            isOpen={!!open[entry.id]}
-            onToggle={() => setOpen({ ...open, [entry.id]: !open[entry.id] })}
+            isOpen={!!entryOf(open, entry.id)}
+            onToggle={() => setOpen({ ...open, [entry.id]: !entryOf(open, entry.id) })}
           />
-          {open[entry.id] && <OwnedNetworks nets={entry.nets} shownId={shownId} />}
+          {entryOf(open, entry.id) && <OwnedNetworks nets={entry.nets} shownId={shownId} />}
         </div>
       ))}
     </div>

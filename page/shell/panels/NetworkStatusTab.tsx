@@ -1,6 +1,7 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { memo, type ReactNode, useState } from 'react';
 import type { Case, Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { counted } from '../../../common/text/countTexts';
 import { GrowingList } from '../../kit/controls/GrowingList';
 import { ROW_OF_BUTTON, RowButton } from '../../kit/controls/RowButton';
@@ -263,7 +264,7 @@ const StatusRow = memo(function StatusRow({ network, index, cases, failures, act
             calc={networkCalcState(model, network, each)}
             active={each.id === activeCaseId}
             failed={hasFailed(model, network, each, failures)}
-            reason={failures[each.id]}
+            reason={entryOf(failures, each.id)}
             onClick={goTo}
           />
         ))}

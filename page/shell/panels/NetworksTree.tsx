@@ -1,6 +1,7 @@
 import { useArrowNavigationGroup } from '@fluentui/react-components';
 import { type MouseEvent, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import type { Network } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { userNetworks } from '../../model/networks/ownedNetworks';
@@ -127,7 +128,7 @@ function useOpenRows(tree: { current: HTMLElement | null }) {
     );
     return () => cancelAnimationFrame(frame);
   }, [focusRequest, tree]);
-  return { isOpen: (id: string, usually: boolean) => open[id] ?? usually, setOpen };
+  return { isOpen: (id: string, usually: boolean) => entryOf(open, id) ?? usually, setOpen };
 }
 
 /** The menu of a group or a network. The row has the focus again when it closes. */

@@ -1,5 +1,6 @@
 import { Button, Checkbox, Input } from '@fluentui/react-components';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
+import { entryOf } from '../../../common/document/entryOf';
 import { RANKED_AGGREGATIONS } from '../../../common/functions/rankedMeans';
 import { CommitNumberField } from '../../kit/controls/CommitNumberField';
 import { MutedText } from '../../kit/text/MutedText';
@@ -43,7 +44,7 @@ export function RankedWeightsForm({ parents, current, onApply }: RankedWeightsFo
   };
 
   const { agg, mix } = form;
-  const weights = Object.fromEntries(parents.map(({ id }) => [id, form.weights[id] ?? '3']));
+  const weights = Object.fromEntries(parents.map(({ id }) => [id, entryOf(form.weights, id) ?? '3']));
   const ids = parents.map(({ id }) => id).filter((id) => form.ids.includes(id));
   const expression = ids.length < 2 ? '' : rankedWeightsExpression({ agg, weights, ids, mix }, read);
   const isCurrent = withoutBlanks(expression) === withoutBlanks(current);
@@ -139,7 +140,7 @@ export function RankedWeightsForm({ parents, current, onApply }: RankedWeightsFo
             <span className={styles.end}>
               {agg !== 'mixminmax' &&
                 takesPart &&
-                weightField(`weight for ${name || id}`, weights[id], read?.weights[id], (text) =>
+                weightField(`weight for ${name || id}`, weights[id], entryOf(read?.weights, id), (text) =>
                   change({ weights: { ...weights, [id]: text } }),
                 )}
             </span>

@@ -1,3 +1,4 @@
+import { entryOf } from '../../../common/document/entryOf';
 import { joinCall, parseExpressionCall } from '../../../common/expressions/expressionCall';
 import { RANKED_AGGREGATIONS, type RankedAggregation } from '../../../common/functions/rankedMeans';
 import { numberIn } from '../../model/tables/choiceModels';
@@ -55,7 +56,7 @@ export function rankedWeightsExpression(
     return joinCall(agg, [written(mix?.min, read?.mix?.min), written(mix?.max, read?.mix?.max), ...ids]);
   return joinCall(
     agg,
-    ids.flatMap((id) => [written(weights[id], read?.weights[id]), id]),
+    ids.flatMap((id) => [written(entryOf(weights, id), entryOf(read?.weights, id)), id]),
   );
 }
 

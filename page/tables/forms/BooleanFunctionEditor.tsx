@@ -1,6 +1,7 @@
 import { Checkbox, Input, mergeClasses } from '@fluentui/react-components';
 import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import type { ParentEntry } from '../../../common/document/parentCombinations';
 import type { BooleanFunctionSpec } from '../../../common/document/tableTypes';
 import { Banner } from '../../kit/blocks/Banner';
@@ -158,7 +159,7 @@ function Strengths({ node, spec, parents, onChange }: StrengthsProps) {
           <span>{gateInputName({ id, ...parent })}</span>
           <ProbabilityOrConstantField
             label={`Strength of ${parent.name || id}`}
-            value={String(spec.probs?.[id] ?? '0.5')}
+            value={String(entryOf(spec.probs, id) ?? '0.5')}
             constants={constants}
             onCommit={(text) => onChange({ ...spec, probs: { ...spec.probs, [id]: text } })}
           />

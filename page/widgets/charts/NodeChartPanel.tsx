@@ -2,6 +2,7 @@ import { makeStyles } from '@fluentui/react-components';
 import { useEffect, useMemo } from 'react';
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { noValueText } from '../../../common/results/resultTexts';
@@ -64,9 +65,9 @@ interface NodeChartProps {
 
 /** Of a dynamic network the step that is shown, null without an answer; undefined for any other network. */
 function useStepResult(network: Network, { id }: Node): NodeResult | null | undefined {
-  const run = useModelStore(({ dbnResults }) => dbnResults[network.id]);
+  const run = useModelStore(({ dbnResults }) => entryOf(dbnResults, network.id));
   const step = useModelStore((state) => shownStep(state, network.id));
-  const view = useModelStore(({ dbnView }) => dbnView[network.id]) ?? 'smoothed';
+  const view = useModelStore(({ dbnView }) => entryOf(dbnView, network.id)) ?? 'smoothed';
   const isStepped = isDynamicNetwork(network) && !network.unrolledFrom;
   return useMemo(
     () => (isStepped ? (run ? nodeResultAtStep(run.result, id, step, view as DbnView) : null) : undefined),
@@ -93,7 +94,7 @@ function NodeChart({ network, node, shown }: NodeChartProps) {
   }, [shown, view]);
   const atStep = useStepResult(network, node);
   const isGiven = useModelStore((state) => {
-    const run = state.dbnResults[network.id];
+    const run = entryOf(state.dbnResults, network.id);
     return !!run && isGivenAtStep(network, node.id, run.result, shownStep(state, network.id));
   });
   const listed = useMemo(() => {

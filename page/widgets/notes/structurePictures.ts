@@ -1,4 +1,5 @@
 import type { Model, Network, Node, NodeType, Position } from '../../../common/document/documentTypes';
+import { entryOf } from '../../../common/document/entryOf';
 import { withoutGeneratedNetworks } from '../../model/networks/ownedNetworks';
 import { referencedEntries } from './modelPictures';
 
@@ -68,7 +69,7 @@ const KIND_LETTERS: Partial<Record<NodeType, 'b' | 'd'>> = {
 function canvasPosition({ graphics }: Node, networkId: string): Partial<Position> {
   const position = graphics?.graph?.position as Partial<Position> & Record<string, unknown>;
   if (typeof position?.x === 'number') return position;
-  return (position?.[networkId] as Position | undefined) ?? {};
+  return (entryOf(position, networkId) as Position | undefined) ?? {};
 }
 
 const rounded = ({ x, y }: Partial<Position>): Position => ({

@@ -1,5 +1,6 @@
 import { makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ErrorCircleRegular, WarningRegular } from '@fluentui/react-icons';
+import { entryOf } from '../../../common/document/entryOf';
 import { counted } from '../../../common/text/countTexts';
 import { paletteColor } from '../../kit/charts/seriesPalette';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
@@ -126,7 +127,7 @@ function RecalcReasons({ networks }: { networks: readonly NamedNetwork[] }) {
       {networks.slice(0, MOST_NETWORKS).map(({ id, name }) => (
         <div key={id} className={styles.item}>
           {name} {id !== name && <span className={styles.id}>{id}</span>}
-          {modLog[id]?.length ? (
+          {entryOf(modLog, id)?.length ? (
             <ul className={styles.list}>
               {modLog[id]
                 .slice(-MOST_CHANGES)
