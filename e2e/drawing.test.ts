@@ -1,6 +1,17 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { startApplication } from './application';
-import { addNode, card, drawLink, press, pressAtHome, startNetwork, titleShows } from './workbenchPage';
+import {
+  addNode,
+  card,
+  drawLink,
+  dropFile,
+  press,
+  pressAtHome,
+  startNetwork,
+  titleShows,
+} from './workbenchPage';
 
 test('a drawing made by mouse and keyboard is taken back step by step, saved, and opened from the recent list', async () => {
   const application = await startApplication();
@@ -60,4 +71,63 @@ test('a node just added goes with one undo, although its name field has the focu
   await page.locator('input[data-names-node]:focus').waitFor();
   await page.keyboard.press('Control+z');
   await expect.poll(() => page.locator('.react-flow__node').count()).toBe(0);
+});
+
+test('a node is linked with its own past by keyboard, and the topmost card by its header below the banner', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Pump.cmpx');
+  const nodes = ['State', 'Noise', 'Alarm'].map((id, i) => ({
+    ...{ id, name: id, graphics: { graph: { position: { x: 0, y: i * 400 } } } },
+    configuration: { type: 'Labelled', states: ['Low', 'High'] },
+  }));
+  const networks = [
+    { id: 'pump', name: 'Pump', kind: 'dynamic', nodes, links: [] },
+    { id: 'yard', name: 'Yard', nodes, links: [] },
+  ];
+  writeFileSync(path, JSON.stringify({ networks, dataSets: [{ id: 'Case 1' }] }));
+  await dropFile(application, path);
+  await titleShows(application, 'Pump.cmpx');
+  await press(application, 'Network');
+  const lines = page.locator('.react-flow__edge');
+
+  await press(application, 'Connect tool');
+  await press(application, 'Add link');
+  await page.getByRole('combobox', { name: 'Child node' }).click();
+  await page.keyboard.type('State');
+  await page.keyboard.press('Enter');
+  await page.getByText('✓ State → State').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Add link' }).press('Enter');
+  await expect.poll(() => lines.count()).toBe(1);
+
+  await page.keyboard.press('Escape');
+  await page.locator('[data-network-id=yard]').click();
+  await press(application, 'Network');
+  await expect.poll(() => lines.count()).toBe(0);
+  // Where the canvas is narrow the banner lies lower than the network's name.
+  await page.setViewportSize({ width: 1200, height: 800 });
+  await press(application, 'Fit the whole diagram in view');
+  await drawLink(application, 'State', 'Noise');
+  await expect.poll(() => lines.count()).toBe(1);
+});
+
+test('a note that is added out of view is written at once all the same', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await startNetwork(application, 'New model');
+  await addNode(application, 'Rain');
+  const { x, y, width, height } = (await page.locator('.react-flow__pane').boundingBox())!;
+  for (let i = 0; i < 3; i++) {
+    await page.mouse.move(x + width - 80, y + height - 80);
+    await page.mouse.down();
+    await page.mouse.move(x + 80, y + 120, { steps: 5 });
+    await page.mouse.up();
+  }
+  await expect.poll(() => card(application, 'Rain').count()).toBe(0);
+  await page.keyboard.press('Control+k');
+  await page.keyboard.type('Add note');
+  await page.keyboard.press('Enter');
+  await page.locator('textarea:focus').waitFor();
+  await page.keyboard.type('nearest gauge');
+  await expect.poll(() => page.getByRole('textbox', { name: 'Note' }).inputValue()).toBe('nearest gauge');
 });

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication } from './application';
+import { type Application, startApplication } from './application';
 import { calculate, card, dropFile, press, titleShows } from './workbenchPage';
 
 const yesNo = (id: string, probabilities: number[][]) => ({
@@ -35,14 +35,7 @@ const model = {
 test('an expert answers about three cases, and about one that they leave open; the table fitted from them is accepted and calculated', async () => {
   const application = await startApplication();
   const { page } = application;
-  const path = join(application.documents, 'Quay.cmpx');
-  writeFileSync(path, JSON.stringify(model));
-  await dropFile(application, path);
-  await titleShows(application, 'Quay.cmpx');
-
-  await press(application, 'Elicitation');
-  const list = page.getByRole('region', { name: 'Nodes to elicit' });
-  await list.getByRole('button', { name: /Delay/ }).first().click();
+  const list = await openQuestions(application, model, 'Delay');
   await press(application, 'Start the questions');
   const answer = async (yes: number) => {
     await page.getByRole('textbox', { name: 'Yes, typed' }).fill(String(yes));
@@ -85,18 +78,11 @@ test('an expert answers about three cases, and about one that they leave open; t
 test('three values revised from left to right are stored as they were typed', async () => {
   const application = await startApplication();
   const { page } = application;
-  const path = join(application.documents, 'Catch.cmpx');
   const states = ['0 - 50', '50 - 100', '100 - 200'];
   const table = { type: 'Manual', probabilities: [[0.2], [0.3], [0.5]] };
   const node = { id: 'Catch', name: 'Catch', configuration: { type: 'ContinuousInterval', states, table } };
   const network = { id: 'sea', name: 'Sea', nodes: [node], links: [] };
-  writeFileSync(path, JSON.stringify({ ...model, networks: [network] }));
-  await dropFile(application, path);
-  await titleShows(application, 'Catch.cmpx');
-
-  await press(application, 'Elicitation');
-  const list = page.getByRole('region', { name: 'Nodes to elicit' });
-  await list.getByRole('button', { name: /Catch/ }).first().click();
+  await openQuestions(application, { ...model, networks: [network] }, 'Catch');
   const fields = ['1 in 10 below', 'Typical', '1 in 10 above'].map((name) =>
     page.getByRole('textbox', { name, exact: true }),
   );
@@ -117,3 +103,34 @@ test('three values revised from left to right are stored as they were typed', as
   await expect.poll(shown).toEqual(['45', '60', '110']);
   expect(await page.getByText('Not saved yet').count()).toBe(0);
 });
+
+test('answers typed one after the other land in their questions', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await openQuestions(application, model, 'Delay');
+  await page.getByText('Facilitator', { exact: true }).click();
+  const fields = page.getByRole('table', { name: 'The questions and the answers' }).getByRole('textbox');
+  await fields.first().click();
+  for (const [value, key] of [
+    ['2', 'Tab'],
+    ['12', 'Enter'],
+    ['10', 'Tab'],
+  ]) {
+    await page.keyboard.type(value);
+    await page.keyboard.press(key);
+  }
+  const shown = () => fields.evaluateAll((all) => all.map((each) => (each as HTMLInputElement).value));
+  await expect.poll(shown).toEqual(['1 in 50', '12 in 100', '10 in 100']);
+});
+
+/** Opens the model and the node's elicitation; answers the list of nodes. */
+async function openQuestions(application: Application, content: object, node: string) {
+  const path = join(application.documents, 'Expert.cmpx');
+  writeFileSync(path, JSON.stringify(content));
+  await dropFile(application, path);
+  await titleShows(application, 'Expert.cmpx');
+  await press(application, 'Elicitation');
+  const list = application.page.getByRole('region', { name: 'Nodes to elicit' });
+  await list.getByRole('button', { name: node }).first().click();
+  return list;
+}

@@ -79,3 +79,33 @@ test('a comparison typed letter by letter keeps its field while it is half a for
   await press(application, 'Undo');
   await expect.poll(() => table.getByText('(delay < m').count()).toBe(0);
 });
+
+test('going to a problem in one of several formulas leaves them all, and none takes their place when their parent goes', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Parts.cmpx');
+  const late = { id: 'late', name: 'late', configuration: { type: 'Labelled', states: ['No', 'Yes'] } };
+  const cost = simulated('cost', 'Normal(1, 1)', 'Normal(900, 1)');
+  Object.assign(cost.configuration.table, { type: 'Partitioned', partitions: ['late'] });
+  const network = { ...model.networks[0], nodes: [late, cost], links: [{ parent: 'late', child: 'cost' }] };
+  writeFileSync(path, JSON.stringify({ ...model, networks: [network] }));
+  await dropFile(application, path);
+  await titleShows(application, 'Parts.cmpx');
+
+  await card(application, 'cost').click();
+  const table = await section(application, 'Probability table');
+  await table.getByLabel('Mean').last().fill('(800');
+  await page.keyboard.press('Tab');
+  await page.getByRole('tab', { name: /Problems/ }).click();
+  await page.getByText('“(800” is not in the formula yet').click();
+  const opened = page.getByRole('dialog', { name: 'Probability table' });
+  await opened.getByText('Normal(900, 1)').waitFor();
+  expect(await opened.getByLabel('Mean').last().inputValue()).toBe('(800');
+
+  await card(application, 'late').click();
+  await page.keyboard.press('Delete');
+  await page.getByRole('button', { name: 'Rebuild partitioned table' }).first().click();
+  await card(application, 'cost').click();
+  await opened.getByText('Not stored yet').waitFor();
+  await page.getByText('No expression defined for this node.').waitFor();
+});

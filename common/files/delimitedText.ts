@@ -125,7 +125,7 @@ const SPACED_CELLS =
   /^(?:"[^"]*"|NA|TRUE|FALSE|[-+\d][-+\d.,:e]*)(?: (?:"[^"]*"|NA|TRUE|FALSE|[-+\d][-+\d.,:e]*))+$/;
 
 /** The rows' texts: the lines between which a quoted cell goes on, as spreadsheets write a long heading, are one. */
-function wholeRows(lines: string[], separators: string): string[] {
+export function wholeRows(lines: string[], separators: string): string[] {
   const patterns = cellPatterns(separators);
   const rows: string[] = [];
   for (let at = 0; at < lines.length; at++) {

@@ -56,6 +56,11 @@ export function measureWindow(
   return window;
 }
 
+/** A window without width that holds the whole law is a single value. */
+export function isSingle({ lower, upper, mass }: Window): boolean {
+  return lower === upper && mass > 0;
+}
+
 /** The probability between two numbers, exact in both tails; `window` cuts the law. */
 export function massBetween(
   law: Law,
@@ -67,6 +72,7 @@ export function massBetween(
   c: number,
   d: number,
 ): number {
+  if (window && isSingle(window)) return Number(from <= window.lower && window.lower <= to);
   const low = window ? Math.max(from, window.lower) : from;
   const high = window ? Math.min(to, window.upper) : to;
   if (!(low < high)) return 0;
@@ -88,6 +94,7 @@ export function truncatedLogDensity(
   c: number,
   d: number,
 ) {
+  if (isSingle(window)) return x === window.lower ? 0 : -Infinity;
   return x >= window.lower && x <= window.upper
     ? law.logDensity(x, a, b, c, d) - Math.log(window.mass)
     : -Infinity;
@@ -102,7 +109,7 @@ export function truncatedCdf(
   c: number,
   d: number,
 ) {
-  // A window without width is a single value, which belongs to what lies up to it.
+  // A single value belongs to what lies up to it.
   if (x >= window.upper) return 1;
   if (x <= window.lower) return 0;
   const share =

@@ -18,7 +18,7 @@ const REACH = 4;
 /** The smooth density behind a sample; null when it is too small or has no spread. */
 export function kernelDensity(values: ArrayLike<number>, options: KernelOptions = {}): CurvePoint[] | null {
   const { effectiveN, smoothing = 1, points = 200 } = options;
-  const sample = Float64Array.from(values).filter(Number.isFinite).sort();
+  const sample = ascendingFinite(values);
   const n = sample.length;
   if (n < 16) return null;
   const steps = Math.max(32, points);
@@ -47,6 +47,18 @@ export function kernelDensity(values: ArrayLike<number>, options: KernelOptions 
       sum += Math.exp(-0.5 * ((place - mirrored[at]) / bandwidth) ** 2);
     return [place, sum * scale];
   });
+}
+
+/** The finite values in ascending order; the same list where it is so already. */
+export function ascendingFinite(values: ArrayLike<number>): Float64Array {
+  return values instanceof Float64Array && isAscendingFinite(values)
+    ? values
+    : Float64Array.from(values).filter(Number.isFinite).sort();
+}
+
+function isAscendingFinite(values: Float64Array): boolean {
+  for (let i = 1; i < values.length; i++) if (!(values[i - 1] <= values[i])) return false;
+  return Number.isFinite(values[0]) && Number.isFinite(values[values.length - 1]);
 }
 
 /** Silverman's rule of thumb; 0 without spread. */

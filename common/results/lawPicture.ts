@@ -20,7 +20,7 @@ export function lawPicture(
   const rest = total - single.reduce((sum, [, share]) => sum + share, 0);
   const area = areaUnder(curve, step);
   const isDrawn = rest > NOTHING && area > 0;
-  const short = fine ? curve : shortLine(curve.map(([x, height]) => [x, (height * rest) / area]));
+  const short = fine ? curve : shortLine(curve, rest / area);
   // Straight pieces lie a little beside the curve.
   const scale = isDrawn ? rest / areaUnder(short, step) : 0;
   const line = isDrawn ? short.map(([x, height]): CurvePoint => [x, height * scale]) : [];
@@ -86,24 +86,28 @@ function roundedPlace(x: number, before = x, after = x) {
 const HEIGHT_ERROR = 0.006;
 const SHARE_ERROR = 1e-4;
 
-/** The same line with as few places as tell it. */
-function shortLine(line: readonly CurvePoint[]): CurvePoint[] {
+/** The same line with as few places as tell it; `scale`: what makes probabilities of its heights. */
+function shortLine(line: readonly CurvePoint[], scale: number): CurvePoint[] {
   const kept = line.slice(0, 1);
   for (let from = 0; from < line.length - 1; ) {
     let to = from + 1;
-    while (to + 1 < line.length && isStraight(line, from, to + 1)) to++;
+    // A long piece is found in growing steps, its end in shrinking ones.
+    for (let [step, grows] = [1, true]; step >= 1; step *= grows ? 2 : 0.5) {
+      if (to + step < line.length && isStraight(line, from, to + step, scale)) to += step;
+      else grows = false;
+    }
     kept.push(line[to]);
     from = to;
   }
   return kept;
 }
 
-function isStraight(line: readonly CurvePoint[], from: number, to: number): boolean {
+function isStraight(line: readonly CurvePoint[], from: number, to: number, scale: number): boolean {
   const [start, end] = [line[from], line[to]];
   const width = end[0] - start[0];
   for (let i = from + 1; i < to; i++) {
     const error = Math.abs(line[i][1] - between(start, end, line[i][0]));
-    if (error > HEIGHT_ERROR * line[i][1] && error * width > SHARE_ERROR) return false;
+    if (error > HEIGHT_ERROR * line[i][1] && error * width * scale > SHARE_ERROR) return false;
   }
   return true;
 }
@@ -114,8 +118,13 @@ function between([x1, y1]: CurvePoint, [x2, y2]: CurvePoint, x: number) {
 
 /** The height of a line at a place; 0 beyond its ends. */
 export function lineHeight(line: readonly CurvePoint[], x: number): number {
-  const at = line.findIndex(([place]) => place >= x);
-  if (at < 0 || (at === 0 && line[0][0] > x)) return 0;
+  let [at, end] = [0, line.length];
+  while (at < end) {
+    const half = (at + end) >> 1;
+    if (line[half][0] >= x) end = half;
+    else at = half + 1;
+  }
+  if (at === line.length || (at === 0 && line[0][0] > x)) return 0;
   return at ? between(line[at - 1], line[at], x) : line[0][1];
 }
 
@@ -182,7 +191,7 @@ function numberPieces(curve: readonly CurvePoint[], step: number): Piece[] {
   });
 }
 
-export function shareOf(pieces: readonly Piece[]): number {
+export function shareOf(pieces: readonly { share: number }[]): number {
   return pieces.reduce((sum, { share }) => sum + share, 0);
 }
 

@@ -1,6 +1,6 @@
 import type { Node } from '../document/documentTypes';
 import { isContinuousNode } from '../document/nodePredicates';
-import type { ResultValue } from '../document/resultTypes';
+import type { NodeResult, ResultValue } from '../document/resultTypes';
 import { parseBound } from '../document/stateIntervals';
 
 /** A numeric result read as bins on a value axis. */
@@ -56,6 +56,14 @@ export function marginalBins(
   const kind = integer ? 'integer' : 'plain';
   const known = reading[kind];
   return known === undefined ? (reading[kind] = buildMarginalBins(resultValues, integer)) : known;
+}
+
+/** Where the numbers of a node lie, also where its states are wider. */
+export function numberBins(
+  result: Pick<NodeResult, 'resultValues' | 'numbers'> | null | undefined,
+  integer?: boolean,
+): MarginalBins | null {
+  return marginalBins(result?.numbers ?? result?.resultValues, integer);
 }
 
 /** So many point masses are the values of a sample on a grid, not single places of their own. */

@@ -1,6 +1,6 @@
 import type { CurveShape } from '../document/resultTypes';
 import { normalCdf } from '../laws/specialFunctions';
-import { countCurvePeaks, kernelDensity } from './kernelDensity';
+import { ascendingFinite, countCurvePeaks, kernelDensity } from './kernelDensity';
 
 interface SampleFacts {
   mean: number | null | undefined;
@@ -20,7 +20,7 @@ const PEAK_POINTS = 40;
 /** The simple law that the samples can't be told from; null in any doubt. */
 export function recogniseSampleShape(samples: ArrayLike<number>, facts: SampleFacts): CurveShape | null {
   const { mean, variance, effectiveN, triangle } = facts;
-  const sorted = Float64Array.from(samples).filter(Number.isFinite).sort();
+  const sorted = ascendingFinite(samples);
   const n = Math.min(sorted.length, effectiveN);
   if (!(n >= 30) || !isNumber(mean) || !isNumber(variance) || !(variance > 0)) return null;
   // The 5 % critical value of the Kolmogorov–Smirnov test.
@@ -30,25 +30,43 @@ export function recogniseSampleShape(samples: ArrayLike<number>, facts: SampleFa
   const sd = Math.sqrt(variance);
   // Only an even law reaches its ends evenly: by mean and spread alone, a hump or two would pass for one.
   const [lo, hi] = [sorted[0], sorted[sorted.length - 1]];
-  const fromUniform = distance(sorted, (x) => (x - lo) / (hi - lo));
-  const fromNormal = distance(sorted, (x) => normalCdf(x, mean, variance));
   const isEven =
     Math.abs(mean - (lo + hi) / 2) <= (3 * sd) / Math.sqrt(n) &&
     Math.abs((sd * Math.sqrt(12)) / (hi - lo) - 1) <= 3 * Math.sqrt(0.2 / n);
-  if (isEven && fromUniform <= bound && fromUniform < fromNormal) return { kind: 'uniform', lo, hi };
-  if (fromNormal > bound) return null;
-
-  let [third, fourth] = [0, 0];
-  for (const x of sorted) {
-    const z = (x - mean) / sd;
-    third += (z * z * z) / sorted.length;
-    fourth += (z * z * z * z) / sorted.length;
+  const fromNormal = () => distance(sorted, (x) => normalCdf(x, mean, variance));
+  if (isEven) {
+    const fromUniform = distance(sorted, (x) => (x - lo) / (hi - lo));
+    if (fromUniform <= bound && fromUniform < fromNormal()) return { kind: 'uniform', lo, hi };
   }
-  const skewed = Math.abs(third) > 3 * Math.sqrt(6 / n);
-  const heavyTailed = Math.abs(fourth - 3) > 3 * Math.sqrt(24 / n);
-  const density = !skewed && !heavyTailed && kernelDensity(sorted, { effectiveN: n, points: PEAK_POINTS });
-  if (density === false || (density && countCurvePeaks(density) > 1)) return null;
-  return { kind: 'normal', mean, sd };
+  // Most laws fail the test that costs least.
+  if (!hasNormalTails(sorted, mean, sd, n) || fromNormal() > bound) return null;
+  return hasOnePeak(sorted, n) ? { kind: 'normal', mean, sd } : null;
+}
+
+/** So many samples, evenly taken from all, show every peak. */
+const PEAK_SAMPLES = 100;
+
+function hasOnePeak(sorted: Float64Array, n: number): boolean {
+  const every = Math.ceil(sorted.length / PEAK_SAMPLES);
+  const some = sorted.filter((_, i) => i % every === every >> 1);
+  // The kernels stay as narrow as all samples allow.
+  const smoothing = Math.min(1, (some.length / n) ** 0.2);
+  const density = kernelDensity(some, { effectiveN: n, smoothing, points: PEAK_POINTS });
+  return !density || countCurvePeaks(density) <= 1;
+}
+
+/** Neither skewed nor with heavier or lighter tails, as far as so many draws tell. */
+function hasNormalTails(sorted: Float64Array, mean: number, sd: number, n: number): boolean {
+  let [third, fourth] = [0, 0];
+  for (let i = 0; i < sorted.length; i++) {
+    const z = (sorted[i] - mean) / sd;
+    third += z * z * z;
+    fourth += z * z * z * z;
+  }
+  return (
+    Math.abs(third / sorted.length) <= 3 * Math.sqrt(6 / n) &&
+    Math.abs(fourth / sorted.length - 3) <= 3 * Math.sqrt(24 / n)
+  );
 }
 
 function triangleShape(
@@ -71,10 +89,12 @@ function triangleShape(
 
 /** The Kolmogorov–Smirnov distance. */
 function distance(sorted: Float64Array, cdf: (x: number) => number) {
-  return sorted.reduce((most, x, i) => {
-    const share = cdf(x);
-    return Math.max(most, share - i / sorted.length, (i + 1) / sorted.length - share);
-  }, 0);
+  let most = 0;
+  for (let i = 0; i < sorted.length; i++) {
+    const share = cdf(sorted[i]);
+    most = Math.max(most, share - i / sorted.length, (i + 1) / sorted.length - share);
+  }
+  return most;
 }
 
 function isNumber(value: number | null | undefined): value is number {

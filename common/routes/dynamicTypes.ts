@@ -92,8 +92,14 @@ export interface LawBins {
   probs: number[];
 }
 
-export type StepLaw =
-  { probabilities: number[] } | { family: string; params: number[]; approximate?: true } | { bins: LawBins };
+export type StepLaw = (
+  | { probabilities: number[] }
+  | { family: string; params: number[] }
+  | { bins: LawBins }
+) & {
+  /** It does not tell all that the run has to know of the step. */
+  approximate?: true;
+};
 
 /** A run climbs from `start` particles until the figures are as precise as the target, or to the maximum. */
 export interface DbnPrecisionRequest {

@@ -105,10 +105,11 @@ export function categoriesOf(
     of[order[i]] = part;
     last = i + 1;
   }
+  const step = type === 'IntegerInterval' ? 1 : 0;
   const parts = ends.map((end, i): Category => {
     if (distinct) return { label: String(end) };
     const next = starts.slice(i + 1).find((start) => start >= 0) ?? last;
-    return { lo: i ? ends[i - 1] : lower, hi: end, mid: middleOf(ordered, starts[i], next) };
+    return { lo: i ? ends[i - 1] + step : lower, hi: end, mid: middleOf(ordered, starts[i], next) };
   });
   return { parts, of };
 }

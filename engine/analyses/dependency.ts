@@ -232,7 +232,10 @@ function withSeldomStates(a: ReadNode, b: ReadNode, figures: PairFigures, states
   const bits = informationWith(other, own, figures.mi);
   return {
     ...figures,
-    ...informationFigures({ bits, error: 0, entropies: [entropies[0], entropies[1]] }, false),
+    ...informationFigures(
+      { bits, error: 0, entropies: [entropies[0], entropies[1]] },
+      entropies.every((each) => each === Infinity),
+    ),
   };
 }
 

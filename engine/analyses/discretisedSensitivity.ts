@@ -13,12 +13,12 @@ import { readCase } from '../document/findings';
 import type { GroupAnswer, GroupTask } from '../document/groupAnswer';
 import {
   type EngineModel,
+  type Finding,
   type ModelNetwork,
   type ModelNode,
   nodeKey,
   type Variable,
 } from '../document/networkModel';
-import { stateHolding } from '../document/states';
 import { discreteSolver } from '../exact/discreteGroup';
 import { jointTables } from '../exact/pairs';
 import { tableInformation } from '../numeric/information';
@@ -28,7 +28,7 @@ import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { categoryLabels, isNumeric } from './columns';
 import { figureMover } from './exactJoints';
-import { lawsInStates, MOST_SOLVED, mostSolved } from './ownStates';
+import { lawsGiven, MOST_SOLVED, mostSolved } from './ownStates';
 import { namedInputs, stillInputs, wantedFigures } from './sensitivity';
 import { type SweptInput, sensitivityReport } from './sensitivityReport';
 import { figuresOf, placeOf, SWEPT_PARTS, type SweepPoint, tablePoints, type WantedFigures } from './sweep';
@@ -52,7 +52,7 @@ export async function discretisedSensitivity(
 
   const wanted = wantedFigures(settings.reportSettings);
   const swept = sweptInputs(solved, node, inputs, wanted, context);
-  await calculateStates(solved.task, node, inputs, swept, wanted, context);
+  await calculateParts(solved.task, node, inputs, swept, wanted, context);
   const result = nodeResults(solved.task, solved.answer).find(
     (each) => each.node === node.id && each.network === home.id,
   )!;
@@ -91,10 +91,10 @@ async function solvedNetwork(
 }
 
 /**
- * Of numbers, bins tell rare states roughly; and an input may change figures that formulas read. Where their states are few, each
- * is told by a calculation of its own.
+ * Bins tell roughly what a part of an input does, and to find it may change figures that formulas read. Where such parts are few,
+ * each is told by a calculation of its own.
  */
-async function calculateStates(
+async function calculateParts(
   task: GroupTask,
   target: ModelNode,
   inputs: ModelNode[],
@@ -105,17 +105,23 @@ async function calculateStates(
   const positionOf = (node: ModelNode) => task.group.positions.get(nodeKey(node))!;
   const moves = figureMover(task);
   const isNumbered = (input: ModelNode) => !task.group.variables[positionOf(input)].node.states;
-  const moving = inputs.filter(
-    (input) => input.states && (isNumbered(input) || moves(positionOf(input), positionOf(target))),
-  );
-  const states = moving.reduce((sum, input) => sum + input.states!.labels.length, 0);
-  if (states > Math.min(MOST_SOLVED, mostSolved(task))) return;
-  for (const input of moving) {
-    const laws = await lawsInStates(task, target, input, { ...context, workers: context });
-    for (const point of swept[inputs.indexOf(input)].points) {
-      const law = laws[input.states!.labels.indexOf(point.label)];
-      if (law) point.figures = 'mean' in law ? figuresOf(law, wanted) : Array.from(law);
-    }
+  const own = inputs.flatMap((input, i) => {
+    const isOwn = input.states && (isNumbered(input) || moves(positionOf(input), positionOf(target)));
+    return isOwn ? { input, states: input.states!, points: swept[i].points } : [];
+  });
+  const parts = own.reduce((sum, { points }) => sum + points.length, 0);
+  if (parts > Math.min(MOST_SOLVED, mostSolved(task))) return;
+  for (const { input, states, points } of own) {
+    const weights = new Float64Array(states.labels.length).fill(1);
+    const findings = points.map(
+      ({ label, range }): Finding =>
+        range
+          ? { kind: 'likelihood', weights, ranges: [{ ...range, weight: 1 }] }
+          : { kind: 'state', state: states.labels.indexOf(label) },
+    );
+    const laws = await lawsGiven(task, target, input, findings, { ...context, workers: context });
+    for (const [i, law] of laws.entries())
+      if (law) points[i].figures = 'mean' in law ? figuresOf(law, wanted) : Array.from(law);
   }
 }
 
@@ -136,11 +142,11 @@ function sweptInputs(
   );
   const given = (shares: Float64Array) => figuresGiven(target, joints.axes?.[target.index], shares, wanted);
   return inputs.map((input, i): SweptInput => {
-    const variable = variableOf(input);
+    const { index } = variableOf(input);
     const size = tables[i].length / joints.sizeOf(target);
-    const { parts, of } = partsOf(input, joints.axes?.[variable.index], tables[i], size, wanted);
+    const { parts, of } = partsOf(input, joints.axes?.[index], tables[i], size, wanted);
     const table = merged(tables[i], of, parts.length);
-    const { bits } = input.states ? tableInformation(table, parts.length) : tableInformation(tables[i], size);
+    const { bits } = tableInformation(tables[i], size);
     return {
       node: input.id,
       network: model.networks[input.network].id,
@@ -204,12 +210,9 @@ function partsOf(
   size: number,
   { between: [from, to] }: WantedFigures,
 ): { parts: Omit<SweepPoint, 'figures'>[]; of: number[] } {
-  if (node.states || !axis) {
+  if (!axis?.free) {
     const parts = node.states!.labels.map((label) => ({ label, x: placeOf({ label }) }));
-    if (!axis?.free || !axis.lower) return { parts, of: parts.map((_, state) => state) };
-    const { lower, upper } = rangesOf(axis);
-    const middle = (bin: number) => (lower[bin] + upper[bin]) / 2;
-    return { parts, of: Array.from({ length: size }, (_, bin) => stateHolding(node.states!, middle(bin))) };
+    return { parts, of: parts.map((_, state) => state) };
   }
   // An observed number has one bin, and no range of values.
   if (!axis.lower) return { parts: [{ label: node.name }], of: new Array(size).fill(0) };
@@ -236,7 +239,15 @@ function partsOf(
     return found.length - 1;
   });
   const labels = categoryLabels(found);
-  return { parts: found.map(({ mid }, i) => ({ label: labels[i], x: mid, mean: mid })), of };
+  return {
+    parts: found.map((part, i) => ({
+      label: labels[i],
+      x: part.mid,
+      mean: part.mid,
+      range: { lower: part.lo, upper: part.hi },
+    })),
+    of,
+  };
 }
 
 /** The table with the bins of its second variable put together. */

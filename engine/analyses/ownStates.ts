@@ -5,7 +5,13 @@ import { engineModelOf } from '../document/engineModel';
 import type { GroupAddress, GroupTask, Marginal, SolverContext } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
 import { isLearning } from '../document/learningGroups';
-import { type EngineModel, type ModelNode, type NodeStates, nodeKey } from '../document/networkModel';
+import {
+  type EngineModel,
+  type Finding,
+  type ModelNode,
+  type NodeStates,
+  nodeKey,
+} from '../document/networkModel';
 import { tableInformation } from '../numeric/information';
 import { ancestorsOf } from '../particles/solving';
 import { lawOf } from '../results/calculatedNode';
@@ -90,7 +96,7 @@ export async function ownStates(asked: readonly StatesAsked[], context: RouteCon
       address,
       targets: targets.map(({ model }) => nodeKey(model)),
       input: nodeKey(input.model),
-      state,
+      found: { kind: 'state' as const, state },
     })),
   );
   const byInput = new Map<ReadNode, Map<ReadNode, OwnState[]>>();
@@ -111,7 +117,7 @@ interface GivenInput {
   /** Keys of the nodes. */
   targets: string[];
   input: string;
-  state: number;
+  found: Finding;
 }
 
 interface GivenTarget {
@@ -123,7 +129,7 @@ interface GivenTarget {
   states?: NodeStates;
 }
 
-/** What becomes of nodes when another one is in a state; nothing when it can't be. On any worker. */
+/** What becomes of nodes by a finding on another one; nothing when it can't be. On any worker. */
 export async function targetsGiven(
   given: GivenInput,
   context: TaskContext,
@@ -135,10 +141,10 @@ export async function targetsGiven(
 
 async function targetsIn(
   model: EngineModel,
-  { address, targets, input, state }: GivenInput,
+  { address, targets, input, found }: GivenInput,
   context: SolverContext,
 ): Promise<GivenTarget[] | undefined> {
-  const findings = new Map(address.setting.findings).set(input, { kind: 'state', state });
+  const findings = new Map(address.setting.findings).set(input, found);
   const known = {
     ...address,
     setting: { ...address.setting, findings },
@@ -167,18 +173,19 @@ async function targetsIn(
   });
 }
 
-/** The law of one node in each state of another one. */
-export async function lawsInStates(
+/** The law of one node by each of several findings on another one. */
+export async function lawsGiven(
   { group, address }: GroupTask,
   target: ModelNode,
   input: ModelNode,
+  findings: readonly Finding[],
   context: SolverContext,
 ): Promise<(TargetLaw | undefined)[]> {
   const laws: (TargetLaw | undefined)[] = [];
-  for (const state of input.states!.labels.keys()) {
-    const given = { address, targets: [nodeKey(target)], input: nodeKey(input), state };
-    const [found] = (await targetsIn(group.model, given, context)) ?? [];
-    laws.push(found && givenLaw({ model: target, type: target.type }, found).law);
+  for (const found of findings) {
+    const given = { address, targets: [nodeKey(target)], input: nodeKey(input), found };
+    const [law] = (await targetsIn(group.model, given, context)) ?? [];
+    laws.push(law && givenLaw({ model: target, type: target.type }, law).law);
   }
   return laws;
 }

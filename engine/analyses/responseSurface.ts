@@ -18,6 +18,7 @@ import {
   type Category,
   categoriesOf,
   categoryLabels,
+  drawnOnLine,
   isNumeric,
   numbersOf,
 } from './columns';
@@ -39,7 +40,7 @@ export async function surfaceReport(
   const calculated = await calculatedCase(request, context);
   const nodes = requireAll(await readNodes(calculated, [targetName, ...names], context), calculated);
   if (nodes.length !== 3) throw new Refusal('One of the three nodes is not in the model.');
-  const [target, x, y] = nodes;
+  const [target, x, y] = nodes.map((node) => ({ ...node, drawn: drawnOnLine(node) }));
   if (!isNumeric(target)) throw new Refusal(`“${target.name}” has no mean: choose a numeric target.`);
   requireOneBlock(nodes);
 

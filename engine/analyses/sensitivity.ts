@@ -139,11 +139,15 @@ const DRAWS_PER_TASK = 4_000_000;
 
 async function sweptInputs(
   target: ReadNode,
-  inputs: ReadNode[],
+  read: ReadNode[],
   exact: ExactJoints,
   wanted: WantedFigures | undefined,
   context: RouteContext,
 ): Promise<SweptInput[]> {
+  // Where to find an input changes what formulas read, only its states can be calculated anew.
+  const inputs = read.map((input) =>
+    exact.moves(input, target) && varies(input) ? input : { ...input, drawn: drawnOnLine(input) },
+  );
   const computed = exactSweeps(target, inputs, exact, wanted);
   const open = inputs.filter((_, i) => !computed[i] || (wanted && !computed[i].points));
   const drawn = await drawnSweeps(target, open, exact, wanted, context);
@@ -171,7 +175,7 @@ async function sweptInputs(
 }
 
 function varies(input: ReadNode): boolean {
-  if (input.model.states)
+  if (input.drawn.states)
     return input.result.resultValues.filter(({ value }) => value > RULED_OUT).length > 1;
   const { lower, upper } = lawOf(input);
   return upper > lower;

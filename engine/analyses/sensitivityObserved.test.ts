@@ -80,6 +80,10 @@ const models: Record<string, [Node[], string, Case['observations']?]> = {
     ],
     'yx',
   ],
+  'an input that always lies in the same state': [
+    [number('y', BEGUN, 'Normal(20, 9)'), number('x', BEGUN, 'Uniform(y - 2, y + 2)')],
+    'yx',
+  ],
   'a formula that reads a mean': [
     [a, number('y', tens(0, 120), TWO), number('x', tens(0, 120), 'Normal(mean(y), 64)')],
     'ay yx',
@@ -173,5 +177,11 @@ test.each(['auto', 'sampled'])(
     });
     expect(cells[0][1].mean).toBeCloseTo(60.5, 0);
     expect(cells[1][0].mean).toBeCloseTo(29.5, 0);
+    const { cells: ranges } = await ask('response-surface', {
+      target: { node: 'x' },
+      nodes: [{ node: 'x' }, { node: 'a' }],
+      bins: 8,
+    });
+    expect(ranges).toHaveLength(8);
   },
 );

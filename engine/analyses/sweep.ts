@@ -31,6 +31,8 @@ export interface SweepPoint {
   x?: number;
   /** Where the label is a range: the input's mean in it. */
   mean?: number;
+  /** The ends of a range of which the figures may be calculated anew. */
+  range?: { lower: number; upper: number };
   /** Of a target with states the probability of each; else the statistics, then the percentiles. */
   figures: number[];
   /** Standard errors of the drawn statistics or probabilities; NaN where none is known. */

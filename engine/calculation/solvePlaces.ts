@@ -15,6 +15,7 @@ import { variableResult } from '../results/nodeResult';
 import { isTooLarge, Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
 import { byPart, type Doubts, doubtedSource, fewDraws, hasErrors } from './doubts';
+import { solveWithEnough } from './enoughDraws';
 import { feedsOf } from './feeds';
 import { isEnough, sourcesAsFound } from './findingsBelow';
 import { withGuesses } from './guessedNumbers';
@@ -212,7 +213,11 @@ export async function solvePlaces(
     }
     let done: Solved;
     try {
-      done = same ? known : await solvePlace({ ...state, solved }, place, count, context);
+      done = same
+        ? known
+        : await solveWithEnough({ ...state, solved }, place, count, (...asked) =>
+            solvePlace(...asked, context),
+          );
     } catch (error) {
       // With less memory than it takes the others would not be better off.
       const alone = error instanceof Refusal && !isTooLarge(error);
@@ -222,10 +227,14 @@ export async function solvePlaces(
       continue;
     }
     if (done.answer.logEvidence === -Infinity && !request.evidence) {
-      throw new Refusal(
-        `The observations of case “${state.setting.id}” are inconsistent: together they have probability 0.`,
-        { reason: 'inconsistent_findings' },
-      );
+      const { sourceDraws } = done.answer;
+      const why =
+        sourceDraws === undefined
+          ? 'are inconsistent: together they have probability 0.'
+          : `agree with none of ${done.task.count.toLocaleString('en')} draws of what ${namesOf(model, place)} reads from other networks: they are inconsistent, or too improbable for so few.`;
+      throw new Refusal(`The observations of case “${state.setting.id}” ${why}`, {
+        reason: 'inconsistent_findings',
+      });
     }
     solved.set(place, done);
     context.run.done(workOf(model, [place]));

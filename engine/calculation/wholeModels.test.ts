@@ -8,6 +8,8 @@ import type {
   Observation,
 } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
+import { numberBins } from '../../common/results/marginalBins';
+import { valueAtPercentile } from '../../common/results/percentileReading';
 import { engineModelOf } from '../document/engineModel';
 import { quietRun } from '../particles/smallModels';
 import { calculateOn } from '../routes/calculateCase';
@@ -152,6 +154,61 @@ const KNOWN: Record<string, Known> = {
       set A.d = -Infinity - -35`,
     // Half of the time it lies inside, then at the end.
     truth: { 'A.b': 4.475, 'A.b: 0 - 3': 0.25, 'A.e': 40, 'A.c: 20 - Infinity': 1, 'A.d': -35.03 },
+  },
+  'what is found of a law that may lie beyond the states': {
+    text: `A.s: bool[No, Yes] = [[0.5],[0.5]]
+      A.a(s): num = Normal(3, 1) | Normal(48, 1)
+      A.d(a): num[0 - 2, 2 - 5, 5 - 10] = Normal(a, 1)
+      B.s: bool[No, Yes] = [[0.5],[0.5]]
+      B.a(s): num = Normal(3, 1) | Normal(60, 1)
+      B.d(a): num[0 - 2, 2 - 5, 5 - 10] = Normal(a, 1)
+      C.k: int = Binomial(8, 0.2)
+      C.n(k): int[4 - 6, 7 - 20] = Binomial(k, 0.5)
+      see A.d = 5 - 10
+      see B.d = 10
+      see C.n = 4 - 6`,
+    truth: { 'A.s: Yes': 0.9266, 'B.s: Yes': 1, 'C.k': 1.6, 'C.n': 4.002 },
+  },
+  'one of several values found lies between two states, or is a state by itself': {
+    text: `A.s: bool[No, Yes] = [[0.5],[0.5]]
+      A.c(s): num[0 - 3, 3 - 10] = Normal(3, 4) | Normal(8, 1)
+      A.e(c): bool[No, Yes] = [[0.4,0.2],[0.6,0.8]]
+      B.s: bool[No, Yes] = [[0.5],[0.5]]
+      B.c(s): num[0 - 3, 3, 3 - 10] = [[0.4,0.2],[0.2,0.1],[0.4,0.7]]
+      B.e(c): bool[No, Yes] = [[0.4,0.2,0.5],[0.6,0.8,0.5]]
+      C.c: num[0 - 3, 3, 3 - 10] = [[0.4],[0],[0.6]]
+      D.c: num[0 - 3, 3 - 10] = [[0.5],[0.5]]
+      D.e(c): num = Normal(c, 100)
+      see A.c = 3 or 8 or 1
+      see B.c = 3 or 8
+      see C.c = 3 or 8
+      see D.c = 3 or 8 or 1`,
+    truth: {
+      'A.s: No': 0.4638,
+      'A.c: 0 - 3': 0.1704,
+      'B.s: No': 0.6667,
+      'B.c': 3,
+      'C.c': 8,
+      'D.c: 0 - 3': 0.5385,
+    },
+  },
+  'one of several values found of what is calculated': {
+    text: `A.a: num = Normal(2, 1)
+      A.b(a): num = Arithmetic(2 * a)
+      B.b: num = Normal(14, 9)
+      C.b: num[12 - 15, 15 - 30] = Normal(0, 1)
+      B.b -> C.b MarginalForward
+      see A.b = 3 or 5 by 0.5
+      see C.b = 12.84 or 17.43`,
+    truth: { 'A.b': 3.6667, 'A.a': 1.8333, 'C.b: 12 - 15': 0.641 },
+  },
+  'ranges found of a count from another engine, which overlap': {
+    text: `A.a: int = Binomial(10, 0.5)
+      B.a: int = Poisson(2)
+      A.a -> B.a MarginalForward
+      use A dd
+      see B.a = {"min": 4, "max": 5} or {"min": 4, "max": 6} by 0.4`,
+    truth: { 'B.a': 4.7126 },
   },
   'a state found that is next to impossible': {
     text: `A.a: num[-Infinity - 0, 0 - 100, 100 - Infinity] = Normal(50, 4)
@@ -1025,6 +1082,48 @@ test.each([true, false])(
   },
 );
 
+describe('a narrow finding below several nodes of one source, by a thousand draws', () => {
+  const calculatedWith = (found: string) =>
+    calculated(
+      `A.heat: ${OPEN} = Normal(20, 25)
+      A.stops(heat): int[0, 1 - 5, 6 - Infinity] = Poisson(0.2 * max(heat, 0))
+      A.repair(heat): ${OPEN} = Arithmetic(100 + 50 * heat)
+      A.hot(heat): bool[No, Yes] = Comparative(if(heat > 25, "Yes", "No"))
+      B.cost: ${OPEN} = Normal(0, 1)
+      B.n: int[0, 1 - 5, 6 - Infinity] = Poisson(1)
+      B.warm: bool[No, Yes] = [[0.5],[0.5]]
+      B.total(cost,n): ${OPEN} = Arithmetic(cost + 200 * n)
+      A.repair -> B.cost MarginalForward
+      A.stops -> B.n MarginalForward
+      A.hot -> B.warm MarginalForward
+      see B.total = ${found}`,
+      true,
+      1000,
+    );
+
+  test.each(['3000', '{"min":2990,"max":3010}', '{"min":2995,"max":3005}'])('%s', async (found) => {
+    const { figure, results, warnings } = await calculatedWith(found);
+    const { stateSamplingErrors } = results.find(({ node }) => node === 'warm')!.summaryStatistics!;
+    expect(Math.abs(figure('B.warm: Yes') - 0.724)).toBeLessThan(4 * stateSamplingErrors![0]);
+    expect(stateSamplingErrors![0]).toBeLessThan(0.08);
+    expect(figure('B.n')).toBeCloseTo(8, 0);
+    expect(figure('A.heat')).toBeCloseTo(20);
+    expect(warnings).toBeUndefined();
+  });
+
+  test('has a wide error where hardly a draw agrees with it, and a warning', async () => {
+    const { results, warnings } = await calculatedWith('{"min":2999.96,"max":3000.04}');
+    const { stateSamplingErrors = [], unresolvedState } = results.find(({ node }) => node === 'warm')!
+      .summaryStatistics!;
+    expect(Math.max(...stateSamplingErrors, unresolvedState?.bound ?? 0)).toBeGreaterThan(0.1);
+    expect(warnings).toEqual([expect.stringContaining('agrees with only about')]);
+  });
+
+  test('is told to be improbable, not impossible, where no draw agrees with it', async () => {
+    await expect(calculatedWith('{"min":2999.999,"max":3000}')).rejects.toThrow('too improbable');
+  });
+});
+
 test('of many rare causes each has its part', async () => {
   const causes = Array.from({ length: 20 }, (_, i) => `c${i}`);
   const nodes = causes.map(
@@ -1113,6 +1212,8 @@ test.each([true, false])(
     A.edge(level): num[0 - 5000, 5000 - 10100] = Normal(level, 100)
     A.cut: num[0 - 5, 5 - 10] = Normal(100, 25, 0, 10)
     A.seen: num[0 - 5, 5 - 10] = Normal(10, 4)
+    B.taken: num[0 - 1000, 1000 - 3000] = Uniform(0, 3000)
+    A.size -> B.taken MarginalForward
     see A.seen = 5 - 10
     ${particle ? 'A.sum(size): num[0 - 5000, 5000 - 10000] = CompoundSum(size, 1)' : ''}`,
       particle,
@@ -1126,6 +1227,7 @@ test.each([true, false])(
       ['hits', undefined, 0.2],
       ['loss', undefined, 0.5],
       ...(particle ? [['sum', undefined, 0.1]] : []),
+      ['taken', undefined, 0.5],
     ]);
   },
 );
@@ -1333,6 +1435,19 @@ test('a number that is drawn has errors, though tables read its state', async ()
   expect(percentileSamplingErrors!['95']).toBeGreaterThan(0.001);
 });
 
+test.each([
+  ['4', 0.6],
+  ['3', 0.1],
+])('a finding is as likely whether others read the number or its state: %s', async (found, chance) => {
+  const { diagnostics } = await calculated(`A.a: num[0 - 4, 4] = [[0.4],[0.6]]
+    B.a: num[0 - 4, 4] = [[0.4],[0.6]]
+    B.b(a): num = Arithmetic(a)
+    see A.a = ${found}
+    see B.a = ${found}`);
+  for (const network of ['A', 'B'])
+    expect(Math.exp(diagnostics![network].evidence!.log!), network).toBeCloseTo(chance, 1);
+});
+
 test('how likely findings are is as unsure as the numbers that their network has read', async () => {
   const { results, diagnostics } = await calculated(
     `A.x: num = Normal(0, 1)
@@ -1351,4 +1466,17 @@ test('how likely findings are is as unsure as the numbers that their network has
   expect([logEvidenceExact, evidence!.exact]).toEqual([false, undefined]);
   // Half the squared distance in standard deviations, so its slope times the error.
   expect(evidence!.se! / ((error! * (mean! - 20)) / 4)).toBeCloseTo(1, 0);
+});
+
+test('percentiles are those of the number, however wide its states are', async () => {
+  for (const particle of [true, false]) {
+    const { results } = await calculated(
+      'A.a: num[-Infinity - -1, -1 - 1, 1 - Infinity] = Gamma(2, 10)',
+      particle,
+    );
+    const read = (percent: number) =>
+      valueAtPercentile(percent, { statistics: results[0].summaryStatistics, bins: numberBins(results[0]) })
+        .value;
+    expect([read(5), read(95)]).toEqual([expect.closeTo(3.55, 0), expect.closeTo(47.44, 0)]);
+  }
 });

@@ -433,7 +433,8 @@ describe('an outcome whose states tell little of its values', () => {
     ['keeps its noise under another law', ['a', 'True'], 8, 0],
     ['lies evenly in the range that it is set to', ['x', '-1 - 1'], 0, 1 / 3],
     ['lies beyond an end as its own law has it there', ['x', '1 - Infinity'], 2.6, 1.45],
-  ])('a number above a typed table %s', async (_, [node, state], mean, variance) => {
+    ['is the number that it is set to', ['x', 7], 7, 0],
+  ] as const)('a number above a typed table %s', async (_, [forced, value], mean, variance) => {
     const nodes = [truth('a', 0.5), ranged('x', ''), truth('b', 0.1, 0.5, 0.9), numeric('y', 'x')];
     nodes[1].configuration.table = {
       type: 'Partitioned',
@@ -442,7 +443,7 @@ describe('an outcome whose states tell little of its values', () => {
     };
     const typed = { ...coarse, id: 'typed', networks: [network('coarse', nodes, 'ax xb xy')] };
     const config = {
-      ...{ network: 'coarse', outcome: { node: 'y' }, interventions: [{ node, state }] },
+      ...{ network: 'coarse', outcome: { node: 'y' }, interventions: [set(forced, value)] },
       ...given({ a: 'False', x: 3 }),
     };
     const { results } = await engine.ask('causal/counterfactual', { model: typed, config });

@@ -41,11 +41,9 @@ export function fillLogLikelihood(table: Float64Array, context: Context, value: 
   const logs = new Float64Array(rows.count);
   const values = new Float64Array(rows.count).fill(value);
   if (compiled.kind === 'law') {
-    lawColumns(compiled.law, outs, { window: compiled.window, whole }).addLogDensity(
-      logs,
-      values,
-      rows.count,
-    );
+    const { law, window } = compiled;
+    const nearest = !!step.of.edges;
+    lawColumns(law, outs, { window, whole, nearest }).addLogDensity(logs, values, rows.count);
     for (const other of step.beside ?? []) addLogDensity(logs, other, rows, axes);
   } else if (compiled.kind === 'histogram') {
     const { edges } = compiled;
@@ -75,18 +73,15 @@ export function fillLogLikelihood(table: Float64Array, context: Context, value: 
 
 function addLogDensity(
   logs: Float64Array,
-  { expressions: [compiled], child, value }: ExpressionStep,
+  { expressions: [compiled], child, value, of }: ExpressionStep,
   rows: Rows,
   axes: readonly Axis[],
 ) {
   if (compiled.kind !== 'law') return;
   const { whole } = axes[child];
   const values = new Float64Array(rows.count).fill(value!);
-  lawColumns(compiled.law, run(compiled, rows), { window: compiled.window, whole }).addLogDensity(
-    logs,
-    values,
-    rows.count,
-  );
+  const options = { window: compiled.window, whole, nearest: !!of.edges };
+  lawColumns(compiled.law, run(compiled, rows), options).addLogDensity(logs, values, rows.count);
 }
 
 /**

@@ -167,7 +167,7 @@ function addFindings(plan: Plan, { index, as, node }: Variable, findings: Readon
         break;
       }
       case 'ranges': {
-        const ranges = plan.axes[index].whole ? finding.ranges : withWidth(finding.ranges);
+        const ranges = plan.axes[index].whole ? finding.ranges : withWidth(finding.ranges, node);
         plan.ranges.set(index, [...(plan.ranges.get(index) ?? []), ranges]);
       }
     }
@@ -177,14 +177,20 @@ function addFindings(plan: Plan, { index, as, node }: Variable, findings: Readon
 /** Between two values as close as this part of their distance, a density is the same. */
 const NEARLY_ONE = 1e-6;
 
-/** Where single values were found, their densities decide. */
-function withWidth(ranges: Range[]): Range[] {
+/** Where single values were found, their densities decide. One at which a state begins belongs to it alone. */
+function withWidth(ranges: Range[], { edges, ends }: Pick<ModelNode, 'edges' | 'ends'>): Range[] {
   if (ranges.some(({ lower, upper }) => lower < upper || !Number.isFinite(lower))) return ranges;
   const values = ranges.map(({ lower }) => lower);
   const distance = Math.max(...values) - Math.min(...values) || Math.abs(values[0]) || 1;
-  const half = (NEARLY_ONE / 2) * distance;
-  return ranges.map(({ lower, upper, weight }) => {
-    return { lower: lower - half, upper: upper + half, weight: weight / (2 * half) };
+  const width = NEARLY_ONE * distance;
+  return ranges.map(({ lower: value, weight }) => {
+    const part = edges?.some((edge) => edge <= value && value < edge + width / 2)
+      ? 0
+      : value === ends?.[1]
+        ? 1
+        : 0.5;
+    const lower = value - part * width;
+    return { lower, upper: lower + width, weight: weight / width };
   });
 }
 

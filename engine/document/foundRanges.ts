@@ -23,6 +23,13 @@ export function reachOf(
   return [from, to];
 }
 
+/** A value that is a state by itself has a chance, beside which one with a density counts only where the first can't be. */
+const BESIDE_STATE = 1e-12;
+
+export function isSingleState({ lower, upper }: NodeStates, state: number) {
+  return state >= 0 && lower![state] === upper![state];
+}
+
 /** Where in a state a number may lie that was found in ranges, ascending: without them, it lies evenly in the state. */
 export function piecesFound(
   { type }: Pick<ModelNode, 'type'>,
@@ -42,11 +49,14 @@ export function piecesFound(
   // A whole number k stands for k ± ½, so that a range holds the whole numbers between its ends.
   const half = type === 'IntegerInterval' ? 0.5 : 0;
   if (!half && found.every(({ lower, upper }) => lower === upper)) {
+    const holding = (value: number) => stateHolding(states, value);
     // Of single values, their densities decide. The levels of a scale are all alike.
     const width = type === 'Ranked' ? 1 : to - from;
+    const isBesideState = possible.some(({ lower }) => isSingleState(states, holding(lower)));
+    const density = (isBesideState ? BESIDE_STATE : 1) / width;
     return possible
-      .filter(({ lower }) => stateHolding(states, lower) === state)
-      .map(({ lower, upper, weight }) => ({ lower, upper, share: weight / width }))
+      .filter(({ lower }) => holding(lower) === state)
+      .map(({ lower, upper, weight }) => ({ lower, upper, share: weight * density }))
       .sort((a, b) => a.lower - b.lower);
   }
   const inside = possible

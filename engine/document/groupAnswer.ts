@@ -84,6 +84,8 @@ export interface GroupAnswer {
   exactEvidence: boolean;
   /** The draws, when the group was sampled. */
   draws?: JointDraws;
+  /** So many draws of earlier groups agree with what was found here; absent where nothing chose among them. */
+  sourceDraws?: number;
   /** Makes joint draws of equal weight, when the group was solved exactly. */
   drawJointly?(count: number): JointDraws;
   /** The same for later groups: rare states that matter to them come more often, and weigh the less. */

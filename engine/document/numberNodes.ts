@@ -281,7 +281,7 @@ function cutNumber({ node, copies, names }: Read & Pick<Variable, 'copies'>, sou
     if (least <= from && greatest >= to) return { node: number };
     const formula: Formula = { kind: 'name', name: 'number', at: 0 };
     const table: ModelTable = { ...NO_TABLE, expressions: [{ kind: 'value', formula }] };
-    const reader = { ...number, parents: [0], lags: [0], table: cutTable(table, number) };
+    const reader = { ...number, parents: [0], lags: [0], table: cutTable(table, number), uncut: table };
     return { node: reader, names: new Map([['number', 0]]), copies: undefined };
   }
   const table = cutTable(node.table, number);

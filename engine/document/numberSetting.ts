@@ -1,6 +1,6 @@
 import { sameValues } from './calculationGroup';
 import { cutTable, evenly } from './cutTable';
-import { overlaps, piecesFound, reachOf } from './foundRanges';
+import { isSingleState, overlaps, piecesFound, reachOf } from './foundRanges';
 import type { GroupTask } from './groupAnswer';
 import type {
   CalculationGroup,
@@ -39,7 +39,10 @@ export function settingOfNumbers(group: CalculationGroup, setting: CaseSetting):
     const certain = certainState(found, node.states!);
     const value = found.kind === 'state' ? numberTold(node.states!, found) : undefined;
     const isOfState = isFirst && !(found.kind === 'likelihood' && found.ranges);
-    if (value !== undefined) findings.set(key, { kind: 'value', value });
+    // A value that is a state by itself follows from it, and is as likely.
+    const isState = isFirst && value !== undefined && isSingleState(node.states!, certain!);
+    if (isState && !set) interventions.set(key, { kind: 'value', value });
+    if (value !== undefined && !isState) findings.set(key, { kind: 'value', value });
     else if (isOfState) findings.delete(key);
     else findings.set(key, { kind: 'ranges', ranges: rangesOf(found, node.states!) });
     if (isOfState)
@@ -88,15 +91,23 @@ function certainState(
   return new Set(left).size === 1 ? left[0] : undefined;
 }
 
-function rangesOf(
-  found: Exclude<Finding, { kind: 'value' | 'ranges' }>,
-  { lower, upper }: NodeStates,
-): WeighedRange[] {
-  if (found.kind === 'likelihood' && found.ranges) return found.ranges;
-  const weight = (state: number) =>
-    found.kind === 'state' ? Number(state === found.state) : found.weights[state];
+function rangesOf(found: Exclude<Finding, { kind: 'value' | 'ranges' }>, states: NodeStates): WeighedRange[] {
+  const { lower, upper } = states;
   // A number between two states belongs to a single one of them, as `stateHolding` says.
   const isRange = (state: number) => lower![state] < upper![state];
+  if (found.kind === 'likelihood' && found.ranges) {
+    const isBetween = (value: number) => {
+      const state = stateHolding(states, value);
+      return isRange(state) && upper![state - 1] === value;
+    };
+    return found.ranges.map((range) => {
+      if (range.lower < range.upper || !isBetween(range.lower)) return range;
+      const value = nextTo(range.lower, 1);
+      return { ...range, lower: value, upper: value };
+    });
+  }
+  const weight = (state: number) =>
+    found.kind === 'state' ? Number(state === found.state) : found.weights[state];
   const ranges = Array.from(lower!, (from, state) => {
     const to = upper![state];
     const isTakenBelow = isRange(state) && upper![state - 1] === from && !isRange(state - 1);

@@ -7,7 +7,7 @@ import type { StepModel } from './stepModel';
 export interface StepClass {
   class: 'A' | "A'" | 'B' | "B'" | 'E';
   route: 'kalman' | 'kalman mixture' | 'forward-backward' | 'sequential';
-  exact: 'exact' | 'exact given the parameters' | 'sampled' | typeof APPROXIMATE;
+  exact: 'exact' | 'exact given the parameters' | 'sampled' | typeof APPROXIMATE | typeof STEPS_APART;
   /** A sentence without its full stop. */
   method: string;
   /** Why no exact route takes the step. */
@@ -17,8 +17,9 @@ export interface StepClass {
   exactGiven?: string[];
 }
 
-/** Clients know it by its first word. */
+/** Clients know these by their first word. */
 const APPROXIMATE = 'approximate: an input by its mean and variance';
+const STEPS_APART = 'approximate: an input with each step by itself';
 
 /** Another network's law is only stood for by some of its figures. */
 function isApproximate({ plan: { nodes, inputLaws = {} } }: StepModel): boolean {
@@ -57,13 +58,15 @@ export function classifyStep(
         `One step has more than ${MOST_JOINT_STATES} joint states, or its tables are too large for exact sums`,
       );
     const method = 'Sums over the joint states of each step, forwards and backwards';
+    const approximate = isApproximate(model) && ({ exact: STEPS_APART } as const);
     return withStates
-      ? { class: 'B', route: 'forward-backward', exact: 'exact', method }
+      ? { class: 'B', route: 'forward-backward', exact: 'exact', method, ...approximate }
       : {
           class: "B'",
           route: 'forward-backward',
           ...given,
           method: `${method}, at values of the fixed nodes drawn from their posterior`,
+          ...approximate,
         };
   }
   const curved = firstCurvedNode(model);

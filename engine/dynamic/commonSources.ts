@@ -202,7 +202,7 @@ const READERS = 'readers of the common sources';
 
 /** What a reader is called: those alike are one. */
 function readerId({ states, nodeType }: Reader, { hub, node }: SourceNode): string {
-  return JSON.stringify([hub, node, ...(states ? [nodeType, states] : [])]);
+  return JSON.stringify([hub, node, nodeType, states]);
 }
 
 function drawSources(
@@ -322,14 +322,14 @@ function numberFigures(
   };
 }
 
-function readingNode(id: string, { states, nodeType = 'Labelled' }: Reader): Node {
+function readingNode(id: string, { states, nodeType }: Reader): Node {
   const table: NodeTable = { type: 'Expression', expressions: [] };
   return {
     id,
     name: id,
     configuration: states
-      ? { type: nodeType, states, table }
-      : { type: 'ContinuousInterval', simulated: true, table },
+      ? { type: nodeType ?? 'Labelled', states, table }
+      : { type: nodeType ?? 'ContinuousInterval', simulated: true, table },
   };
 }
 

@@ -152,14 +152,15 @@ function answerOf(
     return sampledSeries(node, groups, curves, { filteredAt, origins });
   });
   const nodes = changing.map(({ id }, at) => [id, sampled[at].series]);
-  const fixed = fixedAnswers(
-    model,
-    parameters,
-    fixedPoints,
-    undefined,
-    false,
-    shareErrorsOf(replicates, origins?.[0]),
-  );
+  const errorOfMean = meanErrorsOf(replicates, origins?.[0]);
+  const errorOfShare: ShareError = (states, state) =>
+    errorOfMean(Float64Array.from(states, (each) => Number(each === state)));
+  const fixed = fixedAnswers(model, parameters, fixedPoints, undefined, false, errorOfShare);
+  for (const [id, figures] of Object.entries(fixed.parameters)) {
+    // The replicates may agree by chance.
+    const { particleSamplingError: least } = figures;
+    if (least) figures.particleSamplingError = Math.max(least, errorOfMean(valuesOf(fixedPoints.get(id)!)));
+  }
   const total = replicates.reduce((sum, { count }) => sum + count, 0);
   const ess = filters.reduce((sum, filter) => sum + filter.ess, 0);
   // The worst of many blocks says little of them all.
@@ -247,16 +248,14 @@ function together(columns: ParentColumns[]): ParentColumns {
 }
 
 /** From how far the replicates, one after the other, differ from one another. */
-function shareErrorsOf(replicates: Trajectories[], origins?: Origins): ShareError | undefined {
+function meanErrorsOf(replicates: Trajectories[], origins?: Origins) {
   const { length } = replicates;
-  if (length < 2) return undefined;
-  return (states, state) => {
-    const hits = Float64Array.from(states, (each) => Number(each === state));
+  return (values: Float64Array): number => {
     let from = 0;
-    const shares = replicates.map(({ count }) => mean(hits.subarray(from, (from += count))));
-    const middle = mean(shares);
-    const spread = shares.reduce((sum, share) => sum + (share - middle) ** 2, 0);
-    const lasting = origins ? varianceFromOrigins(hits, origins) : 0;
+    const means = replicates.map(({ count }) => mean(values.subarray(from, (from += count))));
+    const middle = mean(means);
+    const spread = means.reduce((sum, each) => sum + (each - middle) ** 2, 0);
+    const lasting = origins ? varianceFromOrigins(values, origins) : 0;
     return Math.sqrt(spread / (length * (length - 1)) + lasting);
   };
 }

@@ -66,3 +66,16 @@ test('values that go together are solved along with their reader, unless that le
   const learning = { ...model, constructs: [{ network: 'o' }] } as Model;
   expect(typesIn(learning)).toEqual(['MarginalForward', 'MarginalForward']);
 });
+
+test('a run counts as unsure where its reader knows otherwise of what the run reads', () => {
+  const weather = { id: 'weather', name: 'Weather', nodes: [number('rain')], links: [] };
+  const rain = { sourceNetwork: 'weather', sourceNode: 'rain' };
+  const priors = (link: Partial<NetworkLink>, ...others: Partial<NetworkLink>[]) => {
+    const model = readersOf(link, ...others);
+    return standInsOf({ ...model, networks: [...model.networks, weather] }).particlePriors;
+  };
+  const above = { ...rain, targetNetwork: 'level', targetNode: 'x' };
+  expect(priors({}, above)).toEqual([]);
+  expect(priors({ type: 'Mean' }, { ...rain }, above)).toEqual([]);
+  expect(priors({}, { ...rain }, above)).toMatchObject([{ nodes: ['x'], independent: 1 }]);
+});

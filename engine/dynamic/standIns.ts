@@ -49,6 +49,11 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
     ({ targetNetwork }) => !dynamic.has(targetNetwork),
   );
   const together = new Set(readTogether.map(valueRead));
+  const tied = new Set(
+    model.links
+      ?.filter((link) => dynamic.has(link.sourceNetwork) && !isStatisticLink(link) && isTied(model, link))
+      .map(valueRead),
+  );
   const links = (model.links ?? []).flatMap((link): NetworkLink[] => {
     const source = dynamic.get(link.sourceNetwork);
     if (dynamic.has(link.targetNetwork)) return [];
@@ -67,7 +72,8 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
     const alone = !together.has(value);
     const id = `${source.id}${alone && step !== undefined ? `__${step}` : ''}${HELPER}`;
     const helper = helpers.get(id) ?? { id, source, result, nodes: new Map() };
-    const served = helper.nodes.get(value) ?? servedNode(helper, link.sourceNode, step, alone);
+    const known = helper.nodes.get(value) ?? servedNode(helper, link.sourceNode, step, alone);
+    const served = known && tied.has(value) && !helper.nodes.has(value) ? apart(known) : known;
     const place = `“${target.name || target.id}” reads “${nameOf(source, link.sourceNode)}” of “${source.name || source.id}”`;
     const when = step === undefined ? 'at the end of its run' : `at step ${step}`;
     if (!served) {
@@ -129,6 +135,20 @@ function solvedAlong(
     }),
   );
   return links.map((link) => (alone.has(link.sourceNetwork) ? { ...link, type: 'Marginals' } : link));
+}
+
+/** Whether the reader also knows otherwise of what the run itself reads: the stand-in knows nothing of that. */
+function isTied({ links = [] }: Model, { sourceNetwork, targetNetwork }: NetworkLink): boolean {
+  const above = (id: string, without?: string) => {
+    const found = new Set([id]);
+    for (const each of found)
+      for (const link of links)
+        if (link.targetNetwork === each && link.sourceNetwork !== without && !isStatisticLink(link))
+          found.add(link.sourceNetwork);
+    return found;
+  };
+  const origins = above(sourceNetwork);
+  return [...above(targetNetwork, sourceNetwork)].some((id) => id !== targetNetwork && origins.has(id));
 }
 
 interface Helper {
@@ -252,6 +272,18 @@ function normalForm(mean: number, sd: number): ExactForm {
   const law = sd > 0 ? { family: 'Normal', params: [mean, sd ** 2] } : { family: 'Atom', params: [mean] };
   return { kind: 'mixture', components: [{ ...law, weight: 1 }] };
 }
+
+/** Nobody knows how far off figures are that are read as if they had nothing to do with the rest. */
+function apart(served: Served): Served {
+  return {
+    ...served,
+    error: 1,
+    law: undefined,
+    how: served.how.endsWith(APART) ? served.how : `${served.how}${APART_FROM_REST}`,
+  };
+}
+
+const APART_FROM_REST = ', apart from what else is read of the same networks';
 
 /** Said where values of one run are passed as if they had nothing to do with one another. */
 const APART = ', apart from what else is read, as the run holds no draws of it';

@@ -214,7 +214,9 @@ export function lawRow(
           !(measureWindow(cut, law, lower[i] - half, upper[i] + half, a, b, c, d).mass > LEAST_MASS)
         ) {
           usable = nearest;
-          const end = Math.min(upper[i], Math.max(lower[i], law.quantile(0.5, a, b, c, d)));
+          // The lower bound of a count lies below the first whole number.
+          const least = law.kind === 'discrete' ? Math.floor(lower[i]) + 1 : lower[i];
+          const end = Math.min(upper[i], Math.max(least, law.quantile(0.5, a, b, c, d)));
           Object.assign(cut, { lower: end, upper: end, below: 0, above: 0, mass: 1 });
         }
       }

@@ -1,9 +1,16 @@
 import type { Case, Model } from '../../common/document/documentTypes';
 import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation/calculatedCase';
-import { drawsOf, type HeldDraws, heldNetwork, populationsOf } from '../calculation/populations';
+import {
+  drawsOf,
+  type HeldDraws,
+  heldNetwork,
+  heldNetworkIds,
+  populationsOf,
+} from '../calculation/populations';
 import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces';
 import { engineModelOf } from '../document/engineModel';
 import { readCase } from '../document/findings';
+import { texts } from '../document/foreignRecords';
 import type { ModelNetwork } from '../document/networkModel';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
@@ -177,12 +184,14 @@ interface CalculatedDraws {
   exact(node: string): boolean;
 }
 
-/** The networks of a case that have draws. */
+/** The networks of a case that have draws. Refuses when some of the networks `shown` have none here any more. */
 export async function calculatedDraws(
-  request: AnalysisRequest<{ network: string }>,
+  request: AnalysisRequest<{ network: string; shown: readonly string[] }>,
   context: RouteContext,
 ): Promise<CalculatedDraws[]> {
-  const { network } = settingsOf(request);
+  const { network, shown } = settingsOf(request);
+  const needed = texts(shown).filter((id) => !network || id === network);
+  if (needed.length) await requireHeld(needed, request, context);
   const calculated = await calculatedCase(request, context).catch((error) => {
     throw error instanceof Refusal ? new Refusal(error.message, { reason: 'model_not_cached' }) : error;
   });
@@ -201,6 +210,24 @@ export async function calculatedDraws(
       reason: 'model_not_cached',
     });
   return found;
+}
+
+/** Figures outlast their draws: an undo brings them back after others were calculated in their place. */
+async function requireHeld(
+  needed: readonly string[],
+  request: AnalysisRequest<unknown>,
+  { documents, held }: RouteContext,
+) {
+  const { model } = await documents.of(request);
+  const { dataSet = '', bases } = settingsOf(request);
+  const here = await heldNetworkIds(held, String(model.id ?? ''), dataSet, bases);
+  const missing = needed.filter((id) => !here.includes(id));
+  if (!missing.length) return;
+  const names = missing.map((id) => `“${model.networks.find((each) => each.id === id)?.name || id}”`);
+  throw new Refusal(
+    `The engine no longer holds the particles of ${names.join(', ')}. Choose Recalculate (force) on the menu beside Calculate, then try again.`,
+    { reason: 'networks_not_calculated' },
+  );
 }
 
 /** Letters, digits and a few signs that every system takes in a file's name. */

@@ -75,7 +75,9 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
     context,
     islands?.draw(size, replicates) ?? { variables: new Set(), columns: [] },
   );
-  if (sampled.logEvidence === -Infinity) return impossible(false);
+  const { sourceDraws } = sampled;
+  if (sampled.logEvidence === -Infinity)
+    return { ...impossible(false), ...(sourceDraws !== undefined && { sourceDraws: 0 }) };
   const tempered = temperedFigures(sampled);
   const infinite = missingMoments(sampling, answers, sampled.draws);
   return {
@@ -93,6 +95,7 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
     logEvidence: sampled.logEvidence + (islands?.logEvidence ?? 0),
     exactEvidence: sampled.certain,
     draws: sampled.draws,
+    sourceDraws,
     mode: islands?.answers.size ? 'islands' : 'sampled',
     route: route ? `${route}, sampling` : 'sampling',
     decisions: [...sampled.built.values()].flatMap(({ decision }) => decision ?? []),

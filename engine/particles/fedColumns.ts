@@ -82,8 +82,11 @@ function pieceWithin(piece: Piece, ranges: readonly WeighedRange[]): Piece[] {
   const { share, quantile, below, above } = piece;
   if (!below || !above) {
     const value = quantile(0.5, 0.5);
-    const range = ranges.findLast(({ lower, upper }) => lower <= value && value <= upper);
-    return range ? [{ ...piece, share: share * range.weight }] : [];
+    const weight = ranges.reduce(
+      (sum, range) => (range.lower <= value && value <= range.upper ? sum + range.weight : sum),
+      0,
+    );
+    return weight > 0 ? [{ ...piece, share: share * weight }] : [];
   }
   return ranges.flatMap(({ lower, upper, weight }) => {
     const [before, after] = [below(lower), above(upper)];

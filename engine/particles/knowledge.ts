@@ -18,6 +18,11 @@ export interface Knowledge {
 
 export type WeighedRange = Extract<SoftFinding, { kind: 'ranges' }>['ranges'][number];
 
+/** Single values were found, not ranges. */
+export function arePoints(ranges: readonly WeighedRange[]): boolean {
+  return ranges.every(({ lower, upper }) => lower === upper);
+}
+
 export function knowledgeOf(
   { setting }: { group: CalculationGroup; setting: CaseSetting },
   { as }: Variable,

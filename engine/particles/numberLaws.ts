@@ -1,7 +1,7 @@
 import type { ExactForm, MixtureComponent } from '../../common/document/resultTypes';
 import { lawOf, lawParameters } from '../../common/laws/lawTable';
 import type { Feed } from '../document/groupAnswer';
-import type { Variable } from '../document/networkModel';
+import type { NodeStates, Variable } from '../document/networkModel';
 import { nodeKey } from '../document/networkModel';
 import type { WeighedLaw } from '../exact/closedLaws';
 import { parentsRead } from '../exact/expressionFactors';
@@ -156,17 +156,25 @@ function lawsInStates(laws: readonly WeighedLaw[], { node }: Variable, whole: bo
   );
 }
 
-/** What of each combination's laws lies in ranges, by what these weigh; nothing where only draws can tell. */
+/**
+ * What of each combination's laws lies in ranges, by what these weigh; nothing where only draws can tell. `states`: those that
+ * the laws were cut to.
+ */
 export function lawsInRanges(
   laws: readonly WeighedLaw[][],
   ranges: readonly WeighedRange[],
   whole: boolean,
+  states?: NodeStates,
 ): ((combination: number) => WeighedLaw[]) | undefined {
   // A single value has no share of a law with a density, unless there is nothing else.
   const points = !whole && ranges.every(({ lower, upper }) => lower === upper);
   const all = laws.flat();
   const isHit = ({ law, values }: WeighedLaw) => !law && ranges.some(({ lower }) => lower === values[0]);
-  if (points && all.some(({ law }) => law) && all.some(isHit)) return undefined;
+  // Beside a state that is a single value, the laws of its neighbours have a density there, though none of them holds it.
+  const isBorder = ({ lower: x }: WeighedRange) =>
+    states?.labels.filter((_, state) => states.lower![state] <= x && x <= states.upper![state])[1] !==
+    undefined;
+  if (points && all.some(({ law }) => law) && (all.some(isHit) || ranges.some(isBorder))) return undefined;
   return (combination) =>
     laws[combination].flatMap((own) =>
       ranges.flatMap(({ weight, ...range }) =>

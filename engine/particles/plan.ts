@@ -4,6 +4,7 @@ import { drawsAlike } from '../expressions/lawSource';
 import type { RandomKey } from '../numeric/random';
 import { neverStop } from '../work/stop';
 import { type Conjugate, conjugateOf, conjugateStep } from './conjugate';
+import { arePoints } from './knowledge';
 import { noiseOf } from './noise';
 import {
   aboveFindings,
@@ -112,10 +113,11 @@ export function planOf(sampling: Sampling, key: RandomKey, given: ReadonlySet<nu
       },
     ),
   );
-  const tolerant = found.some(
-    ({ index, node }) =>
-      spreads.has(index) && known[index].value !== undefined && node.type !== 'IntegerInterval',
-  );
+  const tolerant = found.some(({ index, node }) => {
+    const { value, ranges } = known[index];
+    const isPoint = value !== undefined || (!!ranges && arePoints(ranges));
+    return spreads.has(index) && isPoint && node.type !== 'IntegerInterval';
+  });
   return { constants, blocks: steps, rest, tolerant };
 }
 

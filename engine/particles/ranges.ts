@@ -1,6 +1,12 @@
 import type { Law } from '../../common/laws/lawTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
-import { massBetween, measureWindow, truncatedQuantile, type Window } from '../../common/laws/truncation';
+import {
+  isSingle,
+  massBetween,
+  measureWindow,
+  truncatedQuantile,
+  type Window,
+} from '../../common/laws/truncation';
 import type { Variable } from '../document/networkModel';
 import type { ParentColumns } from '../expressions/variableColumns';
 import type { WeighedRange } from './knowledge';
@@ -57,17 +63,23 @@ function rangesInside(law: Law, ranges: WeighedRange[], whole: boolean) {
   const result = { total: 0, value: 0 };
   return (z: number, own: Window | undefined, a: number, b: number, c: number, d: number) => {
     let total = 0;
+    const single = own && isSingle(own);
     for (let k = 0; k < ranges.length; k++) {
       const inWindow = !own || (from[k] >= own.lower && from[k] <= own.upper);
-      const mass = points
-        ? inWindow
-          ? law.density(from[k], a, b, c, d) / (own?.mass ?? 1)
-          : 0
-        : massBetween(law, own, from[k], to[k], a, b, c, d);
+      const mass =
+        points && !single
+          ? inWindow
+            ? law.density(from[k], a, b, c, d) / (own?.mass ?? 1)
+            : 0
+          : massBetween(law, own, from[k], to[k], a, b, c, d);
       masses[k] = mass * ranges[k].weight;
       total += masses[k];
     }
     result.total = total;
+    if (single) {
+      result.value = own.lower;
+      return result;
+    }
     let share = standardNormalCdf(z);
     let rest = standardNormalCdf(-z);
     let k = 0;

@@ -55,6 +55,8 @@ export interface BlockReport {
 export interface ReplicateReport {
   blocks: BlockReport[];
   built: Draws['built'];
+  /** Of the draws of earlier groups, the one that each takes; absent where no finding chose among them. */
+  rows?: Float64Array;
 }
 
 export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateRequest): ReplicateReport {
@@ -79,11 +81,12 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
   };
   const weights = request.weights.subarray(first, first + size).fill(0);
   const populations: Population[] = [];
+  let rows: Float64Array | undefined;
   const blocks = plan.blocks.map((plain, i) => {
     const steps = request.even ? plain : withRareStatesRaised(sampling, plain, Math.min(size, MOST_LEADING));
     const { population, ...report } = HANDLERS[request.handling[i]](steps, size, around, weights);
     populations.push(population);
-    if (steps.some(({ apart }) => apart === 'fed')) draws.rows = population.draws.rows;
+    if (steps.some(({ apart }) => apart === 'fed')) rows = draws.rows = population.draws.rows;
     for (const { variable } of steps)
       slice(variable.index).set(valuesOf(population.draws.columns[variable.index]));
     return report;
@@ -111,7 +114,7 @@ export function runReplicate(sampling: Sampling, plan: Plan, request: ReplicateR
     step.run(draws, noise);
   }
   for (const population of populations) for (const each of population.draws.built) draws.built.set(...each);
-  return { blocks, built: draws.built };
+  return { blocks, built: draws.built, rows };
 }
 
 type Handler = (

@@ -1,5 +1,6 @@
 import type { GroupAddress, GroupTask, JointDraws, SolverContext } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
+import { effectiveSize } from '../results/errors';
 import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
@@ -28,6 +29,8 @@ export interface SampledGroup {
   ladderSteps: number;
   refilled: number;
   built: ReplicateReport['built'];
+  /** See `GroupAnswer`. */
+  sourceDraws?: number;
   /** Share of the draws that moved at the end of the ladder, for the variables of each block. */
   moved: (number | undefined)[];
 }
@@ -100,8 +103,13 @@ export async function sampleGroup(
   );
   const all = reports.flatMap(({ blocks }) => blocks);
   const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map(({ blocks }) => blocks[i])));
+  const plain = plainWeights(weights);
   return {
-    draws: { count, columns, replicates, weights: plainWeights(weights) },
+    draws: { count, columns, replicates, weights: plain },
+    sourceDraws: differentRows(
+      reports.map(({ rows }) => rows),
+      plain,
+    ),
     plan,
     logEvidence: evidence.reduce((sum, { log }) => sum + log, 0),
     certain: plan.blocks.flat().every(({ noises, apart }) => !noises && !apart),
@@ -114,6 +122,18 @@ export async function sampleGroup(
       return known.length ? known.reduce((sum, each) => sum + each, 0) / known.length : undefined;
     }),
   };
+}
+
+/** How many draws of earlier groups would tell as much if each counted alike. */
+function differentRows(runs: (Float64Array | undefined)[], weights?: Float64Array): number | undefined {
+  if (!runs[0]) return undefined;
+  const sums = new Map<number, number>();
+  runs.forEach((rows, run) => {
+    rows!.forEach((row, i) => {
+      sums.set(row, (sums.get(row) ?? 0) + (weights ? weights[run * rows!.length + i] : 1));
+    });
+  });
+  return effectiveSize({ count: sums.size, weights: Float64Array.from(sums.values()) });
 }
 
 /** Runs whose evidence differs by more than chance: some have not found what explains the findings. */

@@ -73,7 +73,9 @@ export const statedNumbers = keptFor((sampling: Sampling): ReadonlyMap<number, S
     const own = ownLaws(sampling, variable, state);
     if (!own) continue;
     const whole = node.type === 'IntegerInterval';
-    const lawsAt = ranges ? lawsInRanges(own.laws, ranges, whole) : (at: number) => own.laws[at];
+    const lawsAt = ranges
+      ? lawsInRanges(own.laws, ranges, whole, own.state?.node.states)
+      : (at: number) => own.laws[at];
     const upon = own.state ? [...own.upon, own.state.index] : own.upon;
     if (!lawsAt) continue;
     const isPossible = (at: number) => own.laws[at].length > 0;

@@ -12,7 +12,7 @@ import { NOTHING_OUTSIDE } from '../expressions/variableScope';
 import { equalWeightIndex } from '../results/equalWeights';
 import { fedColumns, type Pieces } from './fedColumns';
 import { type Keeping, keepingOf } from './keeping';
-import type { Knowledge, WeighedRange } from './knowledge';
+import { arePoints, type Knowledge, type WeighedRange } from './knowledge';
 import { rangeDraws } from './ranges';
 import { type Draws, readsPlace, type Sampling, valuesOf } from './sampling';
 import { spreadOf } from './solving';
@@ -207,7 +207,10 @@ function weighedAfter(
       }
     : value === undefined
       ? ranges
-        ? (out, draws) => weighRanges(out, draws, ranges, width)
+        ? (out, draws) =>
+            node.type !== 'IntegerInterval' && arePoints(ranges)
+              ? weighPoints(out, draws, ranges, { width, farthest })
+              : weighRanges(out, draws, ranges, width)
         : () => {}
       : node.type === 'IntegerInterval'
         ? (out, draws) => {
@@ -232,6 +235,24 @@ function weighedAfter(
       weigh(out, draws);
     },
   };
+}
+
+/** Of several values found, each draw takes the nearest. */
+function weighPoints(
+  out: Float64Array,
+  { count, weight, outside }: Draws,
+  points: readonly WeighedRange[],
+  window: { width: number; farthest: number },
+) {
+  const near = { ...window, outside };
+  for (let i = 0; i < count; i++) {
+    if (Number.isNaN(out[i])) continue;
+    const missed = ({ lower }: WeighedRange) => Math.abs(out[i] - lower);
+    const nearest = points.reduce((a, b) => (missed(b) < missed(a) ? b : a));
+    weight[i] += Math.log(nearest.weight);
+    weighNearness(weight, i, missed(nearest), near);
+    out[i] = nearest.lower;
+  }
 }
 
 /** More than rounding makes of sums: a single value at the border may belong to the next state. */
@@ -261,7 +282,14 @@ function weighRanges(
 const LEAST_SIZE = 0.1;
 
 /** The width within which a value counts as found, as the settings say: per cent of its size or of the spread, if that is less. */
-export function tolerance({ group }: Sampling, { node }: Variable, { value }: Knowledge, spread: number) {
+export function tolerance(
+  { group }: Sampling,
+  { node }: Variable,
+  { value: known, ranges }: Knowledge,
+  spread: number,
+) {
+  const points = ranges && arePoints(ranges) ? ranges.map(({ lower }) => lower) : [];
+  const value = known ?? points.sort((a, b) => Math.abs(a) - Math.abs(b)).at(0);
   // What lies outside of a range is ruled out in the end, so its width only has to lead there.
   if (value === undefined || node.type === 'IntegerInterval') return spread / 20;
   const size = Math.min(spread, Math.max(LEAST_SIZE * spread, Math.abs(value)));

@@ -1,64 +1,73 @@
-/** Native sorting is faster for fewer numbers. */
-const MANY = 2000;
-/** The bits of a number in six digits, from the lowest: which half holds each, and where. */
-const DIGITS = [0, 1].flatMap((half) => [0, 11, 22].map((shift) => ({ half, shift })));
-const VALUES = 2048;
+/** Bits of a number in digits, from the lowest: which half of it holds each, and where. */
+const digitsOf = (half: number) => [0, 11, 22].map((shift) => ({ half, shift }));
+const HIGH_DIGITS = digitsOf(1);
+const ALL_DIGITS = [...digitsOf(0), ...HIGH_DIGITS];
+const DIGIT_VALUES = 2048;
 /** NaN may carry either sign. */
 const NO_VALUE = 0x7ff80000;
 
-/** The numbers in ascending order; NaN last. */
-export function ascendingValues(column: Float64Array): Float64Array {
-  return column.length < MANY ? column.slice().sort() : sortedByDigits(column).values;
+/** The numbers in ascending order, NaN last, with the position at which each stood. */
+export function sortedByDigits(column: Float64Array): { values: Float64Array; order: Uint32Array } {
+  const words = wordsInOrder(column);
+  const sortedBy = (digits: typeof ALL_DIGITS) => {
+    const order = orderByDigits(words, digits);
+    const values = new Float64Array(column.length);
+    for (let i = 0; i < order.length; i++) values[i] = column[order[i]];
+    return { values, order };
+  };
+  // The high half tells nearly all numbers apart, unless they lie very close.
+  const sorted = sortedBy(HIGH_DIGITS);
+  return putInOrder(sorted) ? sorted : sortedBy(ALL_DIGITS);
 }
 
-/** The numbers in ascending order, with the position at which each stood. */
-export function sortedByDigits(column: Float64Array): { values: Float64Array; order: Uint32Array } {
-  const count = column.length;
-  let words = new Uint32Array(Float64Array.from(column).buffer);
-  let order = new Uint32Array(count);
-  const counts = new Uint32Array(DIGITS.length * VALUES);
-  for (let i = 0; i < count; i++) {
-    order[i] = i;
-    // Turned so that the bits rise with the number: negative ones wholly, the others by their sign.
+/** Both halves of each number, turned so that the bits rise with it: negative ones wholly, the others by their sign. */
+function wordsInOrder(column: Float64Array): Uint32Array {
+  const words = new Uint32Array(Float64Array.from(column).buffer);
+  for (let i = 0; i < column.length; i++) {
     const high = Number.isNaN(column[i]) ? NO_VALUE : words[2 * i + 1];
     const flip = high >> 31;
-    const low = (words[2 * i] ^ flip) >>> 0;
-    const turned = (high ^ (flip | 0x80000000)) >>> 0;
-    words[2 * i] = low;
-    words[2 * i + 1] = turned;
-    counts[low & 2047]++;
-    counts[VALUES + ((low >>> 11) & 2047)]++;
-    counts[2 * VALUES + (low >>> 22)]++;
-    counts[3 * VALUES + (turned & 2047)]++;
-    counts[4 * VALUES + ((turned >>> 11) & 2047)]++;
-    counts[5 * VALUES + (turned >>> 22)]++;
+    words[2 * i] ^= flip;
+    words[2 * i + 1] = high ^ (flip | 0x80000000);
   }
-  let otherWords = new Uint32Array(2 * count);
-  let otherOrder = new Uint32Array(count);
-  DIGITS.forEach(({ half, shift }, digit) => {
-    const places = counts.subarray(digit * VALUES, (digit + 1) * VALUES);
-    if (places.includes(count)) return;
-    for (let value = 0, at = 0; value < VALUES; value++) {
+  return words;
+}
+
+function orderByDigits(words: Uint32Array, digits: typeof ALL_DIGITS): Uint32Array {
+  let order = new Uint32Array(words.length / 2);
+  for (let i = 0; i < order.length; i++) order[i] = i;
+  let next = new Uint32Array(order.length);
+  const places = new Uint32Array(DIGIT_VALUES);
+  for (const { half, shift } of digits) {
+    places.fill(0);
+    for (let i = half; i < words.length; i += 2) places[(words[i] >>> shift) & (DIGIT_VALUES - 1)]++;
+    for (let value = 0, at = 0; value < DIGIT_VALUES; value++) {
       const size = places[value];
       places[value] = at;
       at += size;
     }
-    for (let i = 0; i < count; i++) {
-      const to = places[(words[2 * i + half] >>> shift) & 2047]++;
-      otherWords[2 * to] = words[2 * i];
-      otherWords[2 * to + 1] = words[2 * i + 1];
-      otherOrder[to] = order[i];
-    }
-    [words, otherWords] = [otherWords, words];
-    [order, otherOrder] = [otherOrder, order];
-  });
-  for (let i = 0; i < count; i++) {
-    const high = words[2 * i + 1];
-    const flip = high >>> 31 ? 0 : -1;
-    words[2 * i] ^= flip;
-    words[2 * i + 1] = high ^ (flip | 0x80000000);
+    for (let i = 0; i < order.length; i++)
+      next[places[(words[2 * order[i] + half] >>> shift) & (DIGIT_VALUES - 1)]++] = order[i];
+    [order, next] = [next, order];
   }
-  return { values: new Float64Array(words.buffer), order };
+  return order;
+}
+
+/** Moves the few numbers that stand before smaller ones; false if there are many. */
+function putInOrder({ values, order }: { values: Float64Array; order: Uint32Array }): boolean {
+  let left = values.length;
+  for (let i = 1; i < values.length; i++) {
+    if (!(values[i - 1] > values[i])) continue;
+    const [value, place] = [values[i], order[i]];
+    let to = i;
+    for (; values[to - 1] > value; to--) {
+      if (--left < 0) return false;
+      values[to] = values[to - 1];
+      order[to] = order[to - 1];
+    }
+    values[to] = value;
+    order[to] = place;
+  }
+  return true;
 }
 
 /** The place of the first value above x. */

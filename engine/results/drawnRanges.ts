@@ -1,5 +1,7 @@
 import type { NodeResult, ResultValue } from '../../common/document/resultTypes';
-import { drawShare, drawsQuantile, type SortedDraws } from './sortedDraws';
+import { keptFor } from '../../common/lists/keptFor';
+import { firstAbove } from './ascending';
+import { drawShare, drawsQuantile, type SortedDraws, shareOfPlaces } from './sortedDraws';
 
 /** Up to so many distinct values are told one by one. */
 const TOLD_SINGLY = 50;
@@ -35,11 +37,12 @@ const ROUNDING = 1e-12;
 const APART = 1000;
 
 /** The draws with values that differ by rounding alone as one. */
-export function withoutRounding(draws: SortedDraws): SortedDraws {
+export const withoutRounding = keptFor((draws: SortedDraws): SortedDraws => {
   const { values } = draws;
   const size = Math.max(...[0.005, 0.995].map((share) => Math.abs(drawsQuantile(draws, share))));
   if (!Number.isFinite(size)) return draws;
-  const isApart = (i: number) => !(values[i] - values[i - 1] <= APART * ROUNDING * size);
+  const isApart = (i: number) =>
+    i === 0 || i === values.length || !(values[i] - values[i - 1] <= APART * ROUNDING * size);
   let told = values;
   for (let from = 0, to = 0; from < values.length; from = to) {
     while (to < values.length && !(values[to] - values[from] > ROUNDING * size)) to++;
@@ -55,7 +58,7 @@ export function withoutRounding(draws: SortedDraws): SortedDraws {
     );
   }
   return told === values ? draws : { ...draws, values: told };
-}
+});
 
 interface ToldValue {
   value: number;
@@ -111,7 +114,7 @@ export function distinctValues(draws: SortedDraws, most = Infinity) {
     const value = draws.values[i];
     if (values.length === most) return undefined;
     let share = 0;
-    for (; draws.values[i] === value; i++) share += drawShare(draws, i);
+    for (; i < draws.values.length && draws.values[i] === value; i++) share += drawShare(draws, i);
     values.push(value);
     shares.push(share);
   }
@@ -145,7 +148,9 @@ function ranges(draws: SortedDraws, effective: number): ResultValue[] {
   const width = to / count - from / count;
   const even = [...Array.from({ length: count }, (_, i) => from + i * width), to];
 
-  const points = repeatedValues(draws);
+  const points = repeatedValues(draws).heaps.filter(
+    ({ value, share }) => share >= POINT_SHARE || !Number.isFinite(value),
+  );
   const edges = [
     ...new Set([least, ...even, ...points.map(({ value }) => value).filter(Number.isFinite), greatest]),
   ];
@@ -168,26 +173,36 @@ function ranges(draws: SortedDraws, effective: number): ResultValue[] {
     pointAt(edge);
     const end = edges[i + 1];
     if (end === undefined) return;
-    let share = 0;
+    const first = next;
+    next = firstAbove(values, end);
     // A value on an edge belongs to the range above it, the greatest to the last.
-    const holds = (x: number) =>
-      x < end || (x === end && i === edges.length - 2 && !points.some((p) => p.value === x));
-    for (; next < values.length && holds(values[next]); next++) share += drawShare(draws, next);
-    add(edge, end, share);
+    if (i < edges.length - 2 || points.some(({ value }) => value === end))
+      while (values[next - 1] === end) next--;
+    add(edge, end, shareOfPlaces(draws, first, next));
   });
   pointAt(Infinity);
   return entries;
 }
 
-function repeatedValues(draws: SortedDraws) {
+/** Less than this share of the draws makes no heap. */
+const HEAP = 0.005;
+
+/** The values that many draws have, and infinite ones; how many values there are, and how many of them only one draw has. */
+export const repeatedValues = keptFor((draws: SortedDraws) => {
   const { values } = draws;
-  const points: { value: number; share: number }[] = [];
+  const heaps: { value: number; share: number }[] = [];
+  let [alone, distinct] = [0, 0];
   for (let i = 0; i < values.length; ) {
     const start = i;
+    const value = values[start];
+    while (i < values.length && values[i] === value) i++;
+    distinct++;
+    if (i === start + 1) alone++;
+    const isEndless = Math.abs(value) === Infinity;
+    if (i <= start + 2 && !isEndless) continue;
     let share = 0;
-    for (; values[i] === values[start]; i++) share += drawShare(draws, i);
-    const kept = i - start > 2 && share >= POINT_SHARE;
-    if (kept || !Number.isFinite(values[start])) points.push({ value: values[start], share });
+    for (let k = start; k < i; k++) share += drawShare(draws, k);
+    if (share >= HEAP || isEndless) heaps.push({ value, share });
   }
-  return points;
-}
+  return { heaps, distinct, alone };
+});

@@ -1,9 +1,10 @@
 import type { SummaryStatistics } from '../../common/document/resultTypes';
+import { keptFor } from '../../common/lists/keptFor';
 import type { Distribution } from '../../common/results/distribution';
 import type { JointDraws } from '../document/groupAnswer';
 import type { ModelNode } from '../document/networkModel';
 import { statesDistribution } from './distribution';
-import { drawsQuantile, mergedRuns, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
+import { drawsQuantile, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
 import { type TailOptions, tailErrors } from './tailErrors';
 
@@ -24,24 +25,26 @@ export function replicatesOf({ count, replicates, weights }: JointDraws): [from:
  * two. It is how far the figure moves when one of them is left out (the jackknife): far where it rests on that one alone.
  */
 export function standardError(values: readonly number[], weights?: readonly number[]): number {
-  const first = values.find((value) => !Number.isNaN(value)) ?? 0;
   // Reckoned from one of them, so that equal values leave no rounding error.
-  const known = values.flatMap((value, i) =>
-    Number.isNaN(value) ? [] : { value: value - first, weight: weights?.[i] ?? 1 },
-  );
-  const count = known.length;
-  if (count < 2) return Number.NaN;
-  const mean = weightedMean(known);
-  const squares = known.reduce(
-    (sum, run) => sum + (weightedMean(known.filter((each) => each !== run)) - mean) ** 2,
-    0,
-  );
-  return Math.sqrt((squares * (count - 1)) / count);
-}
-
-function weightedMean(values: readonly { value: number; weight: number }[]) {
-  const total = values.reduce((sum, { weight }) => sum + weight, 0);
-  return values.reduce((sum, { value, weight }) => sum + weight * value, 0) / total;
+  const first = values.find((value) => !Number.isNaN(value)) ?? 0;
+  const meanWithout = (left?: number) => {
+    let [total, sum] = [0, 0];
+    for (let i = 0; i < values.length; i++) {
+      if (i === left || Number.isNaN(values[i])) continue;
+      const weight = weights ? weights[i] : 1;
+      total += weight;
+      sum += weight * (values[i] - first);
+    }
+    return sum / total;
+  };
+  const mean = meanWithout();
+  let [count, squares] = [0, 0];
+  for (let i = 0; i < values.length; i++) {
+    if (Number.isNaN(values[i])) continue;
+    count++;
+    squares += (meanWithout(i) - mean) ** 2;
+  }
+  return count < 2 ? Number.NaN : Math.sqrt((squares * (count - 1)) / count);
 }
 
 /** Figures that others read are also taken with each of so many parts of the runs left out. */
@@ -97,13 +100,8 @@ export function sortedRuns(
   draws: JointDraws,
   column: Float64Array,
 ): { all: SortedDraws; runs: SortedDraws[] } {
-  const size = Math.floor(draws.count / draws.replicates);
-  if (draws.weights) {
-    const all = sortDraws(column, draws.weights);
-    return { all, runs: runsOf(all as Required<SortedDraws>, size) };
-  }
-  const runs = replicatesOf(draws).map(([from, to]) => sortDraws(column.subarray(from, to)));
-  return { all: size * runs.length === column.length ? mergedRuns(runs) : sortDraws(column), runs };
+  const all = sortDraws(column, draws.weights);
+  return { all, runs: runsOf(all, draws.replicates, Math.floor(draws.count / draws.replicates)) };
 }
 
 /** Student's t for 90 % intervals, by the number of replicates. */
@@ -296,7 +294,10 @@ export function unreachedBound(draws: number): number {
 
 /** How many draws of equal weight would tell as much: Kish's effective sample size. */
 export function effectiveSize({ count, weights }: Pick<JointDraws, 'count' | 'weights'>): number {
-  if (!weights) return count;
+  return weights ? weightedSize(weights) : count;
+}
+
+const weightedSize = keptFor((weights: Float64Array) => {
   let sum = 0;
   let squares = 0;
   for (const weight of weights) {
@@ -304,4 +305,4 @@ export function effectiveSize({ count, weights }: Pick<JointDraws, 'count' | 'we
     squares += weight * weight;
   }
   return squares > 0 ? (sum * sum) / squares : 0;
-}
+});

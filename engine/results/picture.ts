@@ -8,10 +8,10 @@ import type { Marginal } from '../document/groupAnswer';
 import type { ModelTable, NodeStates } from '../document/networkModel';
 import { closedRange } from '../document/states';
 import { pictureOfDrawnCounts } from './drawnCounts';
-import { distinctValues, withoutRounding } from './drawnRanges';
+import { distinctValues, repeatedValues, withoutRounding } from './drawnRanges';
 import { type Range, smoothRanges, stepLine } from './rangesLine';
 import { smoothLine } from './smoothLine';
-import { drawShare, drawsQuantile, infiniteShare, type SortedDraws } from './sortedDraws';
+import { drawShare, evenReadings, infiniteShare, type SortedDraws } from './sortedDraws';
 
 /** What the law of a number looks like, where it was computed. */
 export function pictureOfMarginal(
@@ -151,21 +151,26 @@ export function pictureOfDraws(draws: SortedDraws, number: DrawnNumber): LawPict
 function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture | undefined {
   const draws = withoutRounding(finite);
   if (number.whole) return pictureOfDrawnCounts(distinctValues(draws)!, number.effective);
-  const { heaps, alone, others: distinct } = repeatedDraws(draws);
-  const told = alone <= MOST_ALONE ? pictureOfValues(distinctValues(draws)!, false) : undefined;
+  const { heaps: repeated, alone, distinct } = repeatedValues(draws);
+  const isEachTold = draws.values.length === 1 || alone <= MOST_ALONE * draws.values.length;
+  const told = isEachTold ? pictureOfValues(distinctValues(draws)!, false) : undefined;
   if (told) return told;
-  const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(([value]) => value))) : draws;
-  const rest = 1 - heaps.reduce((sum, [, share]) => sum + share, 0);
+  // Copies of draws are no values that come again.
+  const heaps = repeated.length > MOST_HEAPS ? repeated.filter(({ share }) => share >= GREAT_HEAP) : repeated;
+  const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(({ value }) => value))) : draws;
+  const rest = 1 - shareOf(heaps);
   // Copies of a draw tell no more than the one.
-  const worth = Math.min(rest * number.effective, distinct);
+  const worth = Math.min(rest * number.effective, distinct - heaps.length);
   const line = (heaps.length ? undefined : simpleLaw(draws, worth, number)) ?? smoothLine(others, worth);
-  return lawPicture(heaps, line);
+  return lawPicture(
+    heaps.map(({ value, share }) => [value, share]),
+    line,
+  );
 }
 
-/** A value with so much of the probability is a single one, and a law of single values has so few drawn once. */
-const HEAP = 0.005;
 const MOST_HEAPS = 20;
 const GREAT_HEAP = 0.05;
+/** A law of single values has so few that are drawn once. */
 const MOST_ALONE = 0.02;
 
 function finiteDraws(draws: SortedDraws): SortedDraws {
@@ -197,30 +202,6 @@ function drawsWithout(draws: SortedDraws, heaps: ReadonlySet<number>) {
   return drawsAt(draws, (i) => !heaps.has(draws.values[i]));
 }
 
-/** The values that many draws have, how many others there are, and the part of the draws that share theirs with none. */
-function repeatedDraws(draws: SortedDraws): { heaps: Chance[]; others: number; alone: number } {
-  const { values } = draws;
-  const heaps: Chance[] = [];
-  let [alone, distinct] = [0, 0];
-  for (let i = 0; i < values.length; ) {
-    const start = i;
-    while (values[i] === values[start]) i++;
-    distinct++;
-    if (i === start + 1) alone++;
-    if (i <= start + 2) continue;
-    let share = 0;
-    for (let k = start; k < i; k++) share += drawShare(draws, k);
-    if (share >= HEAP) heaps.push([values[start], share]);
-  }
-  // Copies of draws are no values that come again.
-  const told = heaps.length > MOST_HEAPS ? heaps.filter(([, share]) => share >= GREAT_HEAP) : heaps;
-  return {
-    heaps: told,
-    others: distinct - told.length,
-    alone: values.length > 1 ? alone / values.length : 0,
-  };
-}
-
 /** So many even shares stand for the draws in a test. */
 const TESTED = 5000;
 
@@ -231,7 +212,7 @@ function simpleLaw(
   { mean, variance, table }: DrawnNumber,
 ): CurvePoint[] | null {
   const count = Math.min(TESTED, draws.values.length);
-  const samples = Float64Array.from({ length: count }, (_, i) => drawsQuantile(draws, (i + 0.5) / count));
+  const samples = evenReadings(draws, count);
   const facts = { mean, variance, effectiveN, ...(table && triangleEnds(table)) };
   const shape = recogniseSampleShape(samples, facts);
   if (!shape || shape.kind === 'triangle') return shape && shapeLine(shape);

@@ -1,6 +1,7 @@
 import type { CurvePoint } from '../../common/document/resultTypes';
 import { joinedLines } from '../../common/results/lawPicture';
-import { drawsQuantile, type SortedDraws } from './sortedDraws';
+import { firstAbove } from './ascending';
+import { evenReadings, type SortedDraws, shareOfPlaces } from './sortedDraws';
 
 /** Draws are read at so many even shares. */
 const READINGS = 200;
@@ -16,8 +17,8 @@ export function smoothLine(draws: SortedDraws, worth: number, trust = 1): CurveP
   const stretches = apart(draws, near);
   return joinedLines(
     stretches.map((each) => {
-      const share = stretches.length > 1 ? shareOf(draws, each) : 1;
-      return stretchLine(partOf(draws, each), share * worth * trust).map(([x, y]) => [x, y * share]);
+      const share = stretches.length > 1 ? shareOfPlaces(draws, ...each) : 1;
+      return stretchLine(partOf(draws, each), share * worth * trust, share);
     }),
   );
 }
@@ -56,16 +57,11 @@ function isCliff(values: Float64Array, i: number, near: number): boolean {
 
 const CLIFF = 40;
 
-function shareOf({ values, upTo }: SortedDraws, [first, end]: Stretch) {
-  if (!upTo) return (end - first) / values.length;
-  return upTo[end - 1] - (first ? upTo[first - 1] : 0);
-}
-
 function partOf(draws: SortedDraws, [first, end]: Stretch): SortedDraws {
   const { values, upTo } = draws;
   if (!first && end === values.length) return draws;
   const before = first && upTo ? upTo[first - 1] : 0;
-  const share = shareOf(draws, [first, end]);
+  const share = shareOfPlaces(draws, first, end);
   return {
     values: values.subarray(first, end),
     ...(upTo && { upTo: upTo.subarray(first, end).map((each) => (each - before) / share) }),
@@ -73,25 +69,35 @@ function partOf(draws: SortedDraws, [first, end]: Stretch): SortedDraws {
   };
 }
 
-function stretchLine(draws: SortedDraws, worth: number): CurvePoint[] {
+function stretchLine(draws: SortedDraws, worth: number, total: number): CurvePoint[] {
   const { values } = draws;
   const [first, last] = [values[0], values[values.length - 1]];
   if (!(last > first)) return [];
   const count = Math.min(READINGS, values.length);
-  const at = Float64Array.from({ length: count }, (_, i) => drawsQuantile(draws, (i + 0.5) / count));
+  const at = evenReadings(draws, count);
   let widths = bellWidths(at, Math.max(1, worth));
   const ends = () => [endOf(draws, widths[0], 1), endOf(draws, widths[count - 1], -1)] as const;
   const [rises, risesAtEnd] = ends().map((end) => isSingular(end, worth));
   if (rises || risesAtEnd) widths = bellWidths(at, Math.max(1, worth), rises, risesAtEnd);
   const [atStart, atEnd] = ends().map(foldOf);
-  const widest = widths.reduce((most, width) => Math.max(most, width), 0);
-  const density = (x: number) => {
-    let sum = bellsAt(x, at, widths, widest);
-    if (x - first < widest) sum += atStart * bellsAt(2 * first - x, at, widths, widest);
-    if (last - x < widest) sum += atEnd * bellsAt(2 * last - x, at, widths, widest);
-    return Math.max(0, sum / count);
+  const places = Float64Array.from(placesBetween(first, last, at, widths));
+  const heights = new Float64Array(places.length);
+  /** `way` and `shift` fold the line over at an end. */
+  const addBell = (i: number, share: number, way = 1, shift = 0) => {
+    const [middle, width] = [shift + way * at[i], widths[i]];
+    const top = ((15 / 16) * share * total) / width / count;
+    const end = middle + width;
+    for (let k = firstAbove(places, middle - width); k < places.length && places[k] < end; k++) {
+      const part = (shift + way * places[k] - at[i]) / width;
+      heights[k] += top * (1 - part * part) ** 2;
+    }
   };
-  return placesBetween(first, last, at, widths).map((x) => [x, density(x)]);
+  for (let i = 0; i < count; i++) {
+    addBell(i, 1);
+    if (at[i] - widths[i] < first) addBell(i, atStart, -1, 2 * first);
+    if (at[i] + widths[i] > last) addBell(i, atEnd, -1, 2 * last);
+  }
+  return Array.from(places, (x, i) => [x, Math.max(0, heights[i])]);
 }
 
 /** The shares of the draws in the last half of a bell, and in the half before. */
@@ -123,12 +129,13 @@ function bellWidths(at: Float64Array, worth: number, atStart = false, atEnd = fa
     const reach = reachOf(i, Math.max(1, Math.min(near, outward)));
     return Math.max(reach < Infinity ? reach : size, 1e-9 * size);
   });
-  const usual = Math.exp(reaches.reduce((sum, reach) => sum + Math.log(reach), 0) / at.length);
+  const logs = reaches.map((reach) => Math.log(reach));
+  const usual = logs.reduce((sum, log) => sum + log, 0) / at.length;
   const isRising = atStart || atEnd;
   return reaches.map((reach, i) => {
     if (isRising) return 1.6 * reach;
     const third = reachOf(i, Math.min(3, last));
-    return Math.max(1.6 * reach ** 0.7 * usual ** 0.3, third < Infinity ? 1.8 * third : 0);
+    return Math.max(1.6 * Math.exp(0.7 * logs[i] + 0.3 * usual), third < Infinity ? 1.8 * third : 0);
   });
 }
 
@@ -136,7 +143,7 @@ function endOf(draws: SortedDraws, width: number, way: 1 | -1): End {
   const { values } = draws;
   const end = way > 0 ? values[0] : values[values.length - 1];
   const shareWithin = (reach: number) => {
-    const upTo = shareUpTo(draws, end + way * reach);
+    const upTo = shareOfPlaces(draws, 0, firstAbove(values, end + way * reach));
     return way > 0 ? upTo : 1 - upTo;
   };
   const outer = shareWithin(width / 2);
@@ -149,31 +156,6 @@ function endOf(draws: SortedDraws, width: number, way: 1 | -1): End {
  */
 const foldOf = ({ outer, inner }: End) =>
   inner > 0 ? Math.min(1, Math.max(-1, 6 * (outer / inner) - 3.2)) : 1;
-
-function shareUpTo({ values, upTo }: SortedDraws, x: number) {
-  let [low, high] = [0, values.length];
-  while (low < high) {
-    const half = (low + high) >> 1;
-    if (values[half] <= x) low = half + 1;
-    else high = half;
-  }
-  return low && (upTo ? upTo[low - 1] : low / values.length);
-}
-
-function bellsAt(x: number, at: Float64Array, widths: Float64Array, widest: number) {
-  let [low, high] = [0, at.length];
-  while (low < high) {
-    const half = (low + high) >> 1;
-    if (at[half] < x - widest) low = half + 1;
-    else high = half;
-  }
-  let sum = 0;
-  for (let i = low; i < at.length && at[i] <= x + widest; i++) {
-    const part = (x - at[i]) / widths[i];
-    if (part > -1 && part < 1) sum += (1 - part * part) ** 2 / widths[i];
-  }
-  return (15 / 16) * sum;
-}
 
 /** Close enough for each bell, also where no draws are. */
 function placesBetween(first: number, last: number, at: Float64Array, widths: Float64Array): number[] {

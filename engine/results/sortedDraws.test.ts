@@ -13,9 +13,13 @@ const numbers = (count: number, of: (uniform: number, normal: number) => number)
 };
 
 describe('draws in order', () => {
-  test.each([50, 5000])('%i of them sort as numbers do, those without a value apart', (count) => {
+  test.each([
+    [50, 0],
+    [5000, 0],
+    [5000, 1e9],
+  ])('%i of them, around %d, sort as numbers do, those without a value apart', (count, middle) => {
     const column = numbers(count, (uniform, normal) =>
-      uniform < 0.1 ? Number.NaN : uniform < 0.2 ? -Infinity : normal,
+      uniform < 0.1 ? Number.NaN : uniform < 0.2 ? -Infinity : middle + normal,
     );
     const weights = numbers(count, (uniform) => (uniform < 0.3 ? 0 : uniform));
     const kept = [...column].filter((value) => !Number.isNaN(value)).sort((a, b) => a - b);

@@ -1,5 +1,5 @@
 import type { Distribution } from '../../common/results/distribution';
-import { ascendingValues, firstAbove, sortedByDigits } from './ascending';
+import { firstAbove, sortedByDigits } from './ascending';
 import { drawnLogDensity } from './drawnDensity';
 
 /** Draws of a numeric node in ascending order, those without a value left out. */
@@ -7,7 +7,7 @@ export interface SortedDraws {
   values: Float64Array;
   /** Share of all draws up to and with each; absent when all weigh alike. */
   upTo?: Float64Array;
-  /** Where each stood in the column; with `upTo` alone. */
+  /** Where each stood in the column, as long as they are in this order. */
   places?: Uint32Array;
   /** Share of the weight that had no value. */
   missing: number;
@@ -16,13 +16,13 @@ export interface SortedDraws {
 }
 
 export function sortDraws(column: Float64Array, weights?: Float64Array): SortedDraws {
+  const { values: sorted, order } = sortedByDigits(column);
   if (!weights) {
-    const sorted = ascendingValues(column);
     let known = sorted.length;
     while (known > 0 && Number.isNaN(sorted[known - 1])) known--;
-    return { values: sorted.subarray(0, known), missing: column.length ? 1 - known / column.length : 0 };
+    const missing = column.length ? 1 - known / column.length : 0;
+    return { values: sorted.subarray(0, known), places: order.subarray(0, known), missing };
   }
-  const { values: sorted, order } = sortedByDigits(column);
   const values = new Float64Array(order.length);
   const upTo = new Float64Array(order.length);
   const places = new Uint32Array(order.length);
@@ -51,47 +51,30 @@ export function sortDraws(column: Float64Array, weights?: Float64Array): SortedD
 }
 
 /** The draws of each run of so many that stood one after another, without those that weigh nothing. */
-export function runsOf(
-  { values, upTo, places }: Required<Omit<SortedDraws, 'missing'>>,
-  size: number,
-): SortedDraws[] {
-  const runs: (Required<Pick<SortedDraws, 'values' | 'upTo'>> & { count: number; sum: number })[] = [];
+export function runsOf({ values, upTo, places }: SortedDraws, runs: number, size: number): SortedDraws[] {
+  const found = Array.from({ length: runs }, () => ({
+    values: new Float64Array(size),
+    upTo: upTo && new Float64Array(size),
+    count: 0,
+    sum: 0,
+  }));
   for (let i = 0; i < values.length; i++) {
-    const number = Math.floor(places[i] / size);
-    const run = (runs[number] ??= {
-      values: new Float64Array(size),
-      upTo: new Float64Array(size),
-      count: 0,
-      sum: 0,
-    });
-    run.sum += upTo[i] - (i ? upTo[i - 1] : 0);
+    const run = found[Math.floor(places![i] / size)];
+    if (!run) continue;
     run.values[run.count] = values[i];
-    run.upTo[run.count++] = run.sum;
+    if (upTo) {
+      run.sum += upTo[i] - (i ? upTo[i - 1] : 0);
+      run.upTo![run.count] = run.sum;
+    }
+    run.count++;
   }
-  return runs.filter(Boolean).map(({ values: own, upTo: shares, count, sum }) => {
-    for (let i = 0; i < count; i++) shares[i] /= sum;
-    return { values: own.subarray(0, count), upTo: shares.subarray(0, count), missing: 0, weight: sum };
-  });
-}
-
-/** Runs of equal length and weight as one. */
-export function mergedRuns(runs: SortedDraws[]): SortedDraws {
-  let parts = runs.map(({ values }) => values);
-  while (parts.length > 1) {
-    parts = Array.from({ length: Math.ceil(parts.length / 2) }, (_, i) =>
-      2 * i + 1 < parts.length ? merged(parts[2 * i], parts[2 * i + 1]) : parts[2 * i],
-    );
-  }
-  return { values: parts[0], missing: runs.reduce((sum, { missing }) => sum + missing, 0) / runs.length };
-}
-
-function merged(a: Float64Array, b: Float64Array): Float64Array {
-  const all = new Float64Array(a.length + b.length);
-  let [i, j] = [0, 0];
-  for (let k = 0; k < all.length; k++) {
-    all[k] = j === b.length || (i < a.length && a[i] <= b[j]) ? a[i++] : b[j++];
-  }
-  return all;
+  return found
+    .filter(({ count }) => count > 0)
+    .map(({ values: own, upTo: shares, count, sum }) => ({
+      values: own.subarray(0, count),
+      ...(shares && { upTo: shares.subarray(0, count).map((share) => share / sum), weight: sum }),
+      missing: 0,
+    }));
 }
 
 /**
@@ -107,17 +90,38 @@ export function drawsQuantile({ values, upTo }: SortedDraws, share: number, whol
     const i = Math.min(count - 1, Math.max(0, Math.floor(place)));
     return between(values, i, Math.min(1, Math.max(0, place - i)));
   }
-  const middle = (i: number) => (upTo[i] + (i ? upTo[i - 1] : 0)) / 2;
   let low = 0;
   let high = count - 1;
   while (low < high) {
     const half = (low + high) >> 1;
-    if ((whole ? upTo[half] * (1 + 1e-12) : middle(half)) >= share) high = half;
+    if ((whole ? upTo[half] * (1 + 1e-12) : middleOf(upTo, half)) >= share) high = half;
     else low = half + 1;
   }
-  if (whole || low === 0 || middle(low) < share) return values[low];
-  const [from, to] = [middle(low - 1), middle(low)];
-  return between(values, low - 1, (share - from) / (to - from));
+  return whole ? values[low] : readingAt(values, upTo, low, share);
+}
+
+/** The values in the middle of so many even shares. */
+export function evenReadings(draws: SortedDraws, count: number): Float64Array {
+  const { values, upTo } = draws;
+  if (!upTo && count === values.length) return values;
+  const readings = new Float64Array(count);
+  for (let i = 0, at = 0; i < count; i++) {
+    const share = (i + 0.5) / count;
+    if (upTo) while (at < values.length - 1 && middleOf(upTo, at) < share) at++;
+    readings[i] = upTo ? readingAt(values, upTo, at, share) : drawsQuantile(draws, share);
+  }
+  return readings;
+}
+
+/** Where a draw stands among the weights of all. */
+const middleOf = (upTo: Float64Array, i: number) => (upTo[i] + (i ? upTo[i - 1] : 0)) / 2;
+
+/** The value at a share that the middle of the draw at `i` is the first to reach. */
+function readingAt(values: Float64Array, upTo: Float64Array, i: number, share: number) {
+  const to = middleOf(upTo, i);
+  if (i === 0 || to < share) return values[i];
+  const from = middleOf(upTo, i - 1);
+  return between(values, i - 1, (share - from) / (to - from));
 }
 
 function between(values: Float64Array, i: number, part: number) {
@@ -131,14 +135,19 @@ export function drawShare({ values, upTo }: SortedDraws, i: number): number {
   return upTo ? upTo[i] - (i ? upTo[i - 1] : 0) : 1 / values.length;
 }
 
+/** Share of the draws from one place in the order to before another. */
+export function shareOfPlaces({ values, upTo }: SortedDraws, first: number, end: number): number {
+  if (!upTo) return (end - first) / values.length;
+  return end > first ? upTo[end - 1] - (first ? upTo[first - 1] : 0) : 0;
+}
+
 export function drawsDistribution(draws: SortedDraws, whole = false): Distribution {
-  const { values, upTo } = draws;
+  const { values } = draws;
   const count = values.length;
   const [mean, variance] = moments(draws);
   const quantile = (share: number) => drawsQuantile(draws, share, whole);
   const { mode, entropy } = whole ? wholeShape(draws, quantile) : smoothShape(quantile);
-  const shareUpTo = (place: number) => (place === 0 ? 0 : upTo ? upTo[place - 1] : place / count);
-  const cdf = (x: number) => shareUpTo(firstAbove(values, x));
+  const cdf = (x: number) => shareOfPlaces(draws, 0, firstAbove(values, x));
   let density: ((x: number) => number) | undefined;
   return {
     source: 'drawn',
@@ -159,7 +168,7 @@ export function drawsDistribution(draws: SortedDraws, whole = false): Distributi
       const next = firstAbove(values, x);
       let place = next;
       while (values[place - 1] === x) place--;
-      return shareUpTo(next) - shareUpTo(place);
+      return shareOfPlaces(draws, place, next);
     },
     logDensity(x) {
       density ??= drawnLogDensity(

@@ -31,11 +31,12 @@ export function numericStatistics(distribution: Distribution, percentiles: boole
 
 /** Figures by per cent; those that are not finite are left out. */
 export function percentileFigures(figure: (share: number, i: number) => number): Record<string, number> {
-  const figures = PERCENTILES.map((percent, i): [string, number] => [
-    String(percent),
-    figure(percent / 100, i),
-  ]);
-  return Object.fromEntries(figures.filter(([, value]) => Number.isFinite(value)));
+  const figures: Record<string, number> = {};
+  PERCENTILES.forEach((percent, i) => {
+    const value = figure(percent / 100, i);
+    if (Number.isFinite(value)) figures[percent] = value;
+  });
+  return figures;
 }
 
 function finite(value: number): number | null {

@@ -26,11 +26,18 @@ export function tailErrors(
   options: TailOptions,
 ): TailErrors {
   const tail = tailOf(draws, options);
-  const possible = (share: number) => possibleFigures(draws, tail, share, law.quantile(share), options.whole);
-  return {
-    quantile: (share) => halfWidth(possible(share), 'quantile', law.quantile(share)),
-    tailMean: (share) => halfWidth(possible(share), 'tailMean', law.tailMean(share)),
+  const chances = Float64Array.from(
+    NORMAL.flatMap(({ chance }) => tail.laws.map((each) => chance * each.chance)),
+  );
+  const errorOf = (name: keyof TailErrors) => (share: number) => {
+    const possible = possibleFigures(draws, tail, name, {
+      size: 1 - share,
+      value: law.quantile(share),
+      whole: options.whole,
+    });
+    return halfWidth(possible, chances, law[name](share));
   };
+  return { quantile: errorOf('quantile'), tailMean: errorOf('tailMean') };
 }
 
 /** So many draws of equal weight would tell as much of what lies from a value on. */
@@ -45,24 +52,30 @@ export function worthFrom(draws: SortedDraws, value: number): number {
   return squares > 0 ? (share * share) / squares : 0;
 }
 
-interface Possible {
-  quantile: number;
-  tailMean: number;
-  chance: number;
-}
-
-/** So far from the figure it lies in 90 % of all cases. */
-function halfWidth(places: readonly Possible[], name: 'quantile' | 'tailMean', figure: number) {
-  const within = (reach: number) =>
-    places.reduce((sum, each) => (Math.abs(each[name] - figure) <= reach ? sum + each.chance : sum), 0);
-  const wanted = 0.9 * within(Infinity);
-  let [low, high] = [0, Math.max(...places.map((each) => Math.abs(each[name] - figure)))];
-  for (let i = 0; i < 20; i++) {
-    const half = (low + high) / 2;
-    if (within(half) >= wanted) high = half;
-    else low = half;
+/** So far from the figure it lies in 90 % of all cases: what can't be the answer is left out, half by half. */
+function halfWidth(possible: Float64Array, chances: Float64Array, figure: number): number {
+  const distances = possible.map((each) => Math.abs(each - figure));
+  const own = chances.slice();
+  let outside = 0.1 * chances.reduce((sum, chance) => sum + chance, 0);
+  for (let size = distances.length; size > 0; ) {
+    const middle = distances[size >> 1];
+    let [farther, there] = [0, 0];
+    for (let i = 0; i < size; i++) {
+      if (distances[i] > middle) farther += own[i];
+      else if (distances[i] === middle) there += own[i];
+    }
+    const isFarther = farther > outside;
+    if (!isFarther && farther + there > outside) return middle;
+    if (!isFarther) outside -= farther + there;
+    let kept = 0;
+    for (let i = 0; i < size; i++) {
+      if (isFarther ? !(distances[i] > middle) : !(distances[i] < middle)) continue;
+      distances[kept] = distances[i];
+      own[kept++] = own[i];
+    }
+    size = kept;
   }
-  return high;
+  return Number.NaN;
 }
 
 /** A normal law in three points. */
@@ -72,14 +85,20 @@ const NORMAL = [
   { at: Math.sqrt(3), chance: 1 / 6 },
 ];
 
+interface Asked {
+  /** The probability beyond the value. */
+  size: number;
+  value: number;
+  whole: boolean;
+}
+
+/** What the figure is by each law, for each point of the normal law. */
 function possibleFigures(
   draws: SortedDraws,
   { first, start, share, worth, copies, laws }: Tail,
-  level: number,
-  value: number,
-  whole: boolean,
-): Possible[] {
-  const size = 1 - level;
+  name: keyof TailErrors,
+  { size, value, whole }: Asked,
+): Float64Array {
   const { values } = draws;
   // The draws between the value and where the tail begins speak for themselves.
   let beyond = share;
@@ -95,22 +114,28 @@ function possibleFigures(
     excessSquares += copies * part * part;
   }
   const spread = Math.sqrt(squares) / beyond || 0;
-  return NORMAL.flatMap(({ at, chance }) => {
+  const figures = new Float64Array(NORMAL.length * laws.length);
+  let next = 0;
+  for (const { at } of NORMAL) {
     const more = Math.exp(at * spread);
-    if (value < start) {
+    if (value >= start) {
+      const rise = Math.log((more * share) / size);
+      for (const { shape, scale } of laws) {
+        const above = (scale / shape) * Math.expm1(shape * rise);
+        figures[next++] = start + above + (name === 'tailMean' ? (scale + shape * above) / (1 - shape) : 0);
+      }
+    } else if (name === 'quantile') {
       const quantile = drawsQuantile(draws, 1 - Math.min(1, size / more), whole);
-      return laws.map(({ shape, scale, chance: own }) => {
+      for (const _ of laws) figures[next++] = quantile;
+    } else {
+      for (const { shape, scale } of laws) {
         const far = share * (start - value + scale / (1 - shape));
         const all = excess + far + at * Math.hypot(Math.sqrt(excessSquares), far / Math.sqrt(worth));
-        return { quantile, tailMean: value + all / size, chance: chance * own };
-      });
+        figures[next++] = value + all / size;
+      }
     }
-    return laws.map(({ shape, scale, chance: own }) => {
-      const quantile = start + (scale / shape) * (((more * share) / size) ** shape - 1);
-      const tailMean = quantile + (scale + shape * (quantile - start)) / (1 - shape);
-      return { quantile, tailMean, chance: chance * own };
-    });
-  });
+  }
+  return figures;
 }
 
 /** The greatest draws, from the place `first` in the order on. */
@@ -175,10 +200,16 @@ function tailOf(draws: SortedDraws, { whole, distinct = Infinity }: TailOptions)
 
 /** Up to here and no farther the draws that weigh most may lie: a usual tail ends by then. */
 function reachOfHeavy(draws: SortedDraws, heaviest: number) {
-  const heavy = draws.values.filter((_, i) => drawShare(draws, i) > heaviest / 4);
-  const tail = heavy.subarray(-Math.ceil(PART * heavy.length));
-  const mean = tail.reduce((sum, x) => sum + x - tail[0], 0) / tail.length;
-  return tail[0] + REACH * mean;
+  const { values } = draws;
+  const isHeavy = (i: number) => drawShare(draws, i) > heaviest / 4;
+  let count = 0;
+  for (let i = 0; i < values.length; i++) if (isHeavy(i)) count++;
+  const size = Math.ceil(PART * count);
+  let start = values.length;
+  for (let left = size; left > 0; ) if (isHeavy(--start)) left--;
+  let beyond = 0;
+  for (let i = start; i < values.length; i++) if (isHeavy(i)) beyond += values[i] - values[start];
+  return values[start] + (REACH * beyond) / size;
 }
 
 /** P(X > start + x) is (1 + shape · x / scale) ^ (−1 / shape). */
@@ -203,14 +234,19 @@ function paretoLaws(
 ): ParetoLaw[] {
   const excess = draws.values.subarray(first, end).map((x) => x - start);
   const weights = excess.map((_, i) => drawShare(draws, first + i) / share);
-  const mean = excess.reduce((sum, x, i) => sum + weights[i] * x, 0);
+  const meanOf = (figure: (x: number) => number) => {
+    let sum = 0;
+    for (let i = 0; i < excess.length; i++) sum += weights[i] * figure(excess[i]);
+    return sum;
+  };
+  const mean = meanOf((x) => x);
   if (!(mean > 0 && mean < Infinity)) return [{ ...NO_TAIL, scale: mean }];
   const laws: (ParetoLaw & { log: number })[] = [];
   for (let step = 0; step < STEPS; step++) {
     const about = LEAST_SHAPE + ((MOST_SHAPE - LEAST_SHAPE) * (step + 0.5)) / STEPS;
     const ratio = about / (1 - about) / mean;
     if (ratio * excess[excess.length - 1] <= -1) continue;
-    const fitted = excess.reduce((sum, x, i) => sum + weights[i] * Math.log1p(ratio * x), 0);
+    const fitted = meanOf((x) => Math.log(1 + ratio * x));
     for (const deviations of [-1.5, 0, 1.5]) {
       const shape = fitted * Math.exp(deviations / Math.sqrt(worth));
       if (shape > MOST_SHAPE) continue;

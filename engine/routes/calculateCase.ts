@@ -5,6 +5,7 @@ import type { CaseAnswer } from '../../common/routes/calculationTypes';
 import { climbOf, type NetworkWidth, networkWidths } from '../calculation/climb';
 import { networkDiagnostics, precisionOf, replicatesBehind } from '../calculation/diagnostics';
 import { withReadErrors } from '../calculation/doubts';
+import { warningOfFew, widenedByFew } from '../calculation/enoughDraws';
 import { basisOf } from '../calculation/heldBasis';
 import {
   type CaseRun,
@@ -54,7 +55,7 @@ export interface WrittenCase {
 
 /** A case's answer, and what is to be told of it. */
 interface CalculatedOn extends CaseAnswer {
-  /** Networks that could not be calculated, a sentence for each. */
+  /** Networks that could not be calculated, or only roughly, a sentence for each. */
   warnings?: string[];
 }
 
@@ -101,7 +102,7 @@ export async function calculateOn(
     }
     const found = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);
     tellSharpenedPercentile(model, found, run.solved);
-    const told = withReadErrors(model, found, run.solved.values());
+    const told = widenedByFew(withReadErrors(model, found, run.solved.values()), run.solved.values());
     results = told.map((each) => widenedResult(each, lasting.get(`${each.network}|${each.node}`)));
     const replicates = new Map(
       [...run.solved.values()].flatMap((done) =>
@@ -136,6 +137,7 @@ export async function calculateOn(
       if (!dd && done.answer.variables.length) retained[network.id] = { count: done.task.count };
     }
   }
+  const warnings = [...left.values(), ...solved.flatMap(warningOfFew)];
   if (!request.logPeOnly) {
     const { observations, interventions } = data;
     const set = { observations, interventions };
@@ -150,7 +152,7 @@ export async function calculateOn(
     ...(Object.keys(retained).length && { retained }),
     ...(climb?.stop && { runStopReason: climb.stop }),
     ...(climb?.sharpen && { sharpen: climb.sharpen }),
-    ...(left.size && { warnings: [...left.values()] }),
+    ...(warnings.length && { warnings }),
   };
 }
 

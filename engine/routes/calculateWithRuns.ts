@@ -4,8 +4,9 @@ import type { DbnResult } from '../../common/document/resultTypes';
 import type { CalcAnswer, CalcRequest } from '../../common/routes/calculationTypes';
 import { completeModel } from '../document/completeModel';
 import { records } from '../document/foreignRecords';
+import { stepRoutes } from '../dynamic/separateParts';
 import { standInsOf } from '../dynamic/standIns';
-import { Refusal } from '../work/refusal';
+import { Refusal, unlessRefused } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { WrittenList, withMembers } from '../work/writtenList';
 import { calculateDynamic } from './dynamic';
@@ -32,7 +33,7 @@ export async function calculateWithRuns(
   if (!body.model) throw new Refusal('The request brings no model.');
   const model = completeModel(body.model);
   const runs = dbnRuns as Record<string, RunRequest>;
-  refuseOthers(model, body, runs);
+  await refuseOthers(model, body, runs);
   try {
     const answers: Record<string, DbnResult> = {};
     for (const [id, run] of Object.entries(runs)) {
@@ -60,10 +61,15 @@ export async function calculateWithRuns(
   }
 }
 
-/** Longer runs are better asked for by themselves: the model can then be edited meanwhile, and the others are answered first. */
-const MOST_STEPS = 200;
+/**
+ * Runs of more steps times particles are better asked for by themselves: the model can then be edited meanwhile, and the
+ * others are answered first.
+ */
+const MOST_WORK = 100_000;
+/** An exact step lasts as long as one of so many particles, and to learn what is fixed for the run as long as the others. */
+const [EXACT, FEWEST] = [2000, 4000];
 
-function refuseOthers(
+async function refuseOthers(
   { networks }: Model,
   { networkIds, dataSets, dbnPrecision }: CalcRequest,
   runs: Record<string, RunRequest>,
@@ -75,9 +81,16 @@ function refuseOthers(
     throw notInOne('Networks that are written out over their steps are not calculated');
   // Each network climbs as far as it has to.
   if (dbnPrecision) throw notInOne('Dynamic networks that are to reach a precision are not calculated');
-  const plans = Object.values(runs).flatMap(({ step, cases = [] }) => step ?? cases.map((each) => each.step));
-  const steps = plans.reduce((sum, { table, horizon }) => sum + table.rows.length + horizon, 0);
-  if (steps > MOST_STEPS) throw notInOne('Dynamic networks of many steps are not calculated');
+  let work = 0;
+  for (const { step, cases = [], options, calculationMode } of Object.values(runs))
+    for (const plan of step ? [step] : cases.map((each) => each.step)) {
+      // What is wrong with a plan is told when it is calculated.
+      const routes = await unlessRefused(() => stepRoutes(plan, calculationMode));
+      const isExact = routes?.kind.exact === 'exact' && !routes.kind.sampled;
+      const each = isExact ? EXACT : Math.max(options?.particles ?? 0, FEWEST);
+      work += each * (plan.table.rows.length + plan.horizon);
+    }
+  if (work > MOST_WORK) throw notInOne('Dynamic networks that take long are not calculated');
   const isByCase =
     Object.values(runs).some(({ cases }) => cases) || networks.some((network) => network.dbnCaseResults);
   if (isByCase && records(dataSets).length > 1)

@@ -717,3 +717,27 @@ test('a reading that the network can hardly give is told', async () => {
   expect(await warningsAt(3)).toContain('the row may be impossible');
   expect(await warningsAt(0.3)).not.toContain('impossible');
 });
+
+test('the error of what particles learn for the whole run tells how far off it is', async () => {
+  const step: DbnStepPlan = {
+    nodes: [
+      { id: 'm', role: 'static', expression: 'Normal(0, 1)' },
+      { id: 'x', role: 'dynamic', expression: 'Normal(m + 0.5 * Previous(x), 0.5)', initial: 'Normal(0, 1)' },
+    ],
+    table: { columns: ['x'], rows: [[1], [3.5], [4.5], [6]] },
+    horizon: 0,
+  };
+  const learned = async (seed: number) => {
+    const options = { particles: 4000, seed };
+    return (await engine.ask('dbn/calculate', { step, options, calculationMode: 'sampled' })).results
+      .parameters.m;
+  };
+  // Three readings of variance 0.5 under a prior of variance 1.
+  const right = (3 + 2.75 + 3.75) / (3 + 0.5);
+  const off: number[] = [];
+  for (let seed = 1; seed <= 12; seed++) {
+    const { mean, particleSamplingError } = await learned(seed);
+    off.push((mean - right) / particleSamplingError);
+  }
+  expect(Math.hypot(...off) / Math.sqrt(off.length)).toBeLessThan(1.8);
+});

@@ -9,6 +9,7 @@ import { basisOfAnswer, hasCurrentAnswer } from '../model/basis/resultBases';
 import { KEPT_PATH_NUMBERS, normaliseDbnResult, resultOfPlan } from '../model/dynamic/dbnResult';
 import { dbnResultKey } from '../model/dynamic/stepKeys';
 import { withoutDrawsNoted } from '../model/dynamic/valuesHeld';
+import { upstreamNetworks } from '../model/networks/networkOrder';
 import { type Notification, notify } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
 import { activeOrFirstCaseId, caseById, networkById } from '../model/store/storeModelHelpers';
@@ -61,6 +62,8 @@ interface GroupRun {
   /** Given when the answers are those of this case alone. */
   caseId?: string;
   precision?: DbnPrecisionRequest;
+  /** One of the networks reads another step by step, which draws of the common sources don't allow. */
+  isFed: boolean;
   chainNames: string;
   hubNames: string;
   /** "their common source, Weather" */
@@ -78,19 +81,20 @@ export async function calculateSharedGroup(
 ): Promise<boolean> {
   if (isCalculationRunning()) return false;
   const read = readChains(group);
+  if (read.length) {
+    const before = await preparedRun(group, precision, caseId);
+    if (!before || !isStillSo(before)) return false;
+    // They read what the sources are by themselves.
+    if (before.alone !== before.model) storeTogether(before, ownFindings(before), {});
+  }
   for (const id of read) {
     await calculateUnanswered(id, { precision }, caseId);
     if (isDynamicRunOver()) return false;
   }
 
-  const { model, activeCaseId } = useModelStore.getState();
-  // One may have been removed meanwhile.
-  if (![...group.hubs, ...group.chains].every((id) => networkById(model, id))) return false;
-  const shownCase = caseId ?? activeOrFirstCaseId(model, activeCaseId);
-  const alone = hearsOfData(model, group) ? await sourcesAlone(model, group, shownCase) : model;
-  if (!alone) return false;
-  const names = (ids: string[]) => ids.map((id) => nameOf(model, id));
-  const steps: Record<string, DbnStepPlan> = {};
+  const run = await preparedRun(group, precision, caseId);
+  if (!run) return false;
+  const { model, alone, shownCase, steps } = run;
   for (const id of group.chains) {
     const planned = await stepWithDraws(id, shownCase, alone);
     tellProblems(id, `${nameOf(model, id)} cannot be calculated yet`, planned);
@@ -98,27 +102,43 @@ export async function calculateSharedGroup(
     steps[id] = planned.step;
   }
   if (isDynamicRunOver()) return false;
-  const run: GroupRun = {
-    model,
-    alone,
-    group,
-    steps,
-    shownCase,
-    caseId,
-    precision,
-    chainNames: names(group.chains).join(', '),
-    hubNames: names(group.hubs).join(', '),
-    sources: commonSourceWords(names(group.hubs)),
-  };
   const readsOneWay = group.chains.some((id) => sharedInputsOf(model, id).oneWay);
   if (!readsOneWay) {
     if (await tryRegimeMixture(run)) return true;
     if (isDynamicRunOver()) return false;
   }
-  if (!read.length && (await calculateWithDraws(run))) return true;
+  if (!run.isFed && (await calculateWithDraws(run))) return true;
   // Each network then reads what the sources are by themselves.
   if (!isDynamicRunOver() && isStillSo(run)) storeTogether(run, ownFindings(run), {});
   return false;
+}
+
+/** The run before its networks are planned; null when that is not to be. */
+async function preparedRun(
+  group: SharedHubGroup,
+  precision: DbnPrecisionRequest | undefined,
+  caseId: string | undefined,
+): Promise<GroupRun | null> {
+  const { model, activeCaseId } = useModelStore.getState();
+  // One may have been removed meanwhile.
+  if (![...group.hubs, ...group.chains].every((id) => networkById(model, id))) return null;
+  const shownCase = caseId ?? activeOrFirstCaseId(model, activeCaseId);
+  const alone = hearsOfData(model, group) ? await sourcesAlone(model, group, shownCase) : model;
+  if (!alone) return null;
+  const names = (ids: string[]) => ids.map((id) => nameOf(model, id));
+  return {
+    model,
+    alone,
+    group,
+    steps: {},
+    shownCase,
+    caseId,
+    precision,
+    isFed: group.chains.some((id) => dynamicSourcesOf(model, id).length),
+    chainNames: names(group.chains).join(', '),
+    hubNames: names(group.hubs).join(', '),
+    sources: commonSourceWords(names(group.hubs)),
+  };
 }
 
 /** Calculates the common sources by themselves, from which the dynamic networks are planned. */
@@ -157,11 +177,13 @@ function nameOf(model: Model, networkId: string) {
   return networkById(model, networkId)?.name || networkId;
 }
 
-/** The dynamic networks of the group that others of it read. */
+/** The dynamic networks of the group that others of it read, each after those that it reads itself. */
 function readChains({ chains }: SharedHubGroup) {
   const { model } = useModelStore.getState();
-  const read = new Set(chains.flatMap((id) => dynamicSourcesOf(model, id)));
-  return chains.filter((id) => read.has(id));
+  const isRead = (id: string) =>
+    chains.some((other) => other !== id && upstreamNetworks(model, other).includes(id));
+  const depth = (id: string) => upstreamNetworks(model, id).length;
+  return chains.filter(isRead).sort((a, b) => depth(a) - depth(b));
 }
 
 /** What others read step by step must have an answer before they can be planned. */
@@ -317,13 +339,16 @@ function drawsOfPaths({ paths, step }: JointStep, particles: number) {
   return Math.max(fewest, Math.floor(Math.min(particles, most, KEPT_PATH_NUMBERS / Math.max(1, numbers))));
 }
 
-function declined({ group: { hubs, chains }, chainNames, hubNames, sources }: GroupRun, reason: string) {
+function declined(
+  { group: { hubs, chains }, isFed, chainNames, hubNames, sources }: GroupRun,
+  reason: string,
+) {
   notify({
     id: `combined-${chains[0]}`,
     intent: 'info',
     timeout: 12_000,
     logOnly: true,
-    ...(hubs.length
+    ...(!isFed
       ? {
           title: `${chainNames}: sampled with ${sources}`,
           body: `Not calculated as one step, ${reason}: ${hubNames} ${hubs.length > 1 ? 'are' : 'is'} drawn and every dynamic network run at each draw instead.`,

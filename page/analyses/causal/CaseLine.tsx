@@ -41,18 +41,14 @@ export function CaseLine({ facts, scope, kept, held = [] }: CaseLineProps) {
     <div className={styles.line}>
       <MutedText>
         {factualWorldText(facts, kept)}
-        {held.length > 0 &&
-          ` ${doText(inScope(held, scope), scope.nameOf)} of the case holds under every policy.`}
+        {held.length > 0 && ` ${doText(inScope(held, scope), scope)} of the case holds under every policy.`}
       </MutedText>
       {open &&
-        facts.observations.map((each) => {
-          const key = fullKeyOf(each, scope);
-          return (
-            <span key={key} className={styles.fact}>
-              {scope.nameOf(key)} = {settingText(each)}
-            </span>
-          );
-        })}
+        inScope(facts.observations, scope).map((each) => (
+          <span key={each.node} className={styles.fact}>
+            {scope.nameOf(each.node)} = {settingText(each, scope)}
+          </span>
+        ))}
       {facts.observations.length > 0 && (
         <Button
           size="small"

@@ -95,14 +95,14 @@ function Page({ analysis }: { analysis: CounterfactualAnalysis }) {
         'This question can’t be written as a network, so the engine answered it by itself. The result is on this page.',
       );
   };
-  const forcedText = doText(forcedByKey(question), scope.nameOf);
+  const forcedText = doText(forcedByKey(question), scope);
   // A result without a network is one that the engine gave by itself.
   const openButton = (network || (!read && !missing && !scope.wholeModel)) && (
     <OpenNetworkButton
       label="Open the counterfactual network"
       tip={
         network
-          ? `The figures above are read from this analysis's twin network: the factual world carrying the case's observations and the counterfactual world under ${doText(record!.interventions!, scope.nameOf)}, sharing one background. Add to my model gives you a copy to arrange and calculate; what it is changes only here - change the query and press Recalculate.`
+          ? `The figures above are read from this analysis's twin network: the factual world carrying the case's observations and the counterfactual world under ${doText(record!.interventions!, scope)}, sharing one background. Add to my model gives you a copy to arrange and calculate; what it is changes only here - change the query and press Recalculate.`
           : `The counterfactual is computed on this analysis's twin network: the factual world (carrying the case's observations) and the counterfactual world under ${forcedText}, its incoming links cut, sharing one background. Opening it runs the analysis, which generates the twin, and shows it on the canvas.`
       }
       disabled={runs.running || (!network && locked)}

@@ -56,7 +56,7 @@ export function CounterfactualResult({ record, scope, event, isOld, children }: 
   const shift = read.shift.find(({ label }) => label === asked) ?? read.shift.at(-1);
   const sentence = (
     <>
-      Under <b>{doText(interventions, scope.nameOf)}</b>
+      Under <b>{doText(interventions, scope)}</b>
       <ArrowRightRegular className={styles.arrow} aria-hidden />
       <b>{isNumber || !shift ? name : `${name} = ${shift.label}`}</b> would have been
       {isNumber ? ` ${changeWord(read.meanEffect!)}:` : ':'}

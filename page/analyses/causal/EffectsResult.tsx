@@ -15,7 +15,7 @@ function policyLabel({ scope, levers, policies }: EffectsQuestion, i: number): s
   const policy = policies[i] ?? [];
   // A variable that was deleted since still belongs to the answer.
   const variables = new Set([...levers, ...policy.map(({ node }) => node)]);
-  return doText(policySettings(policy, [...variables]), scope.nameOf);
+  return doText(policySettings(policy, [...variables]), scope);
 }
 
 interface AnswerProps {

@@ -1,15 +1,6 @@
-import {
-  Button,
-  Dropdown,
-  makeStyles,
-  Option,
-  Popover,
-  PopoverSurface,
-  PopoverTrigger,
-} from '@fluentui/react-components';
+import { Button, makeStyles, Popover, PopoverSurface, PopoverTrigger } from '@fluentui/react-components';
 import { AddRegular, DismissRegular } from '@fluentui/react-icons';
 import { useState } from 'react';
-import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { MutedText } from '../../kit/text/MutedText';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { Chooser } from '../blocks/Choosers';
@@ -17,6 +8,7 @@ import { CausalNodePicker } from './CausalControls';
 import type { StoredIntervention } from './causalRequests';
 import { type CausalScope, type CausalSetting, fullKeyOf } from './causalScope';
 import { doText } from './causalTexts';
+import { SettingField } from './SettingField';
 
 const useStyles = makeStyles({
   chip: {
@@ -42,7 +34,6 @@ const useStyles = makeStyles({
     color: 'inherit',
   },
   form: { display: 'flex', alignItems: 'flex-end', gap: '10px', padding: '12px' },
-  value: { minWidth: '110px', width: '130px' },
 });
 
 interface InterventionEditorProps {
@@ -65,7 +56,7 @@ export function InterventionEditor({ scope, forced, own, disabled, onChange }: I
         const isOwn = own.some(({ node }) => node === key);
         return (
           <span key={key} className={styles.chip}>
-            {doText([{ ...each, node: key }], scope.nameOf)}
+            {doText([{ ...each, node: key }], scope)}
             {isOwn ? (
               <Button
                 appearance="transparent"
@@ -101,11 +92,12 @@ function AddIntervention({ scope, disabled, onAdd }: AddInterventionProps) {
   const [open, setOpen] = useState(false);
   const [node, setNode] = useState<string>();
   const [value, setValue] = useState('');
-  const states = node === undefined ? [] : (scope.node(node)?.configuration.states ?? []);
-  const isComplete = node !== undefined && (states.length ? !!value : typedNumber(value) !== undefined);
+  const chosen = node === undefined ? undefined : scope.node(node);
+  const isState = !!chosen?.configuration.states?.includes(value);
+  const isComplete = node !== undefined && (isState || typedNumber(value) !== undefined);
   const add = () => {
     if (!isComplete) return;
-    onAdd(states.length ? { node, state: value } : { node, value: typedNumber(value) });
+    onAdd(isState ? { node, state: value } : { node, value: typedNumber(value) });
     setNode(undefined);
     setValue('');
     setOpen(false);
@@ -134,31 +126,14 @@ function AddIntervention({ scope, disabled, onAdd }: AddInterventionProps) {
           }}
         />
         <Chooser label="set to">
-          {states.length ? (
-            <Dropdown
-              size="small"
-              className={styles.value}
-              aria-label="set to"
-              placeholder="state…"
-              value={value}
-              selectedOptions={[value]}
-              onOptionSelect={(_, { optionValue = '' }) => setValue(optionValue)}
-            >
-              {states.map((state) => (
-                <Option key={state}>{state}</Option>
-              ))}
-            </Dropdown>
-          ) : (
-            <NumberTextInput
-              className={styles.value}
-              aria-label="set to"
-              placeholder="value"
-              disabled={node === undefined}
-              value={value}
-              onText={setValue}
-              onKeyDown={({ key }) => key === 'Enter' && add()}
-            />
-          )}
+          <SettingField
+            label="set to"
+            node={chosen}
+            placeholder="state…"
+            value={value}
+            onText={setValue}
+            onEnter={add}
+          />
         </Chooser>
         <Button size="small" appearance="primary" disabled={!isComplete} onClick={add}>
           Add

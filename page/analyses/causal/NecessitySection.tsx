@@ -82,19 +82,27 @@ export function NecessitySection({
       isAnalysisStale(model, { ...analysis, provenance: stored!.provenance ?? analysis.provenance }));
   const states = treatment ? (scope.node(treatment.node)?.configuration.states ?? []) : [];
   const events = scope.node(outcome)?.configuration.states ?? [];
-  const setting = (label: string, value: string, change: (state: string) => void, options = states) => (
+  const setting = (
+    label: string,
+    value: string,
+    change: (state: string) => void,
+    node = treatment!.node,
+    options = states,
+  ) => (
     <Chooser label={label}>
       <Dropdown
         size="small"
         className={styles.state}
         aria-label={label}
         disabled={disabled || runs.running}
-        value={value}
+        value={scope.stateText(node, value)}
         selectedOptions={[value]}
         onOptionSelect={(_, { optionValue }) => optionValue && change(optionValue)}
       >
         {options.map((state) => (
-          <Option key={state}>{state}</Option>
+          <Option key={state} value={state}>
+            {scope.stateText(node, state)}
+          </Option>
         ))}
       </Dropdown>
     </Chooser>
@@ -136,7 +144,8 @@ export function NecessitySection({
           setting('Compared with (without it)', treatment.control, (control) =>
             setChosen({ ...treatment, control }),
           )}
-        {event !== undefined && setting(`Outcome event (${scope.nameOf(outcome)})`, event, onEvent, events)}
+        {event !== undefined &&
+          setting(`Outcome event (${scope.nameOf(outcome)})`, event, onEvent, outcome, events)}
         <AnalysisRunBar
           hasResult={!!shown}
           running={runs.running}
@@ -193,12 +202,15 @@ interface NecessityFiguresProps {
 
 function NecessityFigures({
   question: { scope, outcome, event },
-  treatment: { node, treated, control },
+  treatment,
   results: { pn, ps, pns, tianPearlBounds: bounds, interventionalOutcomes: forced, sampling, ite },
 }: NecessityFiguresProps) {
   const styles = useStyles();
   const table = useTableStyles();
-  const [cause, effect] = [scope.nameOf(node), scope.nameOf(outcome!)];
+  const [cause, effect] = [scope.nameOf(treatment.node), scope.nameOf(outcome!)];
+  const [treated, control] = [treatment.treated, treatment.control].map((state) =>
+    scope.stateText(treatment.node, state),
+  );
   const figures = [
     { name: 'PN', of: pn, text: NECESSITY_EXPLANATIONS.pn, never: [treated, 'is'] },
     { name: 'PS', of: ps, text: NECESSITY_EXPLANATIONS.ps, never: [control, 'is not'] },

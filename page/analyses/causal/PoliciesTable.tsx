@@ -1,23 +1,22 @@
-import { Button, Dropdown, makeStyles, mergeClasses, Option, Radio } from '@fluentui/react-components';
+import { Button, makeStyles, mergeClasses, Radio } from '@fluentui/react-components';
 import { DismissRegular } from '@fluentui/react-icons';
 import type { Contrast, ResultValue } from '../../../common/document/resultTypes';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { boundedNiceTicks } from '../../kit/charts/axisTicks';
 import { intervalAxisRange } from '../../kit/charts/intervalCharts';
 import { linearScale, type Scale } from '../../kit/charts/scales';
-import { NumberTextInput } from '../../kit/controls/NumberTextInput';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
 import { useInk } from '../../widgets/charts/useInk';
 import type { CausalEffectsSettings } from './causalEffectsKind';
-import { type EffectsQuestion, statesIn } from './causalEffectsQuery';
+import type { EffectsQuestion } from './causalEffectsQuery';
 import { causalFigure, signedFigure } from './causalTexts';
 import { defaultOutcomeEvent } from './counterfactualQuery';
 import { type Policy, valueIn, withoutPolicy, withValue } from './effectPolicies';
+import { SettingField } from './SettingField';
 
 const useStyles = makeStyles({
   table: { width: '100%', '& tbody td': { height: '36px' } },
   reference: { background: 'var(--colorNeutralBackground2)' },
-  field: { minWidth: '110px', width: '160px' },
   // A long name takes a few lines, not one for each word.
   outcome: { minWidth: '130px' },
   marks: { width: '300px' },
@@ -91,7 +90,6 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
   const styles = useStyles();
   const table = useTableStyles();
   const { scope, levers, policies, referenceIndex, outcome } = question;
-  const states = statesIn(scope);
   const name = outcome === undefined ? '' : scope.nameOf(outcome);
   const event = outcomeEvent(question);
   const head = event ? `P(${name} = ${event})` : isSummary ? name : `E[${name}]`;
@@ -142,12 +140,13 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
                 </td>
                 {levers.map((lever) => (
                   <td key={lever}>
-                    <PolicyValue
+                    <SettingField
                       label={`do( ${scope.nameOf(lever)} ) of policy ${i + 1}`}
-                      states={states(lever)}
+                      node={scope.node(lever)}
+                      placeholder="—"
                       value={valueIn(policy, lever)}
                       disabled={disabled}
-                      onChange={(value) => set(i, lever, value)}
+                      onText={(value) => set(i, lever, value)}
                     />
                   </td>
                 ))}
@@ -187,45 +186,6 @@ export function PoliciesTable({ question, figures, isSummary, disabled, onChange
         )}
       </table>
     </div>
-  );
-}
-
-interface PolicyValueProps {
-  label: string;
-  states: readonly string[];
-  value: string;
-  disabled: boolean;
-  onChange(value: string): void;
-}
-
-function PolicyValue({ label, states, value, disabled, onChange }: PolicyValueProps) {
-  const styles = useStyles();
-  if (!states.length)
-    return (
-      <NumberTextInput
-        className={styles.field}
-        aria-label={label}
-        placeholder="value"
-        value={value}
-        disabled={disabled}
-        onText={onChange}
-      />
-    );
-  return (
-    <Dropdown
-      size="small"
-      className={styles.field}
-      aria-label={label}
-      placeholder="—"
-      value={value}
-      selectedOptions={[value]}
-      disabled={disabled}
-      onOptionSelect={(_, { optionValue = '' }) => onChange(optionValue)}
-    >
-      {states.map((state) => (
-        <Option key={state}>{state}</Option>
-      ))}
-    </Dropdown>
   );
 }
 

@@ -1,7 +1,7 @@
 import { makeStyles } from '@fluentui/react-components';
 import type { Node } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
-import { type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
+import { type MarginalBins, numberBins } from '../../../common/results/marginalBins';
 import { resultPicture } from '../../../common/results/resultPicture';
 import { truncateText } from '../../kit/charts/chartText';
 import { MutedText } from '../../kit/text/MutedText';
@@ -47,7 +47,7 @@ export function WorldsDistributionChart({ node, series }: WorldsDistributionChar
   const integer = node.configuration.type === 'IntegerInterval';
   const read = series.map((each) => {
     const result = { node: node.id, resultValues: [], ...lawOf(each.law) };
-    return { ...each, result, bins: marginalBins(result.resultValues, integer) };
+    return { ...each, result, bins: numberBins(result, integer) };
   });
   const values = valuesToList(read);
   if (values)

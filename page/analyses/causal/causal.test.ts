@@ -14,6 +14,7 @@ import { caseDataOf, caseFacts, casesToAsk } from './causalCases';
 import { effectsQuestion } from './causalEffectsQuery';
 import { type CausalEffectsData, calculateEffects, effectsIn, storedEffects } from './causalEffectsRun';
 import { causalNodeEntries } from './causalScope';
+import { doText } from './causalTexts';
 import type { CounterfactualSettings } from './counterfactualKind';
 import { counterfactualQuestion, defaultTreatment, whatIsMissing } from './counterfactualQuery';
 import {
@@ -125,6 +126,15 @@ const setNode = (index: number, node: Node) => {
   const [network, ...others] = model.networks;
   setModel({ ...model, networks: [{ ...network, nodes: network.nodes.with(index, node) }, ...others] });
 };
+
+test('a node whose states are ranges is forced to a number as well', async () => {
+  store().setModel(pipes(caseOf('a')));
+  const { configuration, ...pressure } = number('pressure', 'Normal(age / 10, 1)');
+  const states = ['-Infinity - -1', '-1 - 1', '1 - Infinity'];
+  setNode(1, { ...pressure, configuration: { ...configuration, simulated: false, states } });
+  expect(await effects('a')).toBeCloseTo(-3, 6);
+  expect((await counterfactual('a')).read!.meanCounterfactual).toBeCloseTo(19, 6);
+});
 
 test('a counterfactual is answered in its case, from the model as it is now', async () => {
   const known = [seen('pressure', { value: 6 }), seen('bursts', { value: 30 })];
@@ -330,6 +340,21 @@ test('a counterfactual whose outcome, or its state, has gone is asked of nothing
   expect(missing([pump], asked)).toBe('Pick the outcome and an intervention.');
   expect(missing([pump, damage], asked)).toMatch(/^damage no longer has the state “severe”/);
   expect(missing([pump, damage], {})).toBeUndefined();
+});
+
+test('what is done is told in states as they are shown everywhere', () => {
+  const node = (id: string, type: Node['configuration']['type'], states: string[]): Node => ({
+    ...{ id, name: id },
+    configuration: { type, states },
+  });
+  const model = pipes(caseOf('a'));
+  const nodes = [node('pumps', 'IntegerInterval', ['0 - 0', '1 - 4']), node('shift', 'Labelled', ['3 - 3'])];
+  model.networks = [{ ...model.networks[0], nodes }];
+  const policy = [
+    { node: 'pumps', value: '0 - 0' },
+    { node: 'shift', state: '3 - 3' },
+  ];
+  expect(doText(policy, causalNodeEntries(model, 'pipes'))).toBe('do( pumps = 0, shift = 3 - 3 )');
 });
 
 test('what is known in a case leaves out what no causal question can take', () => {

@@ -1,4 +1,5 @@
 import type { Network } from '../../../common/document/documentTypes';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { CausalConfig, EffectsConfig, NodeSetting } from '../../../common/routes/causalRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { relatives } from '../../model/views/highlights';
@@ -26,8 +27,12 @@ export function interventionRefs(
     if (state !== undefined) return [{ ...reference, state }];
     if (value === undefined || String(value).trim() === '') return [];
     // Policies hold states and numbers alike as typed text.
-    if (scope.node(key)?.configuration.states?.length) return [{ ...reference, state: String(value) }];
-    return isFiniteNumber(Number(value)) ? [{ ...reference, value: Number(value) }] : [];
+    const node = scope.node(key);
+    const { states = [] } = node?.configuration ?? {};
+    const isNumber = isFiniteNumber(Number(value)) && !states.includes(String(value));
+    if (isNumber && (!states.length || isContinuousNode(node!)))
+      return [{ ...reference, value: Number(value) }];
+    return states.length ? [{ ...reference, state: String(value) }] : [];
   });
 }
 

@@ -6,6 +6,8 @@ import {
 } from '../../../common/document/crossNetworkPlan';
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { isContinuousNode } from '../../../common/document/nodePredicates';
+import { formatStateLabel } from '../../../common/document/stateIntervals';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { networkById } from '../../model/store/storeModelHelpers';
@@ -50,6 +52,8 @@ export interface CausalScope {
   node(key: string): Node | undefined;
   /** "Rain", on the whole model "Rain (Weather)". */
   nameOf(key: string): string;
+  /** A state of the node as it is shown: "3" for the range "3 - 3" of whole numbers. */
+  stateText(key: string, state: string): string;
   /** Whether the question can be asked of the node. */
   offers(key: string | undefined): key is string;
 }
@@ -107,6 +111,11 @@ export function causalNodeEntries(model: Model, networkId: string, wantsWholeMod
       const name = node(key)?.name || refOf(key).node;
       const isElsewhere = wholeModel || network !== networkId;
       return isElsewhere ? `${name} (${netById.get(network)?.name || network})` : name;
+    },
+    stateText(key, state) {
+      const found = node(key);
+      if (!found?.configuration.states?.length || !isContinuousNode(found)) return state;
+      return formatStateLabel(state, found.configuration.type === 'IntegerInterval');
     },
     offers: (key): key is string => key !== undefined && offered.has(key),
   };

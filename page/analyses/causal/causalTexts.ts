@@ -9,6 +9,7 @@ import { type AccuracyDisplay, ownErrorForDisplay } from '../../engine/figures/f
 import { numberFormatter } from '../../engine/figures/figureTexts';
 import { isFiniteNumber, NO_FIGURE, threeSignificant } from '../../kit/text/displayNumbers';
 import type { CaseFacts } from './causalCases';
+import type { CausalScope } from './causalScope';
 
 /** Charts of an outcome on the causal pages. */
 export const CAUSAL_CHART_SIZE = { width: 560, height: 210 };
@@ -16,17 +17,16 @@ export const CAUSAL_CHART_SIZE = { width: 560, height: 210 };
 type Named = Pick<NodeSetting, 'node' | 'state'> & { value?: number | string };
 
 /** "do( Dose = High, Age = 50 )" */
-export function doText(
-  interventions: readonly Named[],
-  nameOf: (node: string) => string = (node) => node,
-): string {
+export function doText(interventions: readonly Named[], scope: CausalScope): string {
   if (!interventions.length) return 'do( nothing )';
-  return `do( ${interventions.map((each) => `${nameOf(each.node)} = ${settingText(each)}`).join(', ')} )`;
+  const settings = interventions.map((each) => `${scope.nameOf(each.node)} = ${settingText(each, scope)}`);
+  return `do( ${settings.join(', ')} )`;
 }
 
-export function settingText({ state, value = '' }: Pick<Named, 'state' | 'value'>): string {
-  if (state !== undefined) return state;
-  return typeof value === 'number' ? withMinusSign(formatSignificant(value, 5)) : value;
+/** What a node, named by its key, is set to. */
+export function settingText({ node, state, value = '' }: Named, scope: CausalScope): string {
+  const set = state ?? value;
+  return typeof set === 'number' ? withMinusSign(formatSignificant(set, 5)) : scope.stateText(node, set);
 }
 
 interface FactualWorld extends Pick<CaseFacts, 'caseId' | 'leftOut'> {

@@ -14,6 +14,7 @@ import {
 } from '@fluentui/react-components';
 import type { ReactNode } from 'react';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { analysisCaseId } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 import { useModelLocked } from '../../widgets/useModelLocked';
@@ -199,7 +200,7 @@ interface CaseFilterProps {
 function CaseFilter({ rows, cases, onChange }: CaseFilterProps) {
   const styles = useStyles();
   const saved = rows.filter(({ a }) => a.kind !== 'learningNetwork');
-  const ids = [...new Set(saved.flatMap(({ a }) => a.scope.dataSetId || []))];
+  const ids = [...new Set(saved.flatMap(({ a }) => analysisCaseId(a) || []))];
   if (ids.length < 2) return null;
   return (
     <AppTooltip

@@ -64,6 +64,19 @@ test('filters go together, and the active network goes before the chosen ones', 
   expect(listed({ groupBy: 'none', search: ' DEPEND ' })).toEqual([': never']);
 });
 
+test('a causal analysis belongs to every case, whichever was active when it was made', () => {
+  const effects = analysis('effects', {
+    kind: 'causalEffects',
+    scope: { networkId: 'dam', dataSetId: 'gone' },
+  });
+  const withEffects = { ...model, analyses: [...model.analyses!, effects] };
+  const grouped = (settings: AnalysesViewSettings) =>
+    groupAnalyses(withEffects, analysisRows(withEffects), { kinds: ['causalEffects'], ...settings }, '')
+      .groups;
+  expect(grouped({ groupBy: 'case', cases: ['dry'] }).map(({ label }) => label)).toEqual(['Every case']);
+  expect(grouped({ groupBy: 'state' }).map(({ label }) => label)).toEqual(['Not computed']);
+});
+
 test('cards name the nodes, of many only the first', () => {
   const sensitivityNodes = ['b', ...'cdefghi'.split('').map((node) => ({ node, network: 'dam' }))];
   const settings = { targetNode: 'a', sensitivityNodes };

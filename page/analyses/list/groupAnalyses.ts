@@ -1,7 +1,12 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { learningNetworks, networkUncalculated } from '../../engine/constructs/learningNetworks';
-import { analysisCaseMissing, analysisNeedsRecompute } from '../../model/store/analysisStaleness';
+import {
+  analysisCaseId,
+  analysisCaseMissing,
+  analysisNeedsRecompute,
+  readsEveryCase,
+} from '../../model/store/analysisStaleness';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { analysisKindTitle } from '../catalogue/analysisKinds';
 import { learningNetworkAsAnalysis } from '../catalogue/learningNetworkAnalyses';
@@ -105,7 +110,7 @@ function passes(
   return (
     (!about.length || networks.some((id) => about.includes(id))) &&
     (!kinds.length || kinds.includes(a.kind)) &&
-    (!cases.length || cases.includes(a.scope.dataSetId ?? '')) &&
+    (!cases.length || readsEveryCase(a) || cases.includes(analysisCaseId(a) ?? '')) &&
     (!states.length || states.includes(state)) &&
     [a.title, kindTitle, ...names].some((text) => text.toLowerCase().includes(sought))
   );
@@ -122,7 +127,8 @@ function placeOf(
   if (groupBy === 'none') return place('all', '');
   if (groupBy === 'kind') return place(`k:${a.kind}`, kindTitle);
   if (groupBy === 'case') {
-    const caseId = a.scope.dataSetId ?? '';
+    if (readsEveryCase(a)) return place('every', 'Every case');
+    const caseId = analysisCaseId(a) ?? '';
     return place(`c:${caseId}`, caseId || 'No case');
   }
   if (groupBy === 'state')

@@ -1,7 +1,5 @@
 import { Badge, makeStyles, mergeClasses } from '@fluentui/react-components';
-import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { NodeSetting, PolicyCrossTab, PolicyRun } from '../../../common/routes/causalRouteTypes';
-import { withMinusSign } from '../../../common/text/minusSign';
 import { AnalysisSection } from '../../kit/blocks/AnalysisSection';
 import { alignFigures } from '../../kit/blocks/alignFigures';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
@@ -87,7 +85,7 @@ export function PolicyResult({ question, record }: PolicyResultProps) {
       ))}
       {results.doseResponse && <span>{responseShapeText(record)}</span>}
       {crossTab?.colNode && (
-        <PolicyGrid {...{ question, crossTab }} names={variableNames(question, recommended)} />
+        <PolicyGrid {...{ question, crossTab }} keys={variableKeys(question, recommended)} />
       )}
       {ranked.length > 0 && <RankedRuns {...{ question, ranked, isBest }} label={results.objective?.label} />}
       <MutedText>{searchText(results)}</MutedText>
@@ -98,13 +96,18 @@ export function PolicyResult({ question, record }: PolicyResultProps) {
 function policyText({ scope }: PolicyQuestion, policy: readonly NodeSetting[]): string {
   return doText(
     policy.map((each) => ({ ...each, node: keyOf(each, scope) })),
-    scope.nameOf,
+    scope,
   );
 }
 
-/** In the order in which every policy names them, the rows of a grid before its columns. */
-function variableNames({ scope }: PolicyQuestion, { policy }: PolicyRun): string[] {
-  return policy.map((each) => scope.nameOf(keyOf(each, scope)));
+/** What a policy sets its variables to. */
+function valueTexts({ scope }: PolicyQuestion, { policy }: PolicyRun): string[] {
+  return policy.map((each) => settingText({ ...each, node: keyOf(each, scope) }, scope));
+}
+
+/** Their keys in the order in which every policy names them, the rows of a grid before its columns. */
+function variableKeys({ scope }: PolicyQuestion, { policy }: PolicyRun): string[] {
+  return policy.map((each) => keyOf(each, scope));
 }
 
 function keyOf(setting: NodeSetting, scope: CausalScope): string {
@@ -138,7 +141,7 @@ function RankedRuns({ question, ranked, isBest, label }: RankedRunsProps) {
   const [best, worst] = [ranked[0].figure, ranked.at(-1)!.figure];
   const shareOf = (figure: number) =>
     best === worst ? 1 : Math.max(0.06, (figure - worst) / (best - worst));
-  const names = variableNames(question, ranked[0]).map((each) => `do( ${each} )`);
+  const names = variableKeys(question, ranked[0]).map((key) => `do( ${question.scope.nameOf(key)} )`);
   const name = figureName(question);
   return (
     <AnalysisSection
@@ -149,7 +152,7 @@ function RankedRuns({ question, ranked, isBest, label }: RankedRunsProps) {
         tsv: () =>
           tsvFromRows(
             [...names, name],
-            ranked.map(({ policy, figure }) => [...policy.map(settingText), figure]),
+            ranked.map((run) => [...valueTexts(question, run), run.figure]),
           ),
       }}
     >
@@ -167,15 +170,13 @@ function RankedRuns({ question, ranked, isBest, label }: RankedRunsProps) {
           <tbody>
             {ranked.map((run) => {
               const recommended = isBest(run);
+              const values = valueTexts(question, run);
               return (
-                <tr
-                  key={run.policy.map(settingText).join('|')}
-                  className={recommended ? styles.best : undefined}
-                >
-                  {run.policy.map((each, i) => (
+                <tr key={values.join('|')} className={recommended ? styles.best : undefined}>
+                  {values.map((value, i) => (
                     <td key={i}>
                       {recommended && !i && '★ '}
-                      {settingText(each)}
+                      {value}
                     </td>
                   ))}
                   <td align="right">
@@ -201,15 +202,20 @@ interface PolicyGridProps {
   question: PolicyQuestion;
   crossTab: PolicyCrossTab;
   /** Of the variable in the rows, and of that in the columns. */
-  names: readonly string[];
+  keys: readonly string[];
 }
 
 /** The figure at all levels of two variables, with the means of rows and columns. */
-function PolicyGrid({ question, crossTab, names: [row, column] }: PolicyGridProps) {
+function PolicyGrid({ question, crossTab, keys }: PolicyGridProps) {
   const styles = useStyles();
   const table = useTableStyles();
   const name = figureName(question);
-  const heads = [`${row} \\ ${column}`, ...crossTab.colLevels.map(levelText), 'mean'];
+  const { scope } = question;
+  const [row, column] = keys.map(scope.nameOf);
+  const [rowTexts, columnTexts] = [crossTab.rowLevels, crossTab.colLevels].map((levels, i) =>
+    levels.map((value) => settingText({ node: keys[i], value }, scope)),
+  );
+  const heads = [`${row} \\ ${column}`, ...columnTexts, 'mean'];
   const rows = crossTab.cells.map((cells, i) => [...cells, crossTab.rowMeans[i]]);
   const last = [...crossTab.colMeans, crossTab.grand];
   const best = question.kind === 'min' ? 'lowest' : 'best';
@@ -220,10 +226,7 @@ function PolicyGrid({ question, crossTab, names: [row, column] }: PolicyGridProp
       copy={{
         what: 'the grid',
         tsv: () =>
-          tsvFromRows(heads, [
-            ...rows.map((cells, i) => [levelText(crossTab.rowLevels[i]), ...cells]),
-            ['mean', ...last],
-          ]),
+          tsvFromRows(heads, [...rows.map((cells, i) => [rowTexts[i], ...cells]), ['mean', ...last]]),
       }}
     >
       <div className={`${table.frame} ${styles.frame}`}>
@@ -240,7 +243,7 @@ function PolicyGrid({ question, crossTab, names: [row, column] }: PolicyGridProp
           <tbody>
             {rows.map((cells, i) => (
               <tr key={i}>
-                <th scope="row">{levelText(crossTab.rowLevels[i])}</th>
+                <th scope="row">{rowTexts[i]}</th>
                 {cells.map((figure, j) => {
                   const isBest = i === crossTab.bestRow && j === crossTab.bestCol;
                   const isMean = j === crossTab.colLevels.length;
@@ -270,8 +273,4 @@ function PolicyGrid({ question, crossTab, names: [row, column] }: PolicyGridProp
       </div>
     </AnalysisSection>
   );
-}
-
-function levelText(level: string | number | undefined): string {
-  return typeof level === 'number' ? withMinusSign(formatSignificant(level, 5)) : (level ?? '');
 }

@@ -2,7 +2,7 @@ import type { Model, Node } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { type Distribution, storedDistribution } from '../../../common/results/distribution';
-import { buildMarginalBins, type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
+import { buildMarginalBins, type MarginalBins, numberBins } from '../../../common/results/marginalBins';
 import { percentileGrid } from '../../../common/results/percentileGrid';
 import { gridValueAt } from '../../../common/results/percentileReading';
 import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
@@ -91,7 +91,7 @@ interface CaseMarginal {
 export function caseMarginal(model: Model, caseId: string, ref: NodeRef): CaseMarginal | undefined {
   const node = networkById(model, ref.network)?.nodes.find(({ id }) => id === ref.node);
   const result = nodeResultIn(model, caseId, ref);
-  const marginal = node && marginalBins(result?.resultValues, node.configuration.type === 'IntegerInterval');
+  const marginal = node && numberBins(result, node.configuration.type === 'IntegerInterval');
   return marginal && result ? { node, result, marginal } : undefined;
 }
 

@@ -1,3 +1,4 @@
+import { formatStateLabel } from '../../../common/document/stateIntervals';
 import type { TornadoBar, TornadoGraph } from '../../../common/routes/sensitivityReportTypes';
 import { type AccuracyDisplay, ownErrorForDisplay } from '../../engine/figures/figureAccuracy';
 import { formatTwoSignificant } from '../../engine/figures/figureTexts';
@@ -168,9 +169,12 @@ interface Row {
 function inputRange({ labelMin = '', labelMax = '', inputMin, inputMax }: DrawnBar): string | undefined {
   if (!labelMin && !labelMax) return undefined;
   const number = numbersApart([inputMin, inputMax].filter(isFiniteNumber), tornadoNumber);
-  // Older results only have the range.
+  // The middle of a range would look like another kind of value beside one without an end.
+  const isOpen = [labelMin, labelMax].some((label) => label.includes('Infinity'));
+  const short = (label: string) => (isOpen ? formatStateLabel(label, false) : rangeLabelMidpoint(label));
+  // States and older results have no mean.
   const state = (label: string, mean?: number) =>
-    isFiniteNumber(mean) ? number(mean) : truncateText(rangeLabelMidpoint(label), 24);
+    isFiniteNumber(mean) ? number(mean) : truncateText(short(label), 24);
   return `${state(labelMin, inputMin)} → ${state(labelMax, inputMax)}`;
 }
 

@@ -1,6 +1,7 @@
 import { Dropdown, Option } from '@fluentui/react-components';
-import type { Model, Network } from '../../../common/document/documentTypes';
+import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { mayNameStep } from '../../model/links/networkLinkRules';
 import { dynamicStepList, isLostStepLink, stepUnitWord, timeWithUnit } from '../../model/links/stepLinks';
 import { networkById } from '../../model/store/storeModelHelpers';
 
@@ -9,6 +10,8 @@ interface DbnLinkStepPickerProps {
   sourceNetwork: string;
   targetNetwork: string;
   step?: number;
+  /** One that exists: its nodes may leave no choice. */
+  link?: NetworkLink;
   onStep(step?: number): void;
 }
 
@@ -18,9 +21,15 @@ export function DbnLinkStepPicker({
   sourceNetwork,
   targetNetwork,
   step,
+  link,
   onStep,
 }: DbnLinkStepPickerProps) {
-  const choices = stepChoices(model, networkById(model, sourceNetwork), networkById(model, targetNetwork));
+  const choices = stepChoices(
+    model,
+    networkById(model, sourceNetwork),
+    networkById(model, targetNetwork),
+    link,
+  );
   if (!choices) return null;
   // A step beyond the data is still the one that the link names.
   const other = { step, label: isLostStepLink({ step }) ? 'Deleted: choose another' : `Step ${step}` };
@@ -49,13 +58,13 @@ export function DbnLinkStepPicker({
 }
 
 /** The first choice names no step. */
-function stepChoices(model: Model, source?: Network, target?: Network) {
+function stepChoices(model: Model, source?: Network, target?: Network, link?: NetworkLink) {
   if (!source || !target || isDynamicNetwork(source) === isDynamicNetwork(target)) return null;
   if (isDynamicNetwork(target))
     return [
       { step: undefined, label: 'For the whole run' },
       { step: 0, label: 'At the first step' },
-    ];
+    ].filter(({ step }) => !link || link.step === step || mayNameStep(model, link, step));
   const unit = stepUnitWord(source);
   const capitalised = unit[0].toUpperCase() + unit.slice(1);
   return [

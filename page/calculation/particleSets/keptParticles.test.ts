@@ -5,6 +5,7 @@ import { readZipEntries } from '../../../common/files/zipEntries';
 import { forgetModelToken, hasWarmModel } from '../../engine/client/modelToken';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { fetchNodeSamples } from '../../engine/routes/analysisRoutes';
+import { arcStrengths } from '../../engine/routes/arcStrengths';
 import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import { calculateCommand } from '../run/calculateCommand';
@@ -190,6 +191,62 @@ test('a set goes to the case that it was chosen for, also when others know the s
   expect(meansOf(store().model)).toEqual([undefined, undefined]);
   store().setModelSettings({ engine: 'particle' });
   expect(meansOf(store().model)).toEqual([expect.any(Number), expect.any(Number)]);
+});
+
+/** With a second network that has nothing to do with the first. */
+function twoNetworks(): Model {
+  const { networks, ...leak } = leakModel();
+  return { ...leak, networks: [...networks, { ...networks[0], id: 'weir', name: 'Weir' }] };
+}
+
+test('a set of some networks tells that the others are still to be calculated', async () => {
+  store().setModel(twoNetworks());
+  await calculateCommand({ only: ['dam'] });
+  await saveParticleSets(store().model, ['dry'], { modelName: 'Leak', location: 'library' });
+  forgetModelToken();
+  store().newModel();
+  store().setModel(twoNetworks());
+  await loadParticleSets(await matchingParticleSets(store().model));
+  expect(notices().at(-1)![1]).toMatch(/^1 case loaded .* calculate the networks that were not saved\.$/);
+});
+
+test('figures that came back without their particles are not left out of a file in silence', async () => {
+  store().setModel(twoNetworks());
+  await calculateCommand();
+  const change = (loss: number) => {
+    store().setObservation('loss', loss, 'dry', 'dam');
+    return store().model;
+  };
+  change(9);
+  await calculateCommand();
+  const model = change(4);
+  expect(meansOf(model)).toEqual([expect.any(Number), expect.any(Number)]);
+  const save = () => saveParticleSets(store().model, ['dry'], { modelName: 'Leak', location: 'library' });
+  await save();
+  expect(folder.size).toBe(0);
+  expect(notices().at(-1)).toEqual(['Save failed', expect.stringMatching(/“Dam”\. .*Recalculate \(force\)/)]);
+
+  await calculateCommand({ force: true });
+  await save();
+  expect(notices().at(-1)![0]).toBe('Particle set saved');
+});
+
+test('influence is read from the particles of the model as it is, whichever engine calculated last', async () => {
+  await calculated();
+  const run = { calcId: 'a', signal: new AbortController().signal, source: 'Arc strengths' };
+  const read = async () => (await arcStrengths(store().model, { dataSet: 'dry' })).map(({ mi }) => mi);
+  const before = await read();
+  expect(before).toEqual([expect.any(Number)]);
+  store().setModelSettings({ engine: 'dd' });
+  await calculateCommand();
+  await calculateForAnalysis(['dry'], run);
+  expect(await read()).toEqual(before);
+
+  await calculateCommand({ force: true });
+  store().setModelSettings({ engine: 'particle' });
+  await expect(read()).rejects.toMatchObject({ reason: 'not_calculated' });
+  await calculateForAnalysis(['dry'], run);
+  expect(await read()).toEqual(before);
 });
 
 test('a set that the user did not save after all is not told as saved', async () => {

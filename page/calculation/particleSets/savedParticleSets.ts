@@ -15,9 +15,11 @@ import {
   loadParticleSet,
   lookupCloudParticleSets,
 } from '../../engine/routes/particleSetRoutes';
+import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
+import { caseById } from '../../model/store/storeModelHelpers';
 import { withCalculationLock } from '../run/calculationLock';
 import { runInEngine } from '../run/engineRun';
 import { BusyLine } from './BusyLine';
@@ -141,7 +143,7 @@ const NOTE = 'saved-set-load';
 async function loadIntoModel(matches: readonly ParticleSetMatch[]) {
   const { model } = useModelStore.getState();
   let failed: string[] = [];
-  let count = 0;
+  let loaded: string[] = [];
   const { outcome } = await runInEngine({
     model,
     caseIds: matches.map(({ dataSet }) => dataSet),
@@ -153,17 +155,21 @@ async function loadIntoModel(matches: readonly ParticleSetMatch[]) {
     async calculate({ signal }) {
       const end = await loadIntoEngine(model, matches, signal);
       failed = end.failed;
-      count = end.loaded.length;
+      loaded = end.loaded.map(({ id }) => id);
       return end.loaded;
     },
   });
-  return outcome === 'ok' || outcome === 'nothing' ? loadedNotice(count, failed) : undefined;
+  return outcome === 'ok' || outcome === 'nothing' ? loadedNotice(loaded, failed) : undefined;
 }
 
-function loadedNotice(count: number, failed: readonly string[]) {
+function loadedNotice(loaded: readonly string[], failed: readonly string[]) {
+  const { model } = useModelStore.getState();
+  const { length: count } = loaded;
+  // A case may have been saved before all of its networks were calculated.
+  const isPart = loaded.some((id) => caseNeedsCalc(model, caseById(model, id)!));
+  const whole = isPart ? 'calculate the networks that were not saved' : 'no recalculation needed';
   // Its figures are those of another engine.
-  const isOnDD = modelDefaultEngine(useModelStore.getState().model) === 'dd';
-  const outcome = isOnDD ? 'choose TRAVEX to see the results' : 'no recalculation needed';
+  const outcome = modelDefaultEngine(model) === 'dd' ? 'choose TRAVEX to see the results' : whole;
   if (!failed.length)
     return {
       intent: 'success' as const,

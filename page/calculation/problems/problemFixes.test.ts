@@ -47,6 +47,8 @@ test('"Fix all" takes nothing away that was typed or drawn, and is one undo step
           formula('loss', 'Normal(5, 1)'),
           formula('sum', ''),
           formula('double', 'Arithmetic(2 * a)'),
+          // It counts as long as no link feeds the input.
+          formula('fed', 'Arithmetic(3 * a)', { input: true }),
         ],
         links: [
           ...['dry>fire', 'hot>fire', 'dry>smoke', 'hot>smoke', 'hot>steam'],
@@ -72,7 +74,8 @@ test('"Fix all" takes nothing away that was typed or drawn, and is one undo step
     expect(tableOf(id), id).toEqual(
       given.networks[0].nodes.find((node) => node.id === id)!.configuration.table,
     );
-  expect(links).toEqual([...given.networks[0].links, { parent: 'a', child: 'double' }]);
+  const added = ['double', 'fed'].map((child) => ({ parent: 'a', child }));
+  expect(links).toEqual([...given.networks[0].links, ...added]);
   const left = modelProblemsNow().diagnostics.filter(({ fix }) => fix);
   expect(left.map(({ nodeId, fix }) => [nodeId, fix!.label])).toEqual([
     ['dry', 'Normalise'],

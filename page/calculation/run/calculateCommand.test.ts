@@ -285,6 +285,14 @@ test('findings that contradict each other are told with their case', async () =>
   await calculateCommand();
   expect(store().calcError).toBeNull();
   expect(store().caseCalcErrors).toEqual({});
+
+  // The figures come back with an undo, and nothing is left to calculate.
+  store().setObservation('wet', 'Yes', 'Case 2', 'weather');
+  await calculateCommand();
+  expect(store().calcError).toBeTruthy();
+  store().undo();
+  await calculateCommand();
+  expect([store().calcError, store().caseCalcErrors]).toEqual([null, {}]);
 });
 
 test('a model with errors is not sent', async () => {

@@ -30,7 +30,7 @@ import {
 } from './dynamicStages';
 import { failureReasonWords } from './engineErrors';
 import { runAsPlanned } from './plannedStage';
-import { runCalculation, tellCalculated } from './runCalculation';
+import { refusalOf, runCalculation, tellCalculated } from './runCalculation';
 import type { RunOutcome } from './runOutcome';
 import { stageWhat } from './stageTexts';
 import { precisionStopText, SHORT_STOP_KINDS } from './stopReasonTexts';
@@ -82,10 +82,22 @@ async function runCommand(request: RunRequest, action: string): Promise<RunOutco
     tellOutcome(end, request, { startedAt, action, dynamic });
     if (lastDbnPath().path !== 'core' && dynamicNetworksOf(stages).length) await noteStandIns();
   }
+  if (!only && (outcome === 'ok' || outcome === 'nothing')) forgetFailures();
   if (refine || sharpen)
     notePrecision(request, action, { wasStaged: !!stages.length, shortDynamic: dynamic?.short });
   foldTimes(action);
   return outcome;
+}
+
+/** Nothing lacks its figures any more, also where an undo brought them back: what failed before is over. */
+function forgetFailures() {
+  const { model, calcError, caseCalcErrors, setCalcError, applyCaseCalcOutcome } = useModelStore.getState();
+  if (calcError) setCalcError(null);
+  if (Object.keys(caseCalcErrors).length)
+    applyCaseCalcOutcome(
+      model.dataSets.map(({ id }) => id),
+      {},
+    );
 }
 
 /** Plans that the engine calculates only one stage after another. */
@@ -93,15 +105,16 @@ const refusedPlans = new Set<string>();
 
 /** Has the engine calculate all stages in one calculation; null when they have to run one after another. */
 async function runInOne(stages: PlanStage[], request: RunRequest): Promise<StageRunResult | null> {
-  const { model } = useModelStore.getState();
+  const { model, particle } = useModelStore.getState();
   const networkIds = [...new Set(stages.flatMap(networksOfStage))];
   const dbnPrecision = dynamicPrecision(request);
   const plan = JSON.stringify([currentEngineBuild(), model.id, stages, !!dbnPrecision]);
   if (
     !coreRunsDbns(model, stages, { caps: engineCapsNow() }) ||
     refusedPlans.has(plan) ||
-    // What stands against a network is told with its own stage.
+    // What stands against a network is told with its own stage, and leaves the others their figures.
     calculationRefusal(model, networkIds) ||
+    refusalOf(model, particle, request.only) ||
     !dynamicNetworksOf(stages).every((id) => canBePlanned(model, networkById(model, id)!))
   ) {
     noteDbnPath(stages.some(({ kind }) => kind !== 'cases') ? 'vedodive' : 'none');

@@ -133,6 +133,17 @@ test('what the engine takes only stage by stage is calculated so, and not asked 
   expect(inOneRequests()).toBe(1);
 });
 
+test('a run that may last goes by itself, so that the model can be edited meanwhile', async () => {
+  const given = walk(1);
+  given.networks[1].dbn!.horizon = 30;
+  useModelStore.getState().setModel({ ...given, id: 'lasting' }, {});
+  expect(await calculateCommand()).toBe('ok');
+  expect(lastDbnPath()).toEqual({
+    path: 'vedodive',
+    fallbacks: ['Dynamic networks that take long are not calculated in one calculation by this engine yet.'],
+  });
+});
+
 test('a dynamic network that fails is told as by itself, and leaves the others their figures', async () => {
   const given = walk(0);
   given.networks[1].nodes[2] = numberNode('seen', 'Uniform(0, 1 + x * 0 + shift * 0)');
@@ -146,10 +157,18 @@ test('a dynamic network that fails is told as by itself, and leaves the others t
   expect(nodeResultFor('R', 'x', '2')).toBeFalsy();
 });
 
+test('a dynamic network has its figures when another engine is chosen for what reads it', async () => {
+  const given = model([steps('D'), network('R')], link('D', 'R', 2));
+  useModelStore.getState().setModel({ ...given, id: 'other engine', settings: { engine: 'dd' } }, {});
+  expect(await calculateCommand()).toBe('failed');
+  const { dbnResults, calcError } = useModelStore.getState();
+  expect(dbnResults.D.result.nodes?.x.mean).toHaveLength(3);
+  expect(calcError).toMatch(/^“R” is calculated with DD/);
+});
+
 test('one calculation is cancelled with its dynamic networks', async () => {
-  const given = walk(1);
-  given.dataTables![0].rows = Array.from({ length: 190 }, (_, i) => [String(i % 7)]);
-  const settings: Model['settings'] = { engine: 'particle', particle: { count: 100_000 } };
+  const given = walk(4);
+  const settings: Model['settings'] = { engine: 'particle', particle: { count: 2_000_000 } };
   useModelStore.getState().setModel({ ...given, id: 'long', settings }, {});
   const ended = calculateCommand();
   await vi.waitFor(() => expect(inOneRequests()).toBe(1));

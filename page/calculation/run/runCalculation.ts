@@ -145,8 +145,8 @@ function withoutNetworks(request: RunRequest, answered: ReadonlySet<string>): Ru
   return { ...request, only };
 }
 
-/** Why nothing can be calculated, for the user. */
-function refusalOf(model: Model, particle: boolean, only?: readonly string[]): string | undefined {
+/** Why no ordinary network can be calculated, for the user. */
+export function refusalOf(model: Model, particle: boolean, only?: readonly string[]): string | undefined {
   const problems = problemRefusal(model, only);
   if (problems) return problems;
   return ddLinkedToParticleOnly(model, particle) ?? combineAllRefusal(model, particle);

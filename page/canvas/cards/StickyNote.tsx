@@ -21,7 +21,7 @@ import { networkById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
 import { MarkdownToolbar } from '../../widgets/notes/MarkdownToolbar';
 import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../widgets/notes/markdownEditing';
-import { opensForWriting } from '../../widgets/notes/noteToWrite';
+import { noteOpened, opensForWriting } from '../../widgets/notes/noteToWrite';
 import { pictureDropHandlers } from '../../widgets/notes/pictureDrop';
 import { useWrittenText } from '../../widgets/notes/useWrittenText';
 import { NOTE_WIDTH } from '../layout/boxPlacement';
@@ -259,10 +259,14 @@ function NoteText({ data, editable }: { data: NoteData; editable: boolean }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a note is new only once
   useEffect(() => {
     if (!opensForWriting(annotation.id)) return;
-    // The canvas shows a card only when it knows its size, and what is hidden cannot take the keyboard.
+    // The canvas shows a card only when it knows its size, and what is hidden cannot take the keyboard. One that turns
+    // out to lie out of view goes, and comes again when the view has followed.
     const openOnceShown = () => {
-      if (frame.current?.checkVisibility({ visibilityProperty: true })) setWrittenIn(modelId);
-      else if (frame.current) requestAnimationFrame(openOnceShown);
+      if (!frame.current) return;
+      if (!frame.current.checkVisibility({ visibilityProperty: true }))
+        return void requestAnimationFrame(openOnceShown);
+      noteOpened();
+      setWrittenIn(modelId);
     };
     requestAnimationFrame(openOnceShown);
   }, []);

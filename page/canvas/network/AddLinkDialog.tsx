@@ -23,8 +23,11 @@ export function AddLinkDialog({ onClose }: { onClose(): void }) {
     ({ model, activeNetworkId }) => networkById(model, activeNetworkId)?.nodes ?? NO_NODES,
   );
   const { canLink, addLink } = useModelStore.getState();
-  const childrenFor = (parentId: string) =>
-    nodes.filter(({ id, configuration }) => id !== parentId && !configuration.input);
+  /** Last the parent itself, where it may read its own earlier value. */
+  const childrenFor = (parentId: string) => [
+    ...nodes.filter(({ id, configuration }) => id !== parentId && !configuration.input),
+    ...nodes.filter(({ id }) => id === parentId && canLink(id, id)),
+  ];
   const suitedChild = (parentId: string) => {
     const children = childrenFor(parentId);
     return (children.find(({ id }) => canLink(parentId, id)) ?? children[0])?.id ?? '';

@@ -161,7 +161,9 @@ const useStyles = makeStyles({
   note: { padding: '4px 10px', fontSize: '12px', fontWeight: 400, maxWidth: '100%' },
   banner: {
     flexShrink: 0,
-    pointerEvents: 'auto',
+    // A card below it can still be dragged from.
+    pointerEvents: 'none',
+    '& > button': { pointerEvents: 'auto' },
     display: 'flex',
     alignItems: 'center',
     gap: '10px',

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
+import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { newUuid } from '../../../common/document/ids';
 import type { ArcStrength } from '../../../common/document/resultTypes';
 import { ensureParticlesLoaded } from '../../calculation/particleSets/savedParticleSets';
@@ -13,6 +14,7 @@ import { cancelCalculation } from '../../engine/client/calculatePerCase';
 import { isHeldAsNow } from '../../engine/client/heldBases';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import { arcStrengths, sameArcRows } from '../../engine/routes/arcStrengths';
+import { reasonOf } from '../../engine/routes/routeClient';
 import { hasSameBasis } from '../../model/basis/basis';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { useModelStore } from '../../model/store/modelStore';
@@ -68,7 +70,7 @@ export function useArcInfluence(hasLinks: boolean): ArcInfluences {
       if (!stopped.signal.aborted)
         setReading({ influences: arcInfluenceByLink(rows, networkId), cloudMissing, error });
     };
-    void readInfluence({ caseId, sample, isCalculated, signal: stopped.signal, show, readAgain });
+    void readInfluence({ networkId, caseId, sample, isCalculated, signal: stopped.signal, show, readAgain });
     return () => stopped.abort();
   }, [isShown, networkId, caseId, lastFullCalcMs, isCalculated, reads, sample]);
 
@@ -101,6 +103,7 @@ function hasCalculation(model: Model, networkId: string, caseId: string) {
 }
 
 interface InfluenceRequest {
+  networkId: string;
   caseId: string;
   /** Also sample the links that have no exact joint. */
   sample: boolean;
@@ -111,11 +114,22 @@ interface InfluenceRequest {
 }
 
 /** Shows what the case keeps, then what the engine says. */
-async function readInfluence({ caseId, sample, isCalculated, signal, show, readAgain }: InfluenceRequest) {
+async function readInfluence({
+  networkId,
+  caseId,
+  sample,
+  isCalculated,
+  signal,
+  show,
+  readAgain,
+}: InfluenceRequest) {
   const { model } = store();
   const each = caseById(model, caseId);
   const kept = isCalculated && Array.isArray(each?.arcStrengths) ? each.arcStrengths : [];
   const isHeld = () => hasWarmModel(undefined, model.id);
+  const shown = networkById(model, networkId);
+  const isRead = (rows: ArcStrength[]) =>
+    !shown?.links.length || isDynamicNetwork(shown) || rows.some(({ network }) => network === networkId);
   // Without any, the figures of the case before go.
   show(kept);
   if (!isHeld()) {
@@ -135,11 +149,13 @@ async function readInfluence({ caseId, sample, isCalculated, signal, show, readA
   try {
     const rows = await arcStrengths(model, { dataSet: caseId, calcId, sample });
     if (signal.aborted) return;
-    show(rows.length ? rows : kept, { cloudMissing: !isHeld() });
+    show(rows.length ? rows : kept, { cloudMissing: !isHeld() || !isRead(rows) });
     const isCurrent = hasSameBasis(model, store().model, { caseIds: [caseId] });
     if (rows.length && isCurrent && !sameArcRows(kept, rows)) store().setCaseArcStrengths(caseId, rows);
   } catch (error) {
-    show(kept, { error: (error as Error).message });
+    // Figures that came back by an undo, or with their engine, have no particles there any more.
+    if (reasonOf(error) === 'not_calculated') show(kept, { cloudMissing: true });
+    else show(kept, { error: (error as Error).message });
   } finally {
     signal.removeEventListener('abort', cancel);
   }

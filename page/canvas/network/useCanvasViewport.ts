@@ -9,6 +9,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import type { FocusRequest } from '../../model/store/storeRecords';
 import type { StoreState } from '../../model/store/storeState';
+import { opensForWriting } from '../../widgets/notes/noteToWrite';
 import { isFitted } from '../controls/OverviewMap';
 import { NOTE_WIDTH } from '../layout/boxPlacement';
 import { type FlowNode, flowNodes, useFlowStore } from './flowElements';
@@ -123,7 +124,11 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   }, [opening, network?.id, network?.kind, nodes, flow, requestFit, showWanted]);
 
   const glide = useCallback(
-    (networkId: string, targetOf: (view: Viewport, size: CanvasSize) => Viewport | null): boolean => {
+    (
+      networkId: string,
+      targetOf: (view: Viewport, size: CanvasSize) => Viewport | null,
+      duration = 400,
+    ): boolean => {
       const { netViewports, setNetViewport } = useModelStore.getState();
       // The view may still glide to the last one.
       const view = entryOf(netViewports, networkId) ?? flow.getViewport();
@@ -133,7 +138,7 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
       wanted.current = { fit: false };
       cancelAnimationFrame(frame.current);
       clearTimeout(settleTimer.current);
-      flow.setViewport(target, { duration: 400 });
+      flow.setViewport(target, { duration });
       setNetViewport(networkId, target);
       return true;
     },
@@ -144,8 +149,11 @@ export function useCanvasViewport({ network, nodes }: DrawnNetwork) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: a request waits until its node is drawn
   useEffect(() => {
     if (!focusRequest || focusRequest === handledFocus || !network) return;
-    const hasGone = glide(network.id, (view, size) =>
-      focusViewport(flowNodes(store), focusRequest, network.id, view, size),
+    const hasGone = glide(
+      network.id,
+      (view, size) => focusViewport(flowNodes(store), focusRequest, network.id, view, size),
+      // Who types at once would write shortcuts until the note is in view.
+      opensForWriting(focusRequest.id) ? 0 : undefined,
     );
     if (!hasGone) return;
     handledFocus = focusRequest;

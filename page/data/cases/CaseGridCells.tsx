@@ -4,7 +4,7 @@ import type { Case, Model, Network, Node, Observation } from '../../../common/do
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { findingText } from '../../../common/document/readFinding';
 import type { NodeResult } from '../../../common/document/resultTypes';
-import { marginalBins } from '../../../common/results/marginalBins';
+import { numberBins } from '../../../common/results/marginalBins';
 import { meanAndIntervalLines } from '../../calculation/results/resultLines';
 import type { AccuracyDisplay } from '../../engine/figures/figureAccuracy';
 import { samplingContextOf } from '../../engine/figures/figureTexts';
@@ -100,7 +100,7 @@ export const CaseCellValue = memo(
     const input = isContinuousNode(node)
       ? nodeChartInput(model, network, nodeInCase(network, node, each), result)
       : null;
-    const bins = input && marginalBins(result.resultValues, node.configuration.type === 'IntegerInterval');
+    const bins = input && numberBins(result, node.configuration.type === 'IntegerInterval');
     if (!input || !bins)
       return (
         <div className={styles.states}>
@@ -152,7 +152,7 @@ function figureLines(
   result: NodeResult,
   display: AccuracyDisplay,
 ): string[] {
-  const bins = marginalBins(result.resultValues ?? [], node.configuration.type === 'IntegerInterval');
+  const bins = numberBins(result, node.configuration.type === 'IntegerInterval');
   if (!bins || node.chart?.showStats === false) return [];
   const precision = { basis: samplingContextOf(each, network.id), display };
   const interval = node.chart?.interval ?? [5, 95];

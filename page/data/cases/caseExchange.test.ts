@@ -241,3 +241,21 @@ test('quotes keep a separator inside a cell', () => {
   expect(splitRow('a\t"b\tc"\td', '\t')).toEqual(['a', 'b\tc', 'd']);
   expect(splitRow('a,b "x,y" ""z,', ',')).toEqual(['a', 'b x,y z', '']);
 });
+
+test.each([',', '\t'])(
+  'a remark of two lines leaves the findings behind it in their case (%j)',
+  (separator) => {
+    const text = [
+      ['Case', 'Remark', 'weather.rain'],
+      ['Case 1', '"Seen by Dr. A\nand ""Dr. B"""', 'No'],
+      ['Case 2', 'ok', 'Yes'],
+    ]
+      .map((cells) => cells.join(separator))
+      .join('\r\n');
+    const { edits } = importCasesText(observedModel(), text, '');
+    expect(edits).toMatchObject([
+      { dataSetId: 'Case 1', nodeId: 'rain', entries: [{ value: 'No' }] },
+      { dataSetId: 'Case 2', nodeId: 'rain', entries: [{ value: 'Yes' }] },
+    ]);
+  },
+);

@@ -171,7 +171,7 @@ export async function importCases(): Promise<Said> {
   const { name, into, summary } = read;
   const { set, cleared, reasons } = summary;
   // What was not taken of a file needs more than a line that soon goes.
-  if (reasons.length) return tellImported(read);
+  if (reasons.length || !(set + cleared)) return tellImported(read);
   return `Imported ${name}${into}: ${set} set · ${cleared} cleared`;
 }
 
@@ -191,7 +191,8 @@ function tellImported({ name, into, summary, unknownCases }: CasesImported): und
     unknownCases.length && unknownCasesText(unknownCases),
     reasons.length && `(${reasons.join('; ')})`,
   ];
-  store().showNotice(`Imported “${name}”`, lines.filter(Boolean).join('\n'));
+  const title = set + cleared ? `Imported “${name}”` : `Nothing imported from “${name}”`;
+  store().showNotice(title, lines.filter(Boolean).join('\n'));
 }
 
 /** So many are named. */

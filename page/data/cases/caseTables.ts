@@ -1,5 +1,6 @@
 import type { Model, Network, Node, ObservationEntry } from '../../../common/document/documentTypes';
 import { nodeKey } from '../../../common/document/ids';
+import { wholeRows } from '../../../common/files/delimitedText';
 import { withDecimalPoints } from '../../../common/files/writtenNumbers';
 import { isAnalysisOwnedNetwork, isLearningNetwork } from '../../model/networks/ownedNetworks';
 import {
@@ -155,7 +156,7 @@ export function parseCaseTable(text: string, separator?: string): ParsedCaseText
   if (!plain) return undefined;
   const lines = plain.split('\n');
   const between = separator ?? (lines.some((line) => splitRow(line, '\t').length > 1) ? '\t' : ',');
-  const cells = lines.map((line) => splitRow(line, between).map(unguarded));
+  const cells = wholeRows(lines, between).map((line) => splitRow(line, between).map(unguarded));
   const grid = between === ';' ? withDecimalPoints(cells) : cells;
   const [head, ...others] = grid;
   const names = head.map((name) => name.trim());

@@ -4,6 +4,7 @@ import type { Analysis } from '../../../common/document/analysisTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { useDbnStepLabel } from '../../calculation/dynamicReport/useDbnStepLabel';
 import { timeTableOf } from '../../model/document/timeTable';
+import { analysisCaseId } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
 import { networkById } from '../../model/store/storeModelHelpers';
 import { CaseGrid } from '../cases/CaseGrid';
@@ -65,7 +66,7 @@ function TimeTableNote() {
 function AnalysesNote() {
   const styles = useStyles();
   const analyses = useModelStore(({ model }) => model.analyses);
-  const readers = analyses?.filter(({ scope }) => scope?.dataSetId) ?? [];
+  const readers = analyses?.filter(analysisCaseId) ?? [];
   if (!readers.length) return null;
   const more = readers.length - NAMED;
   return (
@@ -84,8 +85,9 @@ function AnalysesNote() {
   );
 }
 
-function casesReadBy({ scope, settings }: Analysis) {
-  const several = settings?.selCases;
-  const further = Array.isArray(several) ? several.filter((id) => id !== scope?.dataSetId).length : 0;
-  return further ? `${further + 1} cases` : `case ${scope?.dataSetId}`;
+function casesReadBy(analysis: Analysis) {
+  const own = analysisCaseId(analysis);
+  const several = analysis.settings?.selCases;
+  const further = Array.isArray(several) ? several.filter((id) => id !== own).length : 0;
+  return further ? `${further + 1} cases` : `case ${own}`;
 }

@@ -3,7 +3,6 @@ import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import type { ElicitationAnswer, ElicitationRecord } from '../../../common/document/tableTypes';
-import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { isRising, NOT_RISING } from '../record/answers';
 import { addsTo100, countText, normalisedCounts, oneDecimal, sharesOf, sumOf } from '../record/outOf100';
@@ -53,7 +52,7 @@ interface AnswerCellInputProps {
   words?: boolean;
 }
 
-/** Hands its text over when it is left or Enter is pressed. */
+/** Hands its text over when it is left. */
 function AnswerCellInput({ value, onCommit, ariaLabel, disabled, invalid, words }: AnswerCellInputProps) {
   const styles = useStyles();
   const [shown, setShown] = useState({ value, text: value, unread: false });
@@ -70,7 +69,6 @@ function AnswerCellInput({ value, onCommit, ariaLabel, disabled, invalid, words 
       onBlur={() => {
         if (shown.text !== value && !onCommit(shown.text)) setShown({ ...shown, unread: true });
       }}
-      onKeyDown={commitOnEnter}
     />
   );
 }
@@ -260,7 +258,6 @@ export function StateCountInputs({ states, answer, caseLabel, onCommit }: StateC
               })
             }
             onBlur={leave}
-            onKeyDown={commitOnEnter}
           />
         </td>
       ))}

@@ -31,6 +31,7 @@ import {
   StateCountInputs,
   YesNoAnswerCell,
 } from './AnswerCells';
+import { toNextBox } from './answerBoxes';
 import { tableHasText } from './answerCellTexts';
 import { partHeadings } from './partHeadings';
 import { TagChip } from './TagChip';
@@ -120,7 +121,7 @@ export function AnswerGrid(props: AnswerGridProps) {
             <th />
           </tr>
         </thead>
-        <tbody>
+        <tbody onKeyDown={toNextBox}>
           {rows.map((row) => {
             const { question, index, answer } = row;
             const commit = (patch: AnswerPatch | undefined) =>

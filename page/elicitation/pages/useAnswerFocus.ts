@@ -1,6 +1,7 @@
 import { type KeyboardEvent, useCallback, useEffect, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { useFocusOnwards } from '../../kit/blocks/useFocusReturn';
+import { boxesIn, enter } from '../answers/answerBoxes';
 
 /**
  * Where the keyboard goes while questions are answered: Enter leads from box to box, then to the button that leads on,
@@ -44,14 +45,4 @@ export function useAnswerFocus(place: string) {
       enter(box.getAttribute('aria-invalid') === 'true' ? box : (boxes[at + 1] ?? onwards.current));
     },
   };
-}
-
-/** What is typed next takes the place of a number that is there. */
-function enter(place: HTMLElement | null) {
-  place?.focus();
-  if (place instanceof HTMLInputElement) place.select();
-}
-
-function boxesIn(section: HTMLElement | null): HTMLInputElement[] {
-  return [...(section?.querySelectorAll<HTMLInputElement>('input:not([type=checkbox], [type=radio])') ?? [])];
 }

@@ -3,7 +3,7 @@ import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import type { NetworkDiagnostics, NodeResult } from '../../../common/document/resultTypes';
 import { integerSmoothCurve } from '../../../common/results/densityCurves';
-import { marginalBins } from '../../../common/results/marginalBins';
+import { numberBins } from '../../../common/results/marginalBins';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import { asCalculatedBy } from '../../model/basis/basis';
 import { basesOfResults } from '../../model/basis/resultBases';
@@ -28,8 +28,8 @@ interface ApplyOptions {
 export async function readDistributions(answer: readonly CaseCalcResult[]): Promise<void> {
   const pause = pausesEvery(30);
   for (const { results } of answer)
-    for (const { resultValues } of results) {
-      marginalBins(resultValues);
+    for (const result of results) {
+      numberBins(result);
       const pausing = pause();
       if (pausing) await pausing;
     }

@@ -145,7 +145,7 @@ test('a finding that the engine cannot read is named, and a cancelled run ends a
   });
   const stop = new AbortController();
   const model = damModel('stopped', [caseOf('a')]);
-  model.settings = { particle: { count: 1_000_000 } };
+  model.settings = { particle: { count: 1_000_000, calculationMode: 'sampled' } };
   const before = engine.requests.length;
   const running = calculateStream(model, { particle: true, signal: stop.signal });
   await vi.waitUntil(() => engine.requests.length > before, { interval: 1 });

@@ -2,6 +2,9 @@ import type { Case, EngineName, Model } from '../../../common/document/documentT
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import { asCalculatedBy, type Bases, basesIn } from '../../model/basis/basis';
+import { resultsByNetwork } from '../../model/basis/resultBases';
+import { isOnParticles } from '../../model/cases/isOnParticles';
+import { commonSourceIds } from '../commonSources/sharedHubs';
 
 // The engine keeps the draws of a case until it is calculated again, whatever happens to the model meanwhile. So a
 // calculation says from what it is made, and who reads it says the same again.
@@ -56,4 +59,18 @@ export function basesToRead(
   if (!each) return {};
   const now = basesIn(asCalculatedBy(model, engine ?? each.engine ?? modelDefaultEngine(model)), each);
   return { bases: network ? { [network]: now[network] } : { ...now } };
+}
+
+/** What a file of the case's particles is made from. It must hold all networks whose figures from particles are shown. */
+export function particlesToRead(model: Model, dataSet: string | undefined) {
+  const each = model.dataSets.find(({ id }) => id === dataSet);
+  if (!each) return {};
+  const results = resultsByNetwork(each);
+  // What dynamic networks told of their sources, and of themselves written out, comes without particles.
+  const sources = commonSourceIds(model);
+  const shown = model.networks.filter(
+    ({ id, unrolledFrom }) =>
+      results.has(id) && isOnParticles(each, id) && !unrolledFrom && !sources.includes(id),
+  );
+  return { ...basesToRead(model, { dataSet }, 'particle'), shown: shown.map(({ id }) => id) };
 }

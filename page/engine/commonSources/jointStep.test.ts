@@ -7,6 +7,7 @@ import type {
   ParentLink,
 } from '../../../common/document/documentTypes';
 import { calculateCommand } from '../../calculation/run/calculateCommand';
+import { howCalculatedLabel } from '../../model/dynamic/dbnResult';
 import { useModelStore } from '../../model/store/modelStore';
 import { engineForTests } from '../client/testing/realEngine';
 
@@ -17,13 +18,18 @@ beforeEach(() => {
 });
 
 const STATES = ['1', '2', '5'];
-const STEPS = 3;
+
+interface Shape {
+  steps?: number;
+  /** The second network reads the first one, too. */
+  isFed?: boolean;
+}
 
 /**
  * Two networks over time read the rain of each step, and one of them the climate behind it. The same is written out over
  * the steps as one ordinary network.
  */
-function twice(seed: number) {
+function twice(seed: number, { steps = 3, isFed = false }: Shape = {}) {
   let state = seed;
   const source = {
     uniform() {
@@ -47,7 +53,7 @@ function twice(seed: number) {
     configuration: { type: 'DiscreteReal', states: STATES, table: { type: 'Manual', probabilities } },
     ...more,
   });
-  const years = Array.from({ length: STEPS }, (_, i) => i + 1);
+  const years = Array.from({ length: steps }, (_, i) => i + 1);
   const rain = grid(1);
   const weather = [node('climate', grid(0)), ...years.map((year) => node(`rain_${year}`, rain))];
   const weatherLinks = years.map((year): ParentLink => ({ parent: 'climate', child: `rain_${year}` }));
@@ -56,14 +62,15 @@ function twice(seed: number) {
   if (chance(0.5))
     observations.push({
       network: 'weather',
-      node: chance(0.5) ? 'rain_2' : 'climate',
+      node: chance(0.5) ? `rain_${Math.min(2, steps)}` : 'climate',
       entries: [chance(0.5) ? { value: '', censoring: { min: 2 } } : { value: '2', weight: 1 }],
     });
   const found = observations.map((each) => ({ ...each, network: 'written' }));
   const links: NetworkLink[] = [];
   const chains = ['a', 'b'].map((id) => {
     const [first, later, readsClimate] = [grid(1), grid(2), id === 'a' && chance(0.5)];
-    const last = grid(readsClimate ? 2 : 1);
+    const readsOther = isFed && id === 'b';
+    const last = grid(readsClimate || readsOther ? 2 : 1);
     const x = node('x', later);
     Object.assign(x.configuration.table!, { initialProbabilities: first, initialParents: ['rain'] });
     const nodes = [
@@ -71,6 +78,7 @@ function twice(seed: number) {
       x,
       node('y', last),
       ...(readsClimate ? [node('climate', grid(0), { timeRole: 'static' })] : []),
+      ...(readsOther ? [node('other', grid(0), { timeRole: 'input', perStepLink: true })] : []),
     ];
     const rows = years.map(() => (chance(0.6) ? STATES[Math.floor(3 * source.uniform())] : ''));
     const place = (of: string, year: number) => `${id}_${of}_${year}`;
@@ -82,6 +90,10 @@ function twice(seed: number) {
       if (year > 1) written.links.push({ parent: place('x', year - 1), child: place('x', year) });
       written.links.push({ parent: place('x', year), child: place('y', year) });
       if (readsClimate) written.links.push({ parent: 'climate', child: place('y', year) });
+      if (readsOther) {
+        written.links.push({ parent: `a_x_${year}`, child: place('y', year) });
+        links.push({ ...link, sourceNetwork: 'a', sourceNode: 'x', targetNode: 'other', step: year });
+      }
       const value = rows[year - 1];
       if (value) found.push({ network: 'written', node: place('y', year), entries: [{ value, weight: 1 }] });
     }
@@ -94,6 +106,7 @@ function twice(seed: number) {
       { parent: 'x', child: 'x', lag: 1 },
       { parent: 'x', child: 'y' },
       ...(readsClimate ? [{ parent: 'climate', child: 'y' }] : []),
+      ...(readsOther ? [{ parent: 'other', child: 'y' }] : []),
     ];
     return {
       network: { id, name: id, kind: 'dynamic', nodes, links: inside, dbn: { tableId: id } },
@@ -131,23 +144,52 @@ async function calculated(model: Model) {
   return { dbnResults, sharesOf };
 }
 
-test.each([1, 2, 3, 4, 5, 6, 7, 8])(
-  'networks with a common source are as exact as written out (%i)',
-  async (seed) => {
-    const { overTime, written } = twice(seed);
-    const right = await calculated(written);
-    const { dbnResults, sharesOf } = await calculated(overTime);
-    const near = (shares: readonly (number | null)[], id: string) =>
-      expect(shares.map((share) => Number(share!.toFixed(9)))).toEqual(
-        right.sharesOf(id).map((share) => Number(share.toFixed(9))),
-      );
-    for (const id of ['climate', 'rain_1', 'rain_2', 'rain_3']) near(sharesOf(id), id);
-    for (const chain of ['a', 'b']) {
-      const { exact, nodes } = dbnResults[chain].result;
-      expect(exact).toBe('exact');
-      for (const id of ['x', 'y'])
-        for (const [step, shares] of nodes![id].probabilities!.entries())
-          near(shares!, `${chain}_${id}_${step + 1}`);
-    }
-  },
-);
+test.each<[number, Shape?]>([
+  ...[1, 2, 3, 4, 5, 6, 7, 8].map((seed): [number] => [seed]),
+  [1, { isFed: true }],
+  [2, { isFed: true }],
+  [6, { steps: 1 }],
+])('networks with a common source are as exact as written out (%i, %o)', async (seed, shape) => {
+  const { overTime, written } = twice(seed, shape);
+  const right = await calculated(written);
+  const { dbnResults, sharesOf } = await calculated(overTime);
+  const near = (shares: readonly (number | null)[], id: string) =>
+    expect(shares.map((share) => Number(share!.toFixed(9)))).toEqual(
+      right.sharesOf(id).map((share) => Number(share.toFixed(9))),
+    );
+  for (const { id } of overTime.networks[0].nodes) near(sharesOf(id), id);
+  for (const chain of ['a', 'b']) {
+    const { exact, nodes } = dbnResults[chain].result;
+    expect(exact).toBe('exact');
+    for (const id of ['x', 'y'])
+      for (const [step, shares] of nodes![id].probabilities!.entries())
+        near(shares!, `${chain}_${id}_${step + 1}`);
+  }
+});
+
+const ofLinks = (model: Model, isKept: (link: NetworkLink) => boolean): Model => ({
+  ...model,
+  links: model.links!.filter(isKept).map((link) => ({ ...link, type: 'MarginalForward' })),
+});
+
+test('what a network reads One-way of another is there before both read their common source', async () => {
+  const { dbnResults } = await calculated(ofLinks(twice(1, { isFed: true }).overTime, () => true));
+  expect(['a', 'b'].map((id) => dbnResults[id].result.route)).toEqual(['shared', 'shared']);
+});
+
+test('steps that are read one by one are not called exact', async () => {
+  const { overTime } = twice(1, { isFed: true });
+  const model = ofLinks(overTime, ({ sourceNetwork }) => sourceNetwork === 'a');
+  for (const { nodes } of model.networks)
+    for (const each of nodes)
+      if (each.id === 'rain') Object.assign(each, { timeRole: 'dynamic', perStepLink: false });
+  const { a, b } = (await calculated(model)).dbnResults;
+  expect(howCalculatedLabel(a.result)?.exact).toBe(true);
+  expect(howCalculatedLabel(b.result)).toEqual({
+    label: 'Approximate · an input with each step by itself',
+    exact: false,
+  });
+  expect(b.result.warnings).toEqual([
+    '“b” reads each step of “a” by itself, as if the steps had nothing to do with one another.',
+  ]);
+});

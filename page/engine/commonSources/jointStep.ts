@@ -284,7 +284,7 @@ function regimesOf(bySteps: HubNode[][]): Regime[] {
 }
 
 function isOfRun({ at }: Regime) {
-  return at.length > 1 && isSame(at[0], at[1]);
+  return at.every((each) => isSame(each, at[0]));
 }
 
 /** A node that has the value of another one, of equal states, for the whole run. */

@@ -61,12 +61,23 @@ function forwardOnlyNote(model: Model, networkId: string): string | null {
   return `The time table of “${networkName(model, networkId)}” tells nothing about ${names}: a network over time runs by itself, and its Combined links from there act as One-way.`;
 }
 
+/** The steps of another dynamic network are read one by one, wherever both are not calculated as one. */
+function stepsApartNote(model: Model, networkId: string): string | null {
+  const sources = model.networks
+    .filter(isDynamicNetwork)
+    .filter(({ id }) => stepLinksInto(model, networkId).some(({ sourceNetwork }) => sourceNetwork === id));
+  if (!sources.length) return null;
+  const names = sources.map(({ id }) => `“${networkName(model, id)}”`).join(', ');
+  return `“${networkName(model, networkId)}” reads each step of ${names} by itself, as if the steps had nothing to do with one another.`;
+}
+
 /** The answer with those notes among its warnings. */
 export function withOneWayHubNote(result: DbnResult, model: Model, networkId: string): DbnResult {
   const { warnings = [] } = result;
   const notes = [
     oneWayHubNote(model, networkId),
     forwardOnlyNote(model, networkId),
+    stepsApartNote(model, networkId),
     ...sharedHubGroups(model, [networkId]).notes,
   ].filter((note): note is string => note !== null && !warnings.includes(note));
   return notes.length ? { ...result, warnings: [...warnings, ...notes] } : result;

@@ -11,6 +11,8 @@ import { entryOf } from '../../../common/document/entryOf';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
+import { valuesOf } from '../../model/dynamic/stepPlanNodes';
+import { nodeOf } from '../../model/dynamic/stepPlanSources';
 import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
 import { changingNodes, fixedNodes } from '../dynamicRun/dynamicRunOptions';
@@ -175,9 +177,13 @@ function chainForRequest(model: Model, id: string, step: DbnStepPlan, hubs: read
   // What the sources' draws will say needs no law.
   const kept = Object.entries(inputLaws).filter(([node]) => !entryOf(inputs, node));
   const fixed = hubNodesOfRun(model, id, step, hubs);
+  const nodes = rest.nodes.map((node) => {
+    const isRead = node.id in inputs || node.id in fixed;
+    return isRead ? { ...node, ...valuesOf(nodeOf(model, id, node.id)!) } : node;
+  });
   return {
     id,
-    step: kept.length ? { ...rest, inputLaws: Object.fromEntries(kept) } : rest,
+    step: { ...rest, nodes, ...(kept.length && { inputLaws: Object.fromEntries(kept) }) },
     inputs,
     ...(Object.keys(fixed).length && { fixed }),
     paths: [...changingNodes(step), ...fixedNodes(step)],

@@ -35,15 +35,19 @@ interface Feed {
   steps?: number;
   type?: NetworkLinkType;
   rows?: string[][];
+  /** `x` takes whole numbers. */
+  whole?: boolean;
 }
 
 /** Calculates a network over time whose `x` reads `s`, with `y` normal around `x`. */
-async function run(source: Node[], { steps = 0, type = 'MarginalForward', rows = [] }: Feed = {}) {
+async function run(source: Node[], { steps = 0, type = 'MarginalForward', rows = [], whole }: Feed = {}) {
   const role = steps ? { timeRole: 'input' as const, perStepLink: true } : { timeRole: 'static' as const };
   const link = { sourceNetwork: 'source', sourceNode: 's', targetNetwork: 'run', targetNode: 'x', type };
   const links: NetworkLink[] = steps
     ? Array.from({ length: steps }, (_, i) => ({ ...link, step: i + 1 }))
     : [link];
+  const x = numberNode('x', 'Normal(0, 1)', role);
+  if (whole) x.configuration.type = 'IntegerInterval';
   const model = {
     id: 'm',
     networks: [
@@ -57,7 +61,7 @@ async function run(source: Node[], { steps = 0, type = 'MarginalForward', rows =
         id: 'run',
         name: 'Run',
         kind: 'dynamic',
-        nodes: [numberNode('x', 'Normal(0, 1)', role), numberNode('y', 'Normal(x, 4)')],
+        nodes: [x, numberNode('y', 'Normal(x, 4)')],
         links: [{ parent: 'x', child: 'y' }],
         dbn: { tableId: 't', horizon: rows.length ? 0 : steps || 1 },
       },
@@ -89,6 +93,15 @@ const SOURCES: [string, Node, number][] = [
 test.each(SOURCES)('a number reads %s for the whole run and by step', async (_, source, expected) => {
   for (const steps of [0, 2])
     expect(Math.abs((await run([source], { steps })).mean! - expected)).toBeLessThan(0.07 * expected);
+});
+
+test.each<[string, Node, number]>([
+  ['ranks', typed('Ranked', ['low', 'middle', 'high'], [0, 0, 1]), 1],
+  ['decimals', typed('DiscreteReal', ['0.4', '1.7', '2.6'], [0.2, 0.3, 0.5]), 2.1],
+  ['a law', numberNode('s', 'Uniform(0.5, 1)'), 1],
+])('a whole number is the one next to %s', async (_, source, expected) => {
+  for (const steps of [0, 2])
+    expect(Math.abs((await run([source], { steps, whole: true })).mean! - expected)).toBeLessThan(0.1);
 });
 
 test('a source in ranges learns where its number lies', async () => {

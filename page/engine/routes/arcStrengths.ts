@@ -1,10 +1,12 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { ArcStrength } from '../../../common/document/resultTypes';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
+import type { FailureReason } from '../../../common/routes/failureReasons';
 import { apiRoot } from '../../model/bridge/engineAddress';
-import { basesToRead } from '../client/heldBases';
+import { caseById } from '../../model/store/storeModelHelpers';
+import { basesToRead, isHeldAsNow } from '../client/heldBases';
 import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForModel } from '../client/modelToken';
-import { askRoute, type RouteOptions } from './routeClient';
+import { askRoute, markedError, type RouteOptions } from './routeClient';
 
 interface ArcStrengthRequest {
   dataSet?: string;
@@ -22,8 +24,11 @@ export async function arcStrengths(
   const { server = apiRoot() } = options;
   const token = model && tokenForModel(server, model);
   if (!token) return [];
+  // A case on discretisation may have been calculated with particles since, for this.
+  const each = caseById(model, request.dataSet);
+  const engine = each && isHeldAsNow(model, each) ? 'particle' : undefined;
   const ask = async ({ dataSet, calcId, sample }: ArcStrengthRequest) => {
-    const config = { dataSet, calcId, sample, ...basesToRead(model, { dataSet }) };
+    const config = { dataSet, calcId, sample, ...basesToRead(model, { dataSet }, engine) };
     const body = modelOrTokenBody(null, token, { config });
     const { ok, answer } = await askRoute('tools/arcstrength', body, options);
     if (answer?.reason === 'cancelled') return [];
@@ -40,7 +45,8 @@ export async function arcStrengths(
 function readArcStrengthReply(ok: boolean, answer: EngineReply | null): ArcStrength[] {
   if (ok && answer?.status === 'success')
     return (answer.results as { arcs?: ArcStrength[] } | undefined)?.arcs ?? [];
-  throw new Error(answer?.messages?.join(' ') || 'The engine could not read the influence of this case.');
+  const message = answer?.messages?.join(' ') || 'The engine could not read the influence of this case.';
+  throw markedError(message, { reason: answer?.reason as FailureReason | undefined });
 }
 
 function offersSamples({ noExactJoint, offer }: ArcStrength) {

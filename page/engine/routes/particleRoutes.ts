@@ -2,7 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { engineModel } from '../client/engineDocument';
-import { basesToRead } from '../client/heldBases';
+import { particlesToRead } from '../client/heldBases';
 import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForModel } from '../client/modelToken';
 import { translated } from '../otherEngine/translated';
 import { fetchRoute, type RouteOptions, requireNetworks } from './routeClient';
@@ -72,8 +72,8 @@ export async function exportParticlesCsv(
   const token = tokenForModel(server, model);
   if (!token) throw new Error(NO_PARTICLES);
   const most = count > 0 ? Math.trunc(count) : 0;
-  const bases = basesToRead(model, { dataSet }, 'particle');
-  const fields = given({ network, dataSet, header, gzip, format, count: most, ...bases });
+  const read = particlesToRead(model, dataSet);
+  const fields = given({ network, dataSet, header, gzip, format, count: most, ...read });
   const response = await fetchRoute('tools/particles/export', modelOrTokenBody(null, token, fields), {
     server,
   });

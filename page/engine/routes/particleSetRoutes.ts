@@ -3,7 +3,7 @@ import type { NetworkDiagnostics, NodeResult } from '../../../common/document/re
 import type { ParticleSetLocations } from '../../../common/routes/analysisRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { modelWithCasesForEngine } from '../client/engineDocument';
-import { basesToRead, rememberHeldBases, withBases } from '../client/heldBases';
+import { particlesToRead, rememberHeldBases, withBases } from '../client/heldBases';
 import { documentText, modelOrTokenBody, rememberModelToken, tokenForModel } from '../client/modelToken';
 import { getEngineVersion } from './engineVersion';
 import { given, heldFileFailure } from './particleRoutes';
@@ -41,8 +41,8 @@ export async function saveParticleSet(
   const token = ownToken ?? tokenForModel(server, model);
   if (!token) throw new Error(NOTHING_TO_SAVE);
   const isCloud = location === 'cloud';
-  const bases = basesToRead(model, fields, 'particle');
-  const body = modelOrTokenBody(null, token, { ...given(fields), ...bases, ...(isCloud && { location }) });
+  const read = particlesToRead(model, fields.dataSet);
+  const body = modelOrTokenBody(null, token, { ...given(fields), ...read, ...(isCloud && { location }) });
   const response = await fetchRoute('tools/particles/save', body, { server });
   if (!response.ok) throw await heldFileFailure(response, token, NOTHING_TO_SAVE, 'Save particle set failed');
   const filename = particleSetFileName(fields.modelName, fields.dataSet, new Date());

@@ -25,7 +25,7 @@ afterEach(() => {
   vi.unstubAllGlobals();
 });
 
-test('checkpoints are taken only of changes, and the oldest go; versions with a note stay', async () => {
+test('checkpoints are taken only of changes, and the oldest go; versions saved on purpose stay', async () => {
   const analysisId = store().addAnalysis({
     kind: 'sensitivity',
     title: 'Slip',
@@ -44,14 +44,16 @@ test('checkpoints are taken only of changes, and the oldest go; versions with a 
   store().setModel({ ...model, dataSets, runHistory: [run] });
   await autoVersion();
   expect(await notes()).toEqual(['first']);
+  vi.advanceTimersByTime(1000);
+  await saveVersion();
   for (let i = 0; i < 22; i++) {
     vi.advanceTimersByTime(1000);
     store().renameNetwork('road', `Road ${i}`);
     await autoVersion();
   }
   const kept = await notes();
-  expect([kept.length, kept.at(-1)]).toEqual([21, 'first']);
-  expect(stored.size).toBe(22);
+  expect([kept.length, ...kept.slice(-2)]).toEqual([22, 'Saved version', 'first']);
+  expect(stored.size).toBe(23);
 });
 
 test('a restored version takes the place of the model, which is kept', async () => {

@@ -19,7 +19,7 @@ import { useModelStore } from '../../model/store/modelStore';
 import { stepTo } from '../../model/store/steps';
 import { UNDO_LIMIT } from '../../model/store/storeModelHelpers';
 
-/** Of the versions without a note, the newest stay. */
+/** Of the versions without a note, which all came by themselves, the newest stay. */
 const AUTO_VERSIONS_KEPT = 20;
 
 /** Writing the file again and again while the user works takes no more versions than this. */
@@ -32,7 +32,7 @@ const modelKey = () => ensureModelId(openModel());
 export async function saveVersion(note = ''): Promise<VersionRecord> {
   const model = openModel();
   const { key, record } = await versionOf(model);
-  const noted = { ...record, note: note.trim() || undefined };
+  const noted = { ...record, note: note.trim() || 'Saved version' };
   await writeVersion(key, noted, await versionSlices(model));
   return noted;
 }

@@ -214,15 +214,20 @@ function PartnerPicker({ model, network, linking, linked, onBack, onLinked }: Pa
   const sharesStep = isOut && isDynamicNetwork(network);
   const partners = linkPartners(model, network.id, linking, search.trim().toLowerCase());
   const firstStatic = sharesStep ? partners.find((each) => !isDynamicNetwork(each.network)) : undefined;
-  const stepPicker = (other: Network, key: string) => (
-    <DbnLinkStepPicker
-      model={model}
-      sourceNetwork={isOut ? network.id : other.id}
-      targetNetwork={isOut ? other.id : network.id}
-      step={entryOf(steps, key)}
-      onStep={(step) => setSteps({ ...steps, [key]: step })}
-    />
-  );
+  const stepPicker = (other: Network, key: string) => {
+    const [source, target] = isOut ? [network, other] : [other, network];
+    // An input of a dynamic network is linked for the whole run.
+    if (isDynamicNetwork(target)) return null;
+    return (
+      <DbnLinkStepPicker
+        model={model}
+        sourceNetwork={source.id}
+        targetNetwork={target.id}
+        step={entryOf(steps, key)}
+        onStep={(step) => setSteps({ ...steps, [key]: step })}
+      />
+    );
+  };
   const add = (other: Network, node: Node) => {
     const step = entryOf(steps, sharesStep ? SHARED : other.id);
     const own = { network: network.id, node: nodeId };

@@ -100,6 +100,7 @@ export function ConnectionRow({ networkId, link, dir, family }: ConnectionRowPro
               sourceNetwork={link.sourceNetwork}
               targetNetwork={link.targetNetwork}
               step={link.step}
+              link={link}
               onStep={(step) => setCrossLinkStep(link, step)}
             />
           </>

@@ -46,7 +46,12 @@ export function ConnectionsCard({ networkId }: { networkId: string }) {
       <div className={styles.title}>Connections{rows.length > 0 && ` (${rows.length})`}</div>
       {!rows.length && <MutedText>No cross-network links yet — add one above.</MutedText>}
       {rows.map((row) => (
-        <ConnectionRow key={`${row.dir} ${networkLinkKey(row.link)}`} networkId={networkId} {...row} />
+        <ConnectionRow
+          // Without the step, which is chosen in the row.
+          key={`${row.dir} ${networkLinkKey({ ...row.link, step: undefined })}`}
+          networkId={networkId}
+          {...row}
+        />
       ))}
       {stepOffers(model, networkId).map((offer) => (
         <StepOffer key={offer.key} offer={offer} />

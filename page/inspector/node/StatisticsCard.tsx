@@ -6,7 +6,7 @@ import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { SharpenedFigure, SummaryStatistics } from '../../../common/document/resultTypes';
 import { formatSignificant } from '../../../common/document/stateIntervals';
-import { type EndlessMass, marginalBins, valuelessShare } from '../../../common/results/marginalBins';
+import { type EndlessMass, numberBins, valuelessShare } from '../../../common/results/marginalBins';
 import { halfWidthText } from '../../calculation/precision/reportNumbers';
 import { SharpenButton } from '../../calculation/precision/SharpenButton';
 import { mergedRouting } from '../../calculation/routing/routingRecords';
@@ -94,7 +94,7 @@ function NumericStatistics({ node }: { node: Node }) {
     ? figureExactness(model, dataSet, networkId, node.id, summaryStatistics)
     : undefined;
   const exact = !!summaryStatistics?.exact || (!!exactness && isExactState(exactness));
-  const bins = marginalBins(result?.resultValues, node.configuration.type === 'IntegerInterval');
+  const bins = numberBins(result, node.configuration.type === 'IntegerInterval');
   const statistics =
     bins &&
     statisticsOf({

@@ -132,7 +132,7 @@ export function IntegerStatesEditor({ node }: { node: Node }) {
         count="5"
         endNames={['from', 'to']}
         note={() =>
-          'Replaces the states with equal integer intervals (e.g. 0 - 9, 10 - 19). ' +
+          'Replaces the states with equal integer intervals (e.g. 0 - 9, 10 - 19), the last of which ends one below “to”. ' +
           'Edit any row to a single point or a different range.'
         }
         onGenerate={(...boxes) => commitEdited(equalIntegerStates(...boxes))}

@@ -66,6 +66,16 @@ test('a table written from expert answers says so until it is edited', () => {
   expect(summary(family(edited))).not.toHaveProperty('elicited');
 });
 
+test('a formula written from expert answers shows as their table, also without the grid calculated from it', () => {
+  const formula = 'MultinomialLogit(-1 + p0)';
+  const elicitation = { answers: [{}], compiled: formula };
+  const elicited = { type: 'Expression', expressions: [formula], elicitation } as unknown as NodeTable;
+  const shown = { kind: 'manual-summary', parentNames: ['P0'], states: 2, cols: 3, elicited: 1 };
+  expect(summary(family(elicited, { parents: [3] }))).toEqual(shown);
+  const edited = { ...elicited, expressions: ['MultinomialLogit(2)'] };
+  expect(summary(family(edited, { parents: [3] })).kind).toBe('expression');
+});
+
 test('a Boolean function is told in words, with the states that count as true and without lost parents', () => {
   const boolean = { fn: 'mfromn' as const, m: 2, parentIds: ['p0', 'gone', 'p1', 'p2'] };
   const network = family({ ...grid(2, 8), mode: 'boolean', boolean }, { parents: [2, 2, 2] });

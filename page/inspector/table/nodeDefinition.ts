@@ -1,5 +1,6 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import { parentStates } from '../../../common/document/parentCombinations';
 import type { BooleanFunctionName, NodeTable } from '../../../common/document/tableTypes';
 import { parentNodes, parentStateCombination } from '../../model/document/parentNodes';
@@ -7,6 +8,7 @@ import { lagSetWords, namedWithStep } from '../../model/dynamic/lagRules';
 import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
 import { booleanParents, functionOfParents, gateInputName } from '../../model/tables/booleanFunctions';
 import { classifyTableForm } from '../../model/tables/tableForm';
+import { tableShape } from '../../model/tables/tableShapes';
 
 /** A node's table in short form, for cards and tips. */
 export type NodeDefinitionSummary =
@@ -59,7 +61,9 @@ export function nodeDefinitionSummary(node: Node, network: Network): NodeDefinit
   }
   if (table.type === 'Partitioned') return partitionedSummary(table, network);
 
-  const answers = table.probabilities?.length && tableMatchesElicitation(node) && table.elicitation?.answers;
+  // The grid beside a formula goes with every change; that of a node with states can always be calculated again.
+  const hasGrid = !!table.probabilities?.length || isDiscreteNode(node);
+  const answers = hasGrid && tableMatchesElicitation(node) && table.elicitation?.answers;
   if (!answers && table.type === 'Expression') return asExpression(false);
   return gridSummary(node, network, answers ? { elicited: answers.length } : {});
 }
@@ -84,15 +88,15 @@ function partitionedSummary(
 function gridSummary(node: Node, network: Network, elicited: Elicited): NodeDefinitionSummary {
   const { table, states = [] } = node.configuration;
   const probs = table?.probabilities ?? [];
-  if (!probs.length) return { kind: 'empty' };
+  if (!probs.length && elicited.elicited === undefined) return { kind: 'empty' };
   const parents = parentNodes(network, node);
   const parentNames = parentStates(network, node).map(({ name, lag }) =>
     lag && isDynamicNetwork(network) ? `${name} (${lagSetWords([lag])})` : name,
   );
-  const cols = probs[0]?.length ?? 0;
-  if (!parents.length && cols === 1)
+  const cols = probs[0]?.length ?? tableShape(network, node)?.cols ?? 0;
+  if (probs.length && !parents.length && cols === 1)
     return { kind: 'manual-prior', states, probs: states.map((_, i) => probs[i]?.[0] ?? 0), ...elicited };
-  if (cols < 1 || cols > MOST_GRID_COLUMNS || states.length > MOST_GRID_STATES)
+  if (!probs.length || cols < 1 || cols > MOST_GRID_COLUMNS || states.length > MOST_GRID_STATES)
     return { kind: 'manual-summary', parentNames, states: states.length, cols, ...elicited };
   return {
     kind: 'manual-grid',

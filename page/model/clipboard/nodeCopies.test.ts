@@ -86,6 +86,28 @@ test.each([
   },
 );
 
+test('in another network a formula reads no stranger that has the id of its parent', () => {
+  const model = modelWith({
+    nodes: [yesNoNode('node_1', 'Pump load'), yesNoNode('node_2', 'Wear'), reader('sum', 'node_1 + node_2')],
+    links: ['node_1', 'node_2'].map((parent) => ({ parent, child: 'sum' })),
+  });
+  const here = [yesNoNode('node_1', 'Price'), yesNoNode('node_3', 'Tax')];
+  const other = { ...model.networks[1], nodes: here, links: [] };
+  const read = (copied: string[]) => {
+    const clipboard = nodeClipboardPayload(model.networks[0], copied, false)!;
+    const { model: pasted } = pasteNodeClipboard(
+      { ...model, networks: [other] },
+      other.id,
+      clipboard,
+      OFFSET,
+    );
+    return pasted.networks[0].nodes.at(-1)!.configuration.table!.expressions;
+  };
+  expect(read(['sum'])).toEqual(['Pump_load + node_2']);
+  expect(read(['node_2', 'sum'])).toEqual(['Pump_load + node_2']);
+  expect(read(['node_1', 'sum'])).toEqual(['node_1_1 + node_2']);
+});
+
 test.each([
   [
     ['Wet', 'Dry'],

@@ -9,6 +9,7 @@ import type {
 } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
+import { uniqueIdentifier } from '../../../common/document/identifiers';
 import { memberNodeId } from '../networks/constructLookups';
 import { nextNodeGroupId } from '../networks/groups';
 import { isOwnConstant } from '../networks/nodeIdRenames';
@@ -88,13 +89,14 @@ export function nodeGroupsOfNodes(
 export function pasteNodeClipboard(
   model: Model,
   networkId: string,
-  clipboard: NodeClipboard,
+  copied: NodeClipboard,
   offset: Position,
-  isReturn = clipboard.network === networkId,
+  isReturn = copied.network === networkId,
 ): { model: Model; newIds: string[] } {
   const network = networkById(model, networkId);
   if (!network) return { model, newIds: [] };
-  const newIds = freeIds(network, clipboard.nodes);
+  const clipboard = isReturn ? copied : apartFromStrangers(network, copied);
+  const newIds = freeIds(network, clipboard);
   const nodes = copiesOf(network, clipboard, newIds, offset, isReturn);
   const pasted = withCopies(network, nodes, clipboard, newIds, isReturn);
   const nodeGroups = withGroups(model, networkId, clipboard, newIds);
@@ -117,19 +119,43 @@ export function pasteNodeClipboard(
 }
 
 /**
- * The network's nodes that the copies may know. Every network has a "node_1": elsewhere than where the copies come
- * from, a node around them is the same only when it also has the same name.
+ * Every network has a "node_1": elsewhere than where the copies come from, a node around them is the same only when it
+ * also has the same name. Else their formulas would read a stranger; they name theirs by what it was called.
  */
-function knownNodes(network: Network, clipboard: NodeClipboard, isReturn: boolean): ReadonlySet<string> {
-  const names = new Map(isReturn ? [] : clipboard.around?.nodes.map(({ id, name }) => [id, name]));
-  return new Set(network.nodes.flatMap(({ id, name }) => ((names.get(id) ?? name) === name ? [id] : [])));
+function apartFromStrangers(network: Network, clipboard: NodeClipboard): NodeClipboard {
+  const { nodes, links, around = { nodes: [], links: [] } } = clipboard;
+  const apart = around.nodes.filter(({ id, name }) =>
+    network.nodes.some((node) => node.id === id && node.name !== name),
+  );
+  if (!apart.length) return clipboard;
+  const taken = new Set([...network.nodes, ...nodes, ...around.nodes].map(({ id }) => id));
+  const newIds = new Map(apart.map(({ id, name }) => [id, uniqueIdentifier(name, taken)]));
+  const idNow = (id: string) => newIds.get(id) ?? id;
+  const inLink = (link: ParentLink) => ({ ...link, parent: idNow(link.parent), child: idNow(link.child) });
+  return {
+    ...clipboard,
+    nodes: nodes.map((node) => withIdsRead(node, links, [...newIds])),
+    links: links.map(inLink),
+    around: {
+      nodes: around.nodes.map((node) => ({ ...node, id: idNow(node.id) })),
+      links: around.links.map(inLink),
+    },
+  };
 }
 
-/** Copied id → its id in the network: the same, or with the first free number. */
-function freeIds(network: Network, copied: Node[]): Map<string, string> {
-  const taken = new Set(network.nodes.map(({ id }) => id.toLowerCase()));
+/** The node with other nodes' new ids in its table. */
+function withIdsRead(node: Node, links: ParentLink[], newIds: [from: string, to: string][]): Node {
+  const { table } = node.configuration;
+  const read = newIds.filter(([from, to]) => from !== to && !isOwnConstant(from, node, links));
+  if (!table || !read.length) return node;
+  return { ...node, configuration: { ...node.configuration, table: withNewIds(table, read) } };
+}
+
+/** Copied id → its id in the network: the same, or with the first number that is free here and where it comes from. */
+function freeIds(network: Network, { nodes, around }: NodeClipboard): Map<string, string> {
+  const taken = new Set([...network.nodes, ...(around?.nodes ?? [])].map(({ id }) => id.toLowerCase()));
   return new Map(
-    copied.map(({ id }) => {
+    nodes.map(({ id }) => {
       let free = id;
       for (let n = 1; taken.has(free.toLowerCase()); n++) free = `${id}_${n}`;
       taken.add(free.toLowerCase());
@@ -146,12 +172,8 @@ function copiesOf(
   isReturn: boolean,
 ): Node[] {
   const names = new Set(network.nodes.map(({ name }) => name));
-  const renames = [...newIds].filter(([from, to]) => from !== to);
   return copied.map((original) => {
-    const { givenLaw, ...node } = structuredClone(original);
-    const { table } = node.configuration;
-    const own = renames.filter(([from]) => !isOwnConstant(from, original, links));
-    if (table && own.length) node.configuration.table = withNewIds(table, own);
+    const { givenLaw, ...node } = withIdsRead(structuredClone(original), links, [...newIds]);
     const position = node.graphics?.graph?.position;
     return clearCompiledTable({
       ...node,
@@ -188,18 +210,18 @@ function withCopies(
   newIds: ReadonlyMap<string, string>,
   isReturn: boolean,
 ): Network {
-  const known = knownNodes(network, clipboard, isReturn);
+  const present = new Set(network.nodes.map(({ id }) => id));
   const isLinked = ({ parent, child }: ParentLink) =>
     network.links.some((link) => link.parent === parent && link.child === child);
   const links = clipboard.links.flatMap((link): ParentLink[] => {
-    const isBack = isReturn && clipboard.restoreOutgoing && known.has(link.child) && !isLinked(link);
+    const isBack = isReturn && clipboard.restoreOutgoing && present.has(link.child) && !isLinked(link);
     const child = newIds.get(link.child) ?? (isBack ? link.child : undefined);
-    const parent = newIds.get(link.parent) ?? (known.has(link.parent) ? link.parent : undefined);
+    const parent = newIds.get(link.parent) ?? (present.has(link.parent) ? link.parent : undefined);
     // Outside dynamic networks nothing can be read from an earlier step.
     const isLost = !!link.lag && !isDynamicNetwork(network);
     return child && parent && !isLost ? [{ ...link, parent, child }] : [];
   });
-  return withPastedNodes({ network, clipboard, newIds, copies, links, known });
+  return withPastedNodes({ network, clipboard, newIds, copies, links });
 }
 
 /** The node groups with the copies in groups of the same labels; nothing when no group was copied. */

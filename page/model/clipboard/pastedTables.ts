@@ -15,8 +15,6 @@ interface Paste {
   copies: Node[];
   /** Those that come with them. */
   links: ParentLink[];
-  /** The network's nodes that they know from where they come from. */
-  known: ReadonlySet<string>;
 }
 
 /** The network with the copies. Their tables, and those of children that they return to, say the same as before. */
@@ -76,7 +74,7 @@ function linksInOrder(links: ParentLink[], child: string, parents: string[]): Pa
 
 /** The copies among the nodes that they come from, which have got the states that they have here. */
 function originOf(
-  { network, clipboard: { around = { nodes: [], links: [] } }, newIds, copies, known }: Paste,
+  { network, clipboard: { around = { nodes: [], links: [] } }, newIds, copies }: Paste,
   childTables: ReadonlyMap<string, NodeTable>,
 ): Network {
   const idNow = (id: string) => newIds.get(id) ?? id;
@@ -87,7 +85,7 @@ function originOf(
   };
   const here = new Map(network.nodes.map(({ id, configuration }) => [id, configuration]));
   return around.nodes.reduce((changed, { id, configuration: { type, states } }) => {
-    const now = known.has(id) ? here.get(id) : undefined;
+    const now = here.get(id);
     const steps =
       now?.states?.length && now.type === type ? stepsTo(now.states, states, type === 'Boolean') : [];
     return steps.reduce((each, step) => withNodeStates(each, id, step), changed);

@@ -13,7 +13,7 @@ import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { networkById } from '../store/storeModelHelpers';
 import { dbnStepCount } from './dbnResult';
 import { isKnown, labelRange, type NumberFigures, numberResult, pointResult } from './numberResults';
-import { resultOfNumber } from './numbersRead';
+import { resultOfNumber, roundedResult } from './numbersRead';
 import { passedResult } from './passedNumber';
 
 /** "smoothed": every finding informs every step; "filtered": only those up to the step. */
@@ -226,8 +226,12 @@ export function sourceResult(
   const node = source?.nodes.find(({ id }) => id === sourceNode);
   const target = networkById(model, targetNetwork)?.nodes.find(({ id }) => id === targetNode);
   const isNumber = node && target && !isDiscreteNode(target) && !isStatisticLink(link);
-  const passed = (result: NodeResult | null | undefined) =>
-    result && isNumber ? resultOfNumber(node, result) : passedResult(link, node, result);
+  // The first step takes a normal law alone.
+  const isRounded = target?.configuration.type === 'IntegerInterval' && step !== 0;
+  const passed = (given: NodeResult | null | undefined) => {
+    const result = given && isNumber ? resultOfNumber(node, given) : passedResult(link, node, given);
+    return result && isRounded ? roundedResult(result) : result;
+  };
   if (source?.kind !== 'dynamic') return passed(resultOf?.(sourceNetwork, sourceNode));
   const answer = source.dbnResult?.result;
   if (!answer) return null;

@@ -189,8 +189,10 @@ export function howCalculatedLabel(result: DbnResult): CalculationLabel | null {
     const { label } = howCalculatedLabel({ ...result, reason: undefined })!;
     return { label: label.replace(/^Exact/, 'Partly exact'), exact: false };
   }
-  if (/^approximate/i.test(said))
-    return { label: 'Approximate · an input by its mean and variance', exact: false };
+  if (/^approximate/i.test(said)) {
+    const how = kind.startsWith('B') ? 'with each step by itself' : 'by its mean and variance';
+    return { label: `Approximate · an input ${how}`, exact: false };
+  }
 
   const [, before, reached] = REACHED_PRECISION.exec(said) ?? [];
   if (reached) {

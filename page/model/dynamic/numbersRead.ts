@@ -1,6 +1,7 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { ExactForm, NodeResult } from '../../../common/document/resultTypes';
+import { storedDistribution } from '../../../common/results/distribution';
 import { exactDistribution } from '../../../common/results/exactForm';
 import { toldShareErrors } from '../../../common/results/toldShareErrors';
 import { labelRange } from './numberResults';
@@ -53,6 +54,26 @@ export function resultOfNumber(node: Node, result: NodeResult): NodeResult {
 
 /** More whole numbers than these are as good as a range. */
 const MOST_WHOLE = 1000;
+
+/** The result of a number as that of the whole number next to it. */
+export function roundedResult(result: NodeResult): NodeResult {
+  const { exact, exactForm, particleSamplingError } = result.summaryStatistics ?? {};
+  const law = exactForm
+    ? exactDistribution(exactForm)
+    : storedDistribution(result, { type: 'ContinuousInterval' });
+  const [first, last] = [1e-9, 1 - 1e-9].map((share) => Math.round(law?.quantile(share) ?? Number.NaN));
+  if (!law || !(last - first < MOST_WHOLE)) return result;
+  const values = Array.from({ length: last - first + 1 }, (_, i) => first + i);
+  const probs = values.map((value) => law.cdf(value + 0.5) - law.cdf(value - 0.5));
+  const form: ExactForm = { kind: 'pmf', values, probs };
+  const { mean, variance } = exactDistribution(form);
+  const told = exact ? { exact, exactForm: form } : { particleSamplingError };
+  return {
+    node: result.node,
+    resultValues: values.map((value, i) => ({ label: String(value), value: probs[i] })),
+    summaryStatistics: { mean, variance, standardDeviation: Math.sqrt(variance), ...told },
+  };
+}
 
 /** The law of ranges that are all that is known. */
 function formOfRanges(values: NodeResult['resultValues'], whole: boolean): ExactForm | null {

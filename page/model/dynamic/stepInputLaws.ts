@@ -100,14 +100,17 @@ function lawForms(node: Node, result: NodeResult | null | undefined): LawForms |
 
 /** The steps of a source over time depend on one another, which their laws one by one don't tell. */
 function alone(forms: LawForms): LawForms {
-  return 'family' in forms.law ? { ...forms, law: { ...forms.law, approximate: true } } : forms;
+  return { ...forms, law: { ...forms.law, approximate: true } };
 }
 
 /** The engine takes one kind of law for all steps of a node. */
 function alikeLaws(forms: LawForms[]): StepLaw[] {
   const laws = forms.map(({ law }) => law);
   if (new Set(laws.map(kindOfLaw)).size <= 1) return padBins(laws);
-  if (forms.every(({ bins }) => bins)) return padBins(forms.map(({ bins }) => ({ bins: bins! })));
+  if (forms.every(({ bins }) => bins))
+    return padBins(
+      forms.map(({ law: { approximate }, bins }) => ({ bins: bins!, ...(approximate && { approximate }) })),
+    );
   return forms.map(({ normal }) => normal!);
 }
 
@@ -123,6 +126,7 @@ function padBins(laws: StepLaw[]): StepLaw[] {
     const { edges, probs } = law.bins;
     const short = longest - probs.length;
     return {
+      ...law,
       bins: {
         edges: [...edges, ...Array<number>(short).fill(edges.at(-1)!)],
         probs: [...probs, ...Array<number>(short).fill(0)],

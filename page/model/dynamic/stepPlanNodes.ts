@@ -76,7 +76,7 @@ export function statesOf({
 }
 
 /** What the plan says of any node's values: numbers that are whole have a type too. */
-function valuesOf(node: Node): Pick<StepNode, 'states' | 'nodeType'> {
+export function valuesOf(node: Node): Pick<StepNode, 'states' | 'nodeType'> {
   if (isDiscreteNode(node)) return statesOf(node);
   return node.configuration.type === 'IntegerInterval' ? { nodeType: 'IntegerInterval' } : {};
 }

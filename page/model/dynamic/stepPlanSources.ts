@@ -99,7 +99,8 @@ export function linkedStepNode(
   if (mixture && !(joint && mixture.variance > 0)) return ofMixture();
   const exact = joint || !isComputed(result?.summaryStatistics) ? null : lawExpression(result);
   if (exact) return { value: { node: { id, role: 'static', expression: exact } } };
-  const drawn = source && draws && drawsOf(model, link, result, draws);
+  const numbers = source && draws && drawsOf(model, link, result, draws);
+  const drawn = node.configuration.type === 'IntegerInterval' ? numbers?.map(Math.round) : numbers;
   const missing = drawn?.filter(Number.isNaN).length;
   if (missing) return { problem: drawsWithoutNumber(model, node, link, `${missing} of ${drawn!.length}`) };
   if (drawn?.length) return { value: { node: { id, role: 'static', fromPrior: true }, draws: drawn } };

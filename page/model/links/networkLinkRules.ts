@@ -57,6 +57,13 @@ export function validateNetworkLink(
   return reason === undefined ? { ok: true } : refused(reason);
 }
 
+/** Whether the link may name the step in place of its own; without one it serves the whole run, or reads the last step. */
+export function mayNameStep(model: Model, link: NetworkLink, step?: number): boolean {
+  const without = { ...model, links: model.links?.filter((each) => each !== link) };
+  const { sourceNetwork, sourceNode, targetNetwork, targetNode } = link;
+  return validateNetworkLink(without, sourceNetwork, sourceNode, targetNetwork, targetNode, step).ok;
+}
+
 /** Links lead from network B to network A. */
 function networkReachable(model: Model, a: string, b: string): boolean {
   return a === b || downstreamNetworks(model, b).includes(a);

@@ -2,7 +2,7 @@ import type { Model, NetworkLink, NetworkLinkType } from '../../../common/docume
 import { defaultLinkTypeFrom } from '../document/ownedNetworkView';
 import { repairDynamicLinkName } from '../links/linkedNameRepairs';
 import { linkTypeForSummary } from '../links/linkStatistics';
-import { validateNetworkLink } from '../links/networkLinkRules';
+import { mayNameStep } from '../links/networkLinkRules';
 import { matchStepLinksByName, stepLinksFromMatch } from '../links/stepLinkMatching';
 import { isStepLink } from '../links/stepLinks';
 import type { StoreTools } from '../store/storeActions';
@@ -76,11 +76,7 @@ export function crossLinkActions({ get, guardedUpdate }: StoreTools): CrossLinkA
       const { model } = get();
       const link = model.links?.find((each) => sameNetworkLink(each, sought));
       const wanted = step ?? undefined;
-      if (!link || link.step === wanted) return;
-      const without = { ...model, links: model.links!.filter((each) => each !== link) };
-      const { sourceNetwork, sourceNode, targetNetwork, targetNode } = link;
-      if (!validateNetworkLink(without, sourceNetwork, sourceNode, targetNetwork, targetNode, wanted).ok)
-        return;
+      if (!link || link.step === wanted || !mayNameStep(model, link, wanted)) return;
       const { step: before, ...rest } = link;
       const changed = wanted === undefined ? rest : { ...rest, step: wanted };
       changeLinks(

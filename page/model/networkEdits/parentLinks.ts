@@ -11,6 +11,7 @@ import type { StoreTools } from '../store/storeActions';
 import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { clearCompiledTable } from '../tables/compiledTables';
 import type { Grid } from '../tables/gridFrames';
+import { namesNode } from '../tables/partitionedExpressions';
 import { tableColumnsReordered } from '../tables/tableShapes';
 import { networkOrActive, nodeOf, withNode, withTable } from './editedNodes';
 import { tellOfKeptGrids } from './keptGridsNotice';
@@ -136,12 +137,14 @@ function joins({ parent, child }: ParentLink, parentId: string, childId: string)
 
 /**
  * Both nodes are there, not linked yet, and the link would close no loop that the network can't have. An input takes its value
- * from another network, so it would not read a parent here.
+ * from another network, so it would not read a parent here. The formula that it keeps for the time without one may name some.
  */
 function isFree(network: Network, parentId: string, childId: string) {
   const { links } = network;
   const child = nodeOf(network, childId);
-  if (!nodeOf(network, parentId) || !child || child.configuration.input) return false;
+  if (!nodeOf(network, parentId) || !child) return false;
+  const { input, table } = child.configuration;
+  if (input && !table?.expressions?.some((text) => text && namesNode(text, parentId))) return false;
   if (links.some((link) => joins(link, parentId, childId))) return false;
   return isDynamicNetwork(network) || !reachesWithinStep(withoutLags(links), parentId, childId);
 }

@@ -69,6 +69,16 @@ test('what was different for the states of a parent that went is left open', () 
   expect(tableNow().partitionStash?.expressions).toContain('Arithmetic(7)');
 });
 
+test('where all is left open, the expressions before tell that the table was written', () => {
+  const expressions = ['1', '2', '3', '4', '5', '6'];
+  const { store, tableNow } = lossStore({ type: 'Partitioned', partitions: ['size', 'dry'], expressions });
+  store.getState().deleteNodes(['dry']);
+  store.getState().setPartitions('loss', ['size']);
+  expect(tableNow()).toMatchObject({ expressions: ['', '', ''], partitionStash: { expressions } });
+  store.getState().setPartitions('loss', ['size']);
+  expect(tableNow().partitionStash?.expressions).toEqual(expressions);
+});
+
 test.each<[string, (store: ReturnType<typeof lossStore>['store']) => void]>([
   ['setNodeExpression', (store) => store.getState().setNodeExpression('loss', ['1'])],
   ['setTableType', (store) => store.getState().setTableType('loss', 'Expression')],

@@ -168,13 +168,16 @@ export function tableFormActions({ get, guardedUpdate, mergingUpdate }: StoreToo
         if (!parentIds.length) return singleExpression(edited, [first]);
         const carried = (texts: string[], spare?: string) =>
           expressionsOverPartitions(network, { partitions, expressions: texts }, parentIds, { spare });
+        const now = carried(expressions, first);
+        // Where nobody knows which of them hold now, those before tell that the table was written once.
+        const before = table.expressions?.some(Boolean) ? partitionStashOf(table) : table.partitionStash;
         return {
           type: 'Partitioned',
           partitions: parentIds,
-          expressions: carried(expressions, first).map(wrapArithmetic),
+          expressions: now.map(wrapArithmetic),
           initialExpressions: initialExpressions && carried(initialExpressions),
           expressionStash: singleExpressionOf(table) || undefined,
-          partitionStash: undefined,
+          partitionStash: now.some(Boolean) ? undefined : before,
           manualStash,
           mode: 'partitioned',
           authored: withAuthored(table, 'partitioned'),

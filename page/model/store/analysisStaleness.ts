@@ -91,13 +91,15 @@ export function networksInScope(model: Model, { networkId, scopeNetworkIds }: An
 /** The model no longer is what the analysis was computed from; with a case, what its result there was. */
 export function isAnalysisStale(
   model: Model,
-  { computedAt, provenance, engine }: Analysis,
+  { kind, computedAt, provenance, engine }: Analysis,
   caseId?: string,
 ): boolean {
   const { bases = {}, before = [] } = provenance?.read ?? {};
-  const read = Object.keys(bases).filter(
-    (key) => caseId === undefined || caseOfKey(model, key)?.id === caseId,
-  );
+  const read = Object.keys(bases).filter((key) => {
+    const id = caseOfKey(model, key)?.id;
+    // The answers of other cases are as they were when one is deleted.
+    return caseId === undefined ? id !== undefined || !readsEveryCase({ kind }) : id === caseId;
+  });
   if (!computedAt || !read.length) return false;
   const own = asAnalysed(model, engine);
   const fits = (known: AnalysisBases) =>
@@ -154,13 +156,22 @@ function goneNodes(model: Model, before: Model): [string, string][] {
   });
 }
 
-export function analysisCaseId({ settings, scope }: Analysis): string | undefined {
+/** A causal question is asked of every case. Its page shows one of the answers, whatever case was active at first. */
+export function readsEveryCase({ kind }: Pick<Analysis, 'kind'>): boolean {
+  return kind === 'causalEffects' || kind === 'counterfactual' || kind === 'policySearch';
+}
+
+/** The case that the analysis reads; none where it reads every case. */
+export function analysisCaseId(analysis: Analysis): string | undefined {
+  const { settings, scope } = analysis;
+  if (readsEveryCase(analysis)) return undefined;
   return (settings?.dataSetId as string | undefined) ?? scope.dataSetId;
 }
 
 /** The case that the analysis reads is gone. */
 export function analysisCaseMissing(model: Model, analysis: Analysis): boolean {
   const { dataSetUid } = analysis.scope;
+  if (readsEveryCase(analysis)) return false;
   if (dataSetUid) return !model.dataSets.some(({ uid }) => uid === dataSetUid);
   const id = analysisCaseId(analysis);
   return !!id && !caseById(model, id);

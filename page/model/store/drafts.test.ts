@@ -18,7 +18,7 @@ test('half an answer goes with its question, and the user is told', () => {
 
 test('a text that a formula can’t take waits as long as the formula stands', () => {
   const store = linkedStore();
-  const { setDraft, setNodeExpression, addNode, addLink, undo } = store.getState();
+  const { setDraft, setNodeExpression, setTableType, addNode, addLink, undo } = store.getState();
   const node = addNode({ name: 'Cost' });
   setNodeExpression(node, ['Normal(0, 1)']);
   const { activeNetworkId } = store.getState();
@@ -35,4 +35,7 @@ test('a text that a formula can’t take waits as long as the formula stands', (
   expect([waiting(), problems()]).toEqual([0, []]);
   undo();
   expect(waiting()).toBe(1);
+  // The grid in its place is calculated, whatever the hidden formula says.
+  setTableType(node, 'Manual');
+  expect(waiting()).toBe(0);
 });

@@ -1,4 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { isExpressionTable } from '../tables/compiledTables';
 import type { Draft, DraftPlace } from './drafts';
 import { networkById } from './storeModelHelpers';
 
@@ -37,5 +38,6 @@ export function isStillRefused(model: Model, { place, value }: Draft): boolean {
   const [, words, position] = /^(.*) (\d+)$/.exec(place.field ?? '') ?? [];
   const list = (Object.keys(FIELDS) as Expressions[]).find((each) => FIELDS[each] === words);
   const formula = (list && node?.configuration.table?.[list]?.[Number(position)]) ?? '';
-  return !!node && formula === (value as RefusedText).formula;
+  // A grid may have taken the formula's place, and keeps it for later.
+  return !!node && isExpressionTable(node) && formula === (value as RefusedText).formula;
 }

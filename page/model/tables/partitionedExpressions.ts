@@ -87,6 +87,6 @@ function statesOfCount(count: number) {
   return { states: new Array<string>(count).fill('') };
 }
 
-function namesNode(expression: string, nodeId: string) {
+export function namesNode(expression: string, nodeId: string) {
   return renameIdentifiers(expression, new Map([[nodeId, '']])) !== expression;
 }

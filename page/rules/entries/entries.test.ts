@@ -27,7 +27,12 @@ test.each([
   ['< -2', { max: -2 }],
   ['10..5', { min: 5, max: 10 }],
   ['1.5 .. 2.5', { min: 1.5, max: 2.5 }],
+  ['40 - 60', { min: 40, max: 60 }],
+  ['-5 - -1', { min: -5, max: -1 }],
+  ['60 - ∞', { min: 60 }],
+  ['-∞ - ∞', undefined],
   ['5', undefined],
+  ['6-5', undefined],
   // More or less than a whole number is another one.
   ['> 3', { min: 4 }, 'IntegerInterval'],
   ['<3', { max: 2 }, 'IntegerInterval'],

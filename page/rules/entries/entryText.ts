@@ -1,7 +1,7 @@
 import type { EngineName, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type { ResultValue, SummaryStatistics } from '../../../common/document/resultTypes';
-import { formatSignificant } from '../../../common/document/stateIntervals';
+import { formatSignificant, rangeOf } from '../../../common/document/stateIntervals';
 import { expectedRange, hardBounds, resultQuantiles, type ValueBounds } from './valueBounds';
 
 const NUMBER = String.raw`-?(?:\d+(?:\.\d+)?|\.\d+)`;
@@ -10,19 +10,25 @@ const BOUND = String.raw`(${NUMBER}(?:e[-+]?\d+)?)`;
 const ONE_END = new RegExp(String.raw`^(>=|≥|>|<=|≤|<)\s*${BOUND}$`);
 const BETWEEN = new RegExp(String.raw`^${BOUND}\s*\.\.\s*${BOUND}$`);
 
-/** Reads "≥5", "<= 5" and "2..5". More than 5 is 6 or more for a count, which makes no difference between real numbers. */
+/**
+ * Reads "≥5", "<= 5", "2..5", and "2 - 5" as states are written. More than 5 is 6 or more for a count, which makes no
+ * difference between real numbers.
+ */
 export function typedRange(
   text: string,
   { configuration: { type } }: Node,
 ): { min?: number; max?: number } | undefined {
   const isCount = type === 'IntegerInterval';
-  const [, sign, bound] = ONE_END.exec(text.trim()) ?? [];
+  const typed = text.trim();
+  const [, sign, bound] = ONE_END.exec(typed) ?? [];
   const end = Number(bound);
   if (sign === '>' && isCount) return { min: Math.floor(end) + 1 };
   if (sign === '<' && isCount) return { max: Math.ceil(end) - 1 };
   if (sign) return /[>≥]/.test(sign) ? { min: end } : { max: end };
-  const range = BETWEEN.exec(text.trim())?.slice(1).map(Number);
-  return range && { min: Math.min(...range), max: Math.max(...range) };
+  const range = BETWEEN.exec(typed)?.slice(1).map(Number) ?? (typed.includes(' - ') ? rangeOf(typed) : []);
+  const [min, max] = [Math.min(...range), Math.max(...range)];
+  const ends = { ...(Number.isFinite(min) && { min }), ...(Number.isFinite(max) && { max }) };
+  return Object.keys(ends).length ? ends : undefined;
 }
 
 /** What may be typed for a node, and what is to be expected. */

@@ -19,7 +19,8 @@ export interface UsualValues {
 export function usualValues({ dataSets }: Model, network: Network, node: Node): UsualValues[] {
   const calculated = dataSets.flatMap(({ id: caseId, results }) => {
     const result = findObservationEntry(results, network.id, node.id);
-    const found = result && resultQuantiles(result.resultValues, SHARES, result.summaryStatistics);
+    const found =
+      result && resultQuantiles(result.numbers ?? result.resultValues, SHARES, result.summaryStatistics);
     return found ? [{ ...valuesAt(found), caseId }] : [];
   });
   if (calculated.length) return calculated;

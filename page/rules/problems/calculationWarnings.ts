@@ -128,7 +128,7 @@ export function checkOutsideStates(model: Model): ModelProblem[] {
         {
           code: 'node.outside-states',
           severity: 'warning',
-          message: `${most}${formatSignificant(100 * share, 2)} % of what this node’s law or formula gives lies outside of its states (${rangeText(bounds)}), so its figures are not those of the whole. Give it states that cover its values: tick ${closed.join(' or ')} under States, or add states.`,
+          message: `${most}${formatSignificant(100 * share, 2)} % of what this node’s law, formula or link gives lies outside of its states (${rangeText(bounds)}), so its figures are not those of the whole. Give it states that cover its values: tick ${closed.join(' or ')} under States, or add states.`,
           ...place,
           ...onNode(node),
           target: { kind: 'config' },

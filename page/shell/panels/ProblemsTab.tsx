@@ -1,11 +1,16 @@
 import { Button, makeStyles, mergeClasses } from '@fluentui/react-components';
 import { ErrorCircleFilled, WarningRegular } from '@fluentui/react-icons';
+import type { Node } from '../../../common/document/documentTypes';
 import type { TableForm } from '../../../common/document/tableTypes';
 import { counted } from '../../../common/text/countTexts';
 import { applyFix, applyProblemFixes, keepsAll } from '../../calculation/problems/problemFixes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
+import { networkById } from '../../model/store/storeModelHelpers';
+import { isExpressionTable } from '../../model/tables/compiledTables';
+import { isPartitionedTable } from '../../model/tables/tableForm';
 import type { ModelProblem } from '../../rules/problems/modelProblems';
 
 const useStyles = makeStyles({
@@ -161,20 +166,22 @@ function ProblemRow({ problem }: { problem: ModelProblem }) {
   );
 }
 
-const FORM_OF_TARGET: Partial<Record<string, TableForm>> = {
-  expression: 'expression',
-  partition: 'partitioned',
-};
-
-/** Shows the node, with its table open where the problem lies in it. */
+/** Shows the node, with its table open where the problem lies in it. The table stays as it is defined. */
 function goTo({ networkId, nodeId, target }: ModelProblem) {
   const store = useModelStore.getState();
   store.setActiveNetwork(networkId);
   store.setWorkspace('network');
   if (!nodeId) return;
   store.focusNode(nodeId);
-  const form = target?.form ?? (target && FORM_OF_TARGET[target.kind]);
+  const isInFormula = target?.kind === 'expression' || target?.kind === 'partition';
+  const node = nodeOf(networkById(store.model, networkId), nodeId);
+  const form = target?.form ?? (isInFormula && node && formulaForm(node));
   if (!form) return;
   if (!store.nptFloating) store.toggleNptFloating();
   store.requestNptForm(nodeId, form);
+}
+
+function formulaForm(node: Node): TableForm | undefined {
+  if (isPartitionedTable(node)) return 'partitioned';
+  return isExpressionTable(node) ? 'expression' : undefined;
 }

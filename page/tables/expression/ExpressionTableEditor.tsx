@@ -117,10 +117,11 @@ function LoadedEditor({
   const chosen = ownersMode ?? ownMode;
   const mode = chosen === 'elicit' && !elicit ? 'guided' : chosen;
 
-  // A table that the user had as another type leaves its place open: what stands in for it would count as known.
-  const isKeptOpen = hasManualTable(node) || !!node.configuration.table?.formerTypes;
+  // A table that the user had in parts or as another type leaves its place open: a law in it would count as known.
+  const { expressions = [], formerTypes, partitionStash } = node.configuration.table ?? {};
+  const isKeptOpen = hasManualTable(node) || !!formerTypes || !!partitionStash;
   // Nor does one get a law that nobody chose where a part or the first step is missing: Problems asks for it.
-  const isMissing = firstStep || contextExprs.some((text) => text?.trim());
+  const isMissing = firstStep || expressions.some((text) => text?.trim());
   const startsEmpty = mode === 'guided' && !value.trim() && !isKeptOpen && !isMissing;
   useStartingExpression(
     [network.id, node.id, node.configuration.type, firstStep, partitioned, position].join(' '),

@@ -1,6 +1,6 @@
 import type { Model, Network, Node, NodeChartSettings } from '../../../common/document/documentTypes';
 import type { LawPicture, NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
-import { type MarginalBins, marginalBins } from '../../../common/results/marginalBins';
+import { type MarginalBins, numberBins } from '../../../common/results/marginalBins';
 import { resultPicture } from '../../../common/results/resultPicture';
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { modelValueBounds, structuralEntryBounds, type ValueBounds } from '../../rules/entries/valueBounds';
@@ -26,7 +26,7 @@ export function nodeChartInput(
   result: NodeResult | null | undefined,
 ): NodeChartInput | null {
   const integer = node.configuration.type === 'IntegerInterval';
-  const bins = marginalBins(result?.numbers ?? result?.resultValues, integer);
+  const bins = numberBins(result, integer);
   const picture = resultPicture(result, integer);
   if (!result || !bins || !picture) return null;
   const own = node.configuration.input ? null : structuralEntryBounds(node);

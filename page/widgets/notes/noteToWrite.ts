@@ -9,9 +9,11 @@ export function noteToWrite(position: Position): Annotation {
   return { id: wanted, position, text: '' };
 }
 
-/** Whether the note is to open; only once. */
 export function opensForWriting(id: string): boolean {
-  if (id !== wanted) return false;
+  return id === wanted;
+}
+
+/** It is open: it does not open by itself again. */
+export function noteOpened() {
   wanted = undefined;
-  return true;
 }

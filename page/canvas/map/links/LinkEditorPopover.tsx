@@ -113,6 +113,7 @@ export function LinkEditorPopover({ link, onClose }: LinkEditorPopoverProps) {
             sourceNetwork={sourceNetwork}
             targetNetwork={targetNetwork}
             step={step}
+            link={stored}
             onStep={unlessCalculating((chosen) => setCrossLinkStep(link, chosen))}
           />
         </>
