@@ -2,8 +2,8 @@
  * Dynamic discretisation beside closed forms, and its time on larger networks.
  *   node bench/run.mjs bench/discretise/main.ts [convergence] [part of a name]
  */
-import { KNOWN_ANSWERS, solveKnown } from '../../engine/discretise/knownAnswers';
-import type { SmallModel } from '../../engine/particles/smallModels';
+import { KNOWN_ANSWERS, solveKnown } from '../../engine/discretise/testing/knownAnswers';
+import type { SmallModel } from '../../engine/particles/testing/smallModels';
 
 const [convergence = '0.01', part = ''] = process.argv.slice(2);
 const settings = { convergence: Number(convergence) };

@@ -9,7 +9,7 @@ import { join } from 'node:path';
 import type { FactorNetwork, Findings } from '../../engine/exact/factors';
 import { eliminationOrder } from '../../engine/exact/order';
 import { exactSolver, type Solution } from '../../engine/exact/propagate';
-import { randomNumbers } from '../../engine/exact/smallNetworks';
+import { randomNumbers } from '../../engine/exact/testing/smallNetworks';
 import { KEPT_BYTES, memoryViews, takeRegion } from '../../engine/numeric/kernels';
 import { networksIn } from './readNetwork';
 

@@ -3,7 +3,7 @@
  * model of normal laws, written so that nothing has a closed form, beside the same model solved exactly.
  *   node bench/run.mjs bench/particles/findings.ts [draws]
  */
-import { type SmallModel, solveSmall } from '../../engine/particles/smallModels';
+import { type SmallModel, solveSmall } from '../../engine/particles/testing/smallModels';
 
 const COUNT = Number(process.argv[2] ?? 1000);
 const SEEDS = 2;

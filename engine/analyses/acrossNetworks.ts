@@ -15,7 +15,7 @@ import { logAgreement } from '../results/compared';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
 import { isNumeric } from './columns';
-import { classicalTests } from './hypothesis/classicalTests';
+import { classicalTests } from './hypothesis/classicalSignificance';
 import { comparisonSummary, furtherLines } from './hypothesis/comparisonSummary';
 import { largestOf, pairwiseComparisons } from './hypothesis/comparisons';
 import { beliefFrom, evenDraws, type Parameter, parameterFigures, parameterOf } from './hypothesis/parameter';

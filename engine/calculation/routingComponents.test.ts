@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { type SmallModel, solveSmall } from '../particles/smallModels';
+import { type SmallModel, solveSmall } from '../particles/testing/smallModels';
 import { routingComponents } from './routingComponents';
 
 const MODEL: SmallModel = {

@@ -11,7 +11,7 @@ import type { NodeResult } from '../../common/document/resultTypes';
 import { numberBins } from '../../common/results/marginalBins';
 import { valueAtPercentile } from '../../common/results/percentileReading';
 import { engineModelOf } from '../document/engineModel';
-import { quietRun } from '../particles/smallModels';
+import { quietRun } from '../particles/testing/smallModels';
 import { calculateOn } from '../routes/calculateCase';
 import { neverStop } from '../work/stop';
 import type { TaskContext } from '../work/taskContext';

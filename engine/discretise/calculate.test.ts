@@ -3,11 +3,11 @@ import type { Model } from '../../common/document/documentTypes';
 import { standardNormalCdf } from '../../common/laws/standardNormal';
 import { rangesDistribution } from '../../common/results/distribution';
 import type { Marginal } from '../document/groupAnswer';
-import { type SmallModel, smallDocument, solveSmall } from '../particles/smallModels';
+import { type SmallModel, smallDocument, solveSmall } from '../particles/testing/smallModels';
 import { CancelledError, neverStop } from '../work/stop';
 import { givenStep } from './given';
 import { discretisedModel, treeSizes } from './inspect';
-import { KNOWN_ANSWERS, solveKnown } from './knownAnswers';
+import { KNOWN_ANSWERS, solveKnown } from './testing/knownAnswers';
 
 describe.each([
   [0.01, 0.01, 0.02],

@@ -2,7 +2,7 @@ import { describe, expect, it, vi } from 'vitest';
 import { MOST_BYTES, takeRegion } from '../numeric/kernels';
 import { TreeTooLarge } from './factors';
 import { exactSolver } from './propagate';
-import { enumerate, randomCase, randomNetwork } from './smallNetworks';
+import { enumerate, randomCase, randomNetwork } from './testing/smallNetworks';
 
 describe('exactSolver', () => {
   it.each([{ ownTrees: false }, { ownTrees: true }, { followZerosFrom: 0 }])(

@@ -4,7 +4,7 @@ import type { Factor } from './factors';
 import { type GateKind, gateFactors } from './gates';
 import { jointTables } from './pairs';
 import { exactSolver } from './propagate';
-import { enumerate, randomCase, randomNetwork, randomNumbers } from './smallNetworks';
+import { enumerate, randomCase, randomNetwork, randomNumbers } from './testing/smallNetworks';
 import { drawStates } from './treeDraws';
 
 it('gives the joint tables of pairs', () => {

@@ -7,7 +7,7 @@ import { TASKS, type TaskName } from '../service/tasks';
 import type { RouteContext } from '../work/routeContext';
 import { neverStop } from '../work/stop';
 import type { TaskContext } from '../work/taskContext';
-import { quietRun, type SmallModel, smallCase, smallDocument, solveSmall } from './smallModels';
+import { quietRun, type SmallModel, smallCase, smallDocument, solveSmall } from './testing/smallModels';
 
 const yesNo = { type: 'Boolean' as const, states: ['No', 'Yes'] };
 const whole = (expression: string) => ({ type: 'IntegerInterval' as const, expression });

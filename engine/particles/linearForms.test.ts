@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { solveSmall } from './smallModels';
+import { solveSmall } from './testing/smallModels';
 
 test('a sum over many yes/no risks never lies where no risk can put it', async () => {
   const losses = [100, 210, 330, 450, 570, 690, 810];

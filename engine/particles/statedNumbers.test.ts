@@ -7,7 +7,7 @@ import { groupTask } from '../document/groupTask';
 import type { ModelNode, Variable } from '../document/networkModel';
 import { neverStop } from '../work/stop';
 import { solveParticles } from './calculate';
-import { quietRun, type SmallModel, smallCase, smallDocument } from './smallModels';
+import { quietRun, type SmallModel, smallCase, smallDocument } from './testing/smallModels';
 
 const COUNT = 40_000;
 const yesNo = { type: 'Boolean' as const, states: ['No', 'Yes'] };

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { Case, Model, Node, Observation } from '../../common/document/documentTypes';
 import type { CalcAnswer } from '../../common/routes/calculationTypes';
 import type { Factor } from '../exact/factors';
-import { enumerate, randomCase, randomNetwork } from '../exact/smallNetworks';
+import { enumerate, randomCase, randomNetwork } from '../exact/testing/smallNetworks';
 import { startEngine, type TestEngine } from '../testing/bundledEngine';
 import { builtNetwork } from '../testing/learnedNetwork';
 

@@ -2,7 +2,7 @@ import type { Analysis, AnalysisKind } from '../../common/document/analysisTypes
 import type { Model } from '../../common/document/documentTypes';
 import { ANALYSIS_KINDS, analysisDefinition } from '../analyses/catalogue/analysisKinds';
 import { WHOLE_MODEL } from '../analyses/particles/particleScope';
-import { networkById } from '../model/store/storeModelHelpers';
+import { networkById } from '../model/document/modelLookUps';
 
 /** What the menus of the analyses' commands list. */
 export interface AnalysisMenuFacts {

@@ -11,6 +11,7 @@ import { influenceNote, isInfluenceShown } from '../canvas/network/influenceOver
 import { hasLearningForm } from '../learning/dialog/learningForms';
 import { caseNeedsCalc } from '../model/cases/caseCalcStatus';
 import { isSpecFromTable } from '../model/document/constructSpecs';
+import { caseById, networkById } from '../model/document/modelLookUps';
 import { isGeneratedOrLearningNetwork } from '../model/document/ownedNetworkView';
 import { looksWrittenOut } from '../model/dynamic/rollUpRules';
 import { nodeOf } from '../model/networkEdits/editedNodes';
@@ -24,7 +25,7 @@ import { groupOfNetwork, nodeGroupsOfNetwork } from '../model/networks/groups';
 import { isLearningOwned, ownCases } from '../model/networks/ownedNetworks';
 import { isBuildMode } from '../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../model/store/modelStore';
-import { caseById, networkById, usageModeOf } from '../model/store/storeModelHelpers';
+import { usageModeOf } from '../model/store/storeModelHelpers';
 import { classifyTableForm } from '../model/tables/tableForm';
 import { type AssistantPanelState, useAssistantPanelStore } from '../model/views/assistantPanelStore';
 import { chosenNetworks } from '../model/views/mapCards';

@@ -6,13 +6,14 @@ import { counted } from '../../common/text/countTexts';
 import { seriesStep } from '../engine/routes/dbnRoutes';
 import { ownStarterSeries } from '../learning/series/ownStarterSeries';
 import { dataToAnalyse } from '../model/dataTables/dataToAnalyse';
+import { networkById } from '../model/document/modelLookUps';
 import { ensureNodePositions } from '../model/layout/nodePositions';
 import { withGivenLaws } from '../model/learning/givenLaws';
 import { calculationEnded, refusedWhileCalculating } from '../model/modelEdits/replaceModel';
 import type { RollUp } from '../model/modelEdits/rollUpEdits';
 import { notify } from '../model/notices/notifications';
 import { useModelStore } from '../model/store/modelStore';
-import { networkById, usageModeOf } from '../model/store/storeModelHelpers';
+import { usageModeOf } from '../model/store/storeModelHelpers';
 import { type MatrixDataChoice, stateSpaceSeriesSpec } from './stateSpace/stateSpaceSeriesSpec';
 
 /** A dynamic network that is ready to be calculated and changed. */

@@ -1,6 +1,7 @@
 import type { Model } from '../../common/document/documentTypes';
 import { entriesStored, keepAnalysisData } from '../calculation/run/storeDrafts';
 import { leaveField } from '../kit/controls/leaveField';
+import { networkById } from '../model/document/modelLookUps';
 import { nodeOf } from '../model/networkEdits/editedNodes';
 import { readAppSettings } from '../model/storage/appSettings';
 import {
@@ -13,7 +14,6 @@ import {
 } from '../model/store/drafts';
 import { useModelStore } from '../model/store/modelStore';
 import { isRefusedText } from '../model/store/refusedTexts';
-import { networkById } from '../model/store/storeModelHelpers';
 import { saveOpenModel } from './saveOpenModel';
 
 const store = useModelStore.getState;

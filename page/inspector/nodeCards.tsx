@@ -1,12 +1,12 @@
 import type { ComponentType } from 'react';
 import type { Node } from '../../common/document/documentTypes';
 import { isSimulationNode } from '../../common/document/nodePredicates';
+import { networkById } from '../model/document/modelLookUps';
 import { useModelStore } from '../model/store/modelStore';
 import {
   FLOATING_SECTION_FLAGS,
   type FloatingFlag,
   type FloatingSectionKind,
-  networkById,
 } from '../model/store/storeModelHelpers';
 import { NodeConstantsEditor } from '../tables/NodeConstantsEditor';
 import { useCurrentNetworkId } from '../widgets/NetworkContext';

@@ -8,8 +8,8 @@ import { commitOnEnter } from '../kit/controls/commitOnEnter';
 import { IconButton } from '../kit/controls/IconButton';
 import { typeInNewField } from '../kit/controls/typeInNewField';
 import { noNumberText } from '../kit/text/typedNumber';
+import { networkById } from '../model/document/modelLookUps';
 import { useModelStore } from '../model/store/modelStore';
-import { networkById } from '../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../widgets/NetworkContext';
 import { ConstantOverridesEditor } from './ConstantOverridesEditor';
 import {

@@ -1,7 +1,7 @@
 import type { Node } from '../../common/document/documentTypes';
 import type { NodeTable, TableForm } from '../../common/document/tableTypes';
+import { networkById } from '../model/document/modelLookUps';
 import { useModelStore } from '../model/store/modelStore';
-import { networkById } from '../model/store/storeModelHelpers';
 import { lostInputs } from '../model/tables/booleanFunctions';
 import type { TableFormInfo } from '../model/tables/tableForm';
 import { keptGrid } from '../model/tables/tableStash';

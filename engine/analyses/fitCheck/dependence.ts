@@ -4,7 +4,7 @@ import { type BinnedColumn, binnedColumn, mutualInformation } from '../../learni
 import { deviationOf, meanOf } from '../../numeric/moments';
 import type { RandomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
-import { holm } from '../hypothesis/classicalTests';
+import { holm } from '../hypothesis/classicalSignificance';
 import { quantileOf } from './checks';
 
 const SHUFFLES = 499;

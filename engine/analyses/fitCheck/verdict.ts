@@ -1,6 +1,6 @@
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { withMinusSign } from '../../../common/text/minusSign';
-import { holm } from '../hypothesis/classicalTests';
+import { holm } from '../hypothesis/classicalSignificance';
 
 /** In short: whether the data could come from the network, or which figure says most that they could not. */
 export function verdictOf({

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import type { GroupData } from '../../../common/routes/analysisRouteTypes';
-import { classicalTests, holm } from './classicalTests';
+import { classicalTests, holm } from './classicalSignificance';
 import { groupDataOf } from './groupData';
 
 const groups = (...data: GroupData[]) => data.map((each, i) => ({ label: 'abc'[i], data: each }));

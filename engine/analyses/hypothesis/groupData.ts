@@ -9,7 +9,7 @@ import type {
 import { splitRows } from '../../../common/learning/groupIds';
 import type { GroupData } from '../../../common/routes/analysisRouteTypes';
 import { groupsOf, sum } from '../../learning/kinds/groups';
-import type { TestedGroup } from './classicalTests';
+import type { TestedGroup } from './classicalSignificance';
 
 /** The data that a network was learned from, group by group; nothing for kinds without groups. */
 export function groupDataOf({

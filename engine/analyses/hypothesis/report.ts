@@ -25,7 +25,7 @@ import { oddsFactor, oddsOf } from './bayesFactors';
 import { coefficientFactor } from './coefficientFactor';
 import { furtherLines } from './comparisonSummary';
 import { shareOf } from './comparisons';
-import { constructTests } from './constructTests';
+import { constructTests } from './constructSignificance';
 import {
   type Belief,
   beliefFrom,

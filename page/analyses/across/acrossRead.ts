@@ -4,7 +4,7 @@ import type { AcrossReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { basesToRead } from '../../engine/client/heldBases';
 import { runAcross } from '../../engine/routes/analysisRoutes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import type { AcrossSettings } from './acrossSettings';
 import { learnedQuantityData } from './learnedQuantityData';
 

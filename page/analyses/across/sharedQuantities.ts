@@ -1,11 +1,11 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
+import { networkById } from '../../model/document/modelLookUps';
 import { workingNodeIds } from '../../model/learning/workingNodes';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** What a new node is called until somebody gives it an id: in another network it says nothing. */
 const NUMBERED_ID = /^node_\d+$/;

@@ -1,5 +1,5 @@
 import type { Model } from '../../../common/document/documentTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import type { ShortText } from '../catalogue/analysisDefinition';
 import { WHOLE_MODEL } from '../particles/particleScope';
 

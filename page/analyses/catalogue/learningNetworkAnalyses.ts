@@ -1,10 +1,10 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { firstCase, learningNetworks } from '../../engine/constructs/learningNetworks';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { analysisEngineLabel, analysisScopeText } from '../list/analysisTexts';
 import { WHOLE_MODEL } from '../particles/particleScope';
 import { analysisDefinition, analysisKindTitle } from './analysisKinds';

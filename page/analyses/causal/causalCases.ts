@@ -6,8 +6,8 @@ import { endsFound, readFinding } from '../../../common/document/readFinding';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import { counted } from '../../../common/text/countTexts';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { ownCases } from '../../model/networks/ownedNetworks';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { type CausalSetting, networksThatCount } from './causalScope';
 
 /** The cases that a causal analysis is asked of: all that the user has. */

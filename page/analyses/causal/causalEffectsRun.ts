@@ -8,8 +8,8 @@ import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { causalEffects, causalGenerate } from '../../engine/routes/causalRoutes';
 import { NEEDS_CURRENT_ENGINE } from '../../engine/routes/routeClient';
 import { isSameData } from '../../model/basis/digests';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { analysisCases, caseFacts, caseInterventions } from './causalCases';
 import { type EffectsQuestion, effectsQuestion } from './causalEffectsQuery';
 import {

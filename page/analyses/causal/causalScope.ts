@@ -8,9 +8,9 @@ import type { Model, Network, Node } from '../../../common/document/documentType
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { formatStateLabel } from '../../../common/document/stateIntervals';
+import { networkById } from '../../model/document/modelLookUps';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { KEY_SEP, type ScopeEntry } from '../particles/particleScope';
 
 /** A node, and the network that has it. */

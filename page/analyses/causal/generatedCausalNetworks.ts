@@ -7,6 +7,7 @@ import type {
   NetworkLink,
 } from '../../../common/document/documentTypes';
 import type { GeneratedNetwork, NodeSetting, SplitNetworks } from '../../../common/routes/causalRouteTypes';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { parseModelText } from '../../model/document/readModelText';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import {
@@ -16,7 +17,6 @@ import {
 } from '../../model/networks/generatedNetworks';
 import { isForOtherCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { inRunStep } from '../run/runStep';
 import { analysisCases, caseSuffix } from './causalCases';
 import { layoutCausalNetwork, placeSplitNodes } from './causalNetworkLayout';

@@ -4,7 +4,7 @@ import type { NodeResult, ResultValue } from '../../../common/document/resultTyp
 import { type Distribution, storedDistribution } from '../../../common/results/distribution';
 import type { CausalSampling, IndividualEffect } from '../../../common/routes/causalRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById } from '../../model/document/modelLookUps';
 
 /** What becomes of an outcome in one world. Older files hold its result values alone. */
 export type OutcomeLaw = Pick<

@@ -9,7 +9,7 @@ import { AppTooltip } from '../../kit/controls/Tooltips';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { MutedText } from '../../kit/text/MutedText';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { figureText } from '../../widgets/charts/figureFormats';
 import type { ComparedNetwork, ComparisonReport } from './comparisonReport';
 import { distinguishCandidates } from './comparisonRequest';

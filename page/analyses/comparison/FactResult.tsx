@@ -7,7 +7,7 @@ import { ExactMark } from '../../kit/blocks/ExactnessTags';
 import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { AveragedAnswer, averageFinding } from './AveragedAnswer';
 import {
   bayesFactorText,

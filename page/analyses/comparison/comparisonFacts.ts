@@ -4,7 +4,7 @@ import { isContinuousNode, stateCount } from '../../../common/document/nodePredi
 import { type FoundEntry, type FoundRange, readFinding } from '../../../common/document/readFinding';
 import type { Fact } from '../../../common/routes/comparisonRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { factWords, normaliseFactName, rangeFactLabel } from './factNames';
 
 /** One observation, and the node that holds it in each of the networks. */

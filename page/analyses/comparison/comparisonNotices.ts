@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { workingLikelihoodNodes } from '../../model/learning/workingNodes';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 
 const MOST_NAMED = 3;
 

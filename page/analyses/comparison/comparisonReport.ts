@@ -2,8 +2,8 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { EvidenceComparison, WeighedNetwork } from '../../../common/routes/learningRouteTypes';
 import { networkDataText } from '../../engine/constructs/comparableNetworks';
 import { describeConstructForm } from '../../engine/constructs/constructLabels';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { networkEvidence } from './comparisonRequest';
 import { fnv1aHex } from './dataSignatures';
 

@@ -8,9 +8,9 @@ import { describeConstructForm } from '../../engine/constructs/constructLabels';
 import { stepWithDraws } from '../../engine/dynamicRun/dynamicNetworkRun';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import type { PlannedStep } from '../../model/dynamic/stepPlan';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { ModelComparisonSettings } from './comparisonSettings';
 
 interface ComparisonConfig {

@@ -4,7 +4,7 @@ import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { calculateForAnalysis } from '../../calculation/run/calculateForAnalysis';
 import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { runCompare } from '../../engine/routes/constructRoutes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { describeUnfairEvidence } from './comparisonNotices';
 import { type ComparisonReport, comparisonReport } from './comparisonReport';
 import { buildComparisonConfig, comparedSteps } from './comparisonRequest';

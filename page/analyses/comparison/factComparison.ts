@@ -16,9 +16,9 @@ import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { requireCalculable } from '../../engine/planning/calculationRefusal';
 import { planEvidenceComparison, runEvidenceComparison } from '../../engine/routes/constructRoutes';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { type FactQuestion, factMap, obstacleOf } from './factQuestion';
 import { evidenceGiven, findingsBeside } from './findingsBeside';
 

@@ -1,7 +1,7 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { withoutGeneratedNetworks } from '../../model/networks/ownedNetworks';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { caseFacts } from './comparisonFacts';
 
 /** The networks that can explain the findings of a case. Dynamic ones have theirs in a time table. */

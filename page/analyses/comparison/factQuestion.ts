@@ -3,7 +3,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
 import type { FactMap } from '../../../common/routes/comparisonRouteTypes';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { type ComparisonFact, caseFacts } from './comparisonFacts';
 import type { ModelComparisonSettings } from './comparisonSettings';
 import { normaliseFactName } from './factNames';

@@ -2,8 +2,8 @@ import { planCrossNetworkCalculation } from '../../../common/document/crossNetwo
 import type { Model, Observation } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import type { CaseEvidence } from '../../../common/routes/comparisonRouteTypes';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { type FactQuestion, nodeName } from './factQuestion';
 
 /**

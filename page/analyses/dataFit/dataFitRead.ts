@@ -8,7 +8,7 @@ import { runFitCheck } from '../../engine/routes/analysisRoutes';
 import { fetchPairwise } from '../../engine/routes/constructRoutes';
 import { checkDbnFit } from '../../engine/routes/dbnRoutes';
 import { stripErrorPrefix } from '../../kit/charts/chartText';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { particleTrouble } from '../particles/particleReadiness';
 import { labelFitChecks } from './labelFitChecks';
 import { withDataRows } from './placedRows';

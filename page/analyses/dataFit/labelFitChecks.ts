@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { stepLabels } from '../../model/dynamic/dbnResult';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** The check of a dynamic network, which the engine answers by ids and rows, with names and times. */
 export function labelFitChecks(model: Model, networkId: string, fit: FitCheckReport): FitCheckReport {

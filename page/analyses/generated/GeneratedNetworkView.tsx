@@ -3,9 +3,9 @@ import { AddRegular } from '@fluentui/react-icons';
 import { NetworkPicture } from '../../canvas/network/NetworkPicture';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { distinctNetworkLabels, isAnalysisOwnedNetwork } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { ADD_TO_MY_MODEL_TIP, addGeneratedToMyModel } from './addGeneratedToMyModel';
 
 const useStyles = makeStyles({

@@ -1,6 +1,6 @@
+import { networkById } from '../../model/document/modelLookUps';
 import { isLearningNetwork } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 export const ADD_TO_MY_MODEL_TIP =
   'Add to my model: your own copy, either the fitted model or a learning copy that keeps learning from the data.';

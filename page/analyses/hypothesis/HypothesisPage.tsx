@@ -14,11 +14,11 @@ import {
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { Banner } from '../../kit/blocks/Banner';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { userNetworks } from '../../model/networks/ownedNetworks';
 import { analysisCaseId, isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { PageColumn } from '../blocks/Choosers';
 import { type ParticleRead, useParticleRead } from '../particles/useParticleRead';
 import {

@@ -7,7 +7,7 @@ import { missingParticleValuesText } from '../../engine/figures/figureTexts';
 import { hypothesisNeedsParticleNote } from '../../engine/figures/hypothesisNetworks';
 import { runHypothesisFilled } from '../../engine/routes/analysisRoutes';
 import { testDbnStatics } from '../../engine/routes/dbnRoutes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { addPredictiveCheck, type CheckedResult } from '../blocks/predictiveCheck';
 import { hypothesisTestRequest, timeSeriesTestRequest } from './hypothesisRequests';
 import type { HypothesisSettings } from './hypothesisSettings';

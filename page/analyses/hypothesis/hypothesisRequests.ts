@@ -10,8 +10,8 @@ import {
   dbnHasStaticNodes,
   HYPOTHESIS_KINDS,
 } from '../../engine/figures/hypothesisNetworks';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { HypothesisSettings } from './hypothesisSettings';
 
 /** The request of a learning network, or of a set of nodes; nothing when the network takes no tests. */

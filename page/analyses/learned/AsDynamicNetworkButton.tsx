@@ -2,11 +2,11 @@ import { Button } from '@fluentui/react-components';
 import { BranchForkRegular } from '@fluentui/react-icons';
 import { showSeriesAsDynamicNetwork } from '../../dynamic/series/showSeriesAsDynamicNetwork';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import { seriesViewNetworkOf } from '../../model/dynamic/derivedViews';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useModelLocked } from '../../widgets/useModelLocked';
 
 const SERIES =

@@ -5,9 +5,9 @@ import { calculateWithAncestors } from '../../calculation/run/calculateWithAnces
 import { networkUncalculated } from '../../engine/constructs/learningNetworks';
 import { networkExactnessTexts } from '../../engine/constructs/posteriorSummary';
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
+import { networkById } from '../../model/document/modelLookUps';
 import { seriesViewNetworkOf } from '../../model/dynamic/derivedViews';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { networkCalcState } from '../../rules/networks/networkStatus';
 import { isModelLocked } from '../../widgets/useModelLocked';
 import { hasDependentWork, refreshNetworkWithCancel } from '../recompute/refreshNetworkAnalyses';

@@ -8,8 +8,8 @@ import {
   MenuTrigger,
 } from '@fluentui/react-components';
 import { AddRegular } from '@fluentui/react-icons';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { DataAnalysisIcon } from '../catalogue/AnalysisIcons';
 import type { AnalysisDefinition } from '../catalogue/analysisDefinition';

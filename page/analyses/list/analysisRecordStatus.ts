@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { WHOLE_MODEL } from '../particles/particleScope';
 
 export type AnalysisStatus = 'problem' | 'needsRecompute' | 'notComputed' | 'locked' | 'current';

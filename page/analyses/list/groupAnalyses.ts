@@ -1,13 +1,13 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import { learningNetworks, networkUncalculated } from '../../engine/constructs/learningNetworks';
+import { networkById } from '../../model/document/modelLookUps';
 import {
   analysisCaseId,
   analysisCaseMissing,
   analysisNeedsRecompute,
   readsEveryCase,
 } from '../../model/store/analysisStaleness';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { analysisKindTitle } from '../catalogue/analysisKinds';
 import { learningNetworkAsAnalysis } from '../catalogue/learningNetworkAnalyses';
 import {

@@ -1,7 +1,7 @@
 import type { AnalysisScope } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { AnalysisDefinition } from '../catalogue/analysisDefinition';
 
 /** Adds an analysis of the active network in the active case. Answers its id, or nothing without a network. */

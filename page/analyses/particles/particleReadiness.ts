@@ -5,7 +5,7 @@ import { tokenForModel } from '../../engine/client/modelToken';
 import { reasonOf } from '../../engine/routes/routeClient';
 import { apiRoot } from '../../model/bridge/engineAddress';
 import { type CaseCalcStatus, caseCalcStatus } from '../../model/cases/caseCalcStatus';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById } from '../../model/document/modelLookUps';
 
 /**
  * Why the engine could not read a case's particles. "scoped": the last calculation left out a network;

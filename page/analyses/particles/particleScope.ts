@@ -6,7 +6,7 @@ import { isSimulationNode, stateCount } from '../../../common/document/nodePredi
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { storedDistribution } from '../../../common/results/distribution';
 import { knownInCase } from '../../model/cases/knownInCase';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById } from '../../model/document/modelLookUps';
 import type { Renames } from '../../widgets/useFollowed';
 
 /** The choice of all networks that are calculated as one. */

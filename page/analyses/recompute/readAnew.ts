@@ -2,8 +2,8 @@ import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { AnalysisConfig } from '../../../common/routes/analysisRouteTypes';
 import type { RouteOptions } from '../../engine/routes/routeClient';
+import { networkById } from '../../model/document/modelLookUps';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { NodeRef } from '../blocks/nodeRefs';
 import type { Recomputed, RecomputeRun } from '../catalogue/analysisDefinition';
 

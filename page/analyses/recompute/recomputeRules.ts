@@ -1,8 +1,8 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model } from '../../../common/document/documentTypes';
 import type { AnalysisEngine } from '../../../common/routes/analysisRouteTypes';
+import { caseById } from '../../model/document/modelLookUps';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
-import { caseById } from '../../model/store/storeModelHelpers';
 import type { FallbackReport } from '../blocks/ddFallback';
 import { analysisDefinition } from '../catalogue/analysisKinds';
 

@@ -9,10 +9,10 @@ import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { Banner } from '../../kit/blocks/Banner';
 import { MutedText } from '../../kit/text/MutedText';
+import { caseById } from '../../model/document/modelLookUps';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { useFollowed } from '../../widgets/useFollowed';
 import { AnalysisBanners } from '../AnalysisBanners';
 import { Chooser, ChooserRow, PageColumn } from '../blocks/Choosers';

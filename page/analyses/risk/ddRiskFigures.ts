@@ -7,7 +7,7 @@ import { percentileGrid } from '../../../common/results/percentileGrid';
 import { gridValueAt } from '../../../common/results/percentileReading';
 import type { RiskNodeFigures } from '../../../common/routes/riskReportTypes';
 import { INTERVAL_Z, intervalHalfWidth } from '../../engine/figures/figureAccuracy';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import type { NodeRef } from '../blocks/nodeRefs';
 import { DD_PERCENTILE_GRID, RISK_LEVELS } from './riskLevels';
 

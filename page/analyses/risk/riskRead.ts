@@ -6,7 +6,7 @@ import { throwIfCancelled } from '../../engine/client/calculateStream';
 import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
 import { runRisk } from '../../engine/routes/analysisRoutes';
 import { isOnParticles } from '../../model/cases/isOnParticles';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById } from '../../model/document/modelLookUps';
 import { noTailFiguresNote } from '../blocks/ddFallback';
 import type { NodeRef } from '../blocks/nodeRefs';
 import { describeLeftOutNodes } from '../pickers/leftOutNodes';

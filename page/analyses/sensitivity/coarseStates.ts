@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { SensitivityReport } from '../../../common/routes/sensitivityReportTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { reachesWithinStep } from '../../model/dynamic/lagRules';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { checkOpenStates } from '../../rules/problems/calculationWarnings';
 
 /** Inputs of which a calculation can't tell what they say of the values above them, in sentences. */

@@ -2,8 +2,8 @@ import { activeTrails } from '../../../common/document/activeTrails';
 import type { Model } from '../../../common/document/documentTypes';
 import { networkOfKey, nodeOfKey } from '../../../common/document/ids';
 import { knownInCase } from '../../model/cases/knownInCase';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { ownCases, userNetworks } from '../../model/networks/ownedNetworks';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import type { Renames } from '../../widgets/useFollowed';
 import {
   followedKey,

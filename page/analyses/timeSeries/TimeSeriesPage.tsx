@@ -7,10 +7,10 @@ import { useSavedSetPickup } from '../../calculation/particleSets/savedSetPickup
 import { AnalysisRunBar } from '../../kit/blocks/AnalysisRunBar';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
 import { typedNumber } from '../../kit/text/typedNumber';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { analysisCaseId, isAnalysisStale } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { ChooserRow, PageColumn } from '../blocks/Choosers';
 import { useParticleRead } from '../particles/useParticleRead';
 import { assessAnalysisStatus, describeParticleRecalc } from '../run/analysisRunStatus';

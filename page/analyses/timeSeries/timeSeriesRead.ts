@@ -5,8 +5,8 @@ import type { AnalysisRun } from '../../calculation/run/useAnalysisCancel';
 import { timeSeriesConditioning } from '../../data/timeTable/seriesConditioning';
 import { missingParticleValuesText } from '../../engine/figures/figureTexts';
 import { runTimeSeries } from '../../engine/routes/analysisRoutes';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** The networks that were learned from a time series. */
 export function timeSeriesNetworks(model: Model): { id: string; name: string }[] {

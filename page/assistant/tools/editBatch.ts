@@ -1,6 +1,6 @@
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { findModelProblems, type ModelProblem } from '../../rules/problems/modelProblems';
 import type { EditBatchResult, ToolArguments } from '../turn/toolTypes';
 import { applyEditOperation } from './editOperations';

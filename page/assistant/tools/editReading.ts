@@ -1,6 +1,6 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { textOf } from '../turn/toolArguments';
 import { findNodeInNetwork } from './nodeLookup';
 

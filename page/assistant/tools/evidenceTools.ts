@@ -6,7 +6,7 @@ import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { entryProblem } from '../../inspector/observations/commitObservation';
 import { boundedTrials, OBSERVED_OVER_TIME } from '../../inspector/observations/ObservationCell';
 import { findFindingEntry } from '../../model/cases/observationIndex';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById } from '../../model/document/modelLookUps';
 import { modelText } from '../turn/modelText';
 import { textOf } from '../turn/toolArguments';
 import type { AssistantTool, FoundNode, ToolArguments, ToolContext, ToolSchema } from '../turn/toolTypes';

@@ -3,7 +3,7 @@ import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import type { NodeResult, SummaryStatistics } from '../../../common/document/resultTypes';
 import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { findObservationEntry } from '../../model/cases/observationIndex';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById } from '../../model/document/modelLookUps';
 import type { ToolContext } from '../turn/toolTypes';
 import { findToolNode, labelOf } from './nodeLookup';
 

@@ -1,9 +1,9 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { isSimulationNode } from '../../../common/document/nodePredicates';
 import { linkedParents } from '../../../common/document/parentCombinations';
+import { networkById } from '../../model/document/modelLookUps';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import type { ModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { labelOf } from '../tools/nodeLookup';
 import { modelText } from './modelText';
 

@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { keyNames } from '../../kit/text/keyNames';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { Direction } from '../../model/store/storeRecords';
 import { isUserTyping, otherModelOpened, viewDrawn } from './toolContext';
 import type { TurnHolder } from './toolTypes';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Model, NetworkLinkType } from '../../../common/document/documentTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { architectureProblems } from '../problems/architectureProblems';
 import { calcArchitectureMarkdown } from './architectureTexts';
 import { calcArchitecture } from './calcArchitecture';

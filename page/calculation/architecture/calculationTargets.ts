@@ -1,6 +1,6 @@
 import { planCrossNetworkCalculation } from '../../../common/document/crossNetworkPlan';
 import type { Model } from '../../../common/document/documentTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 
 /** What the user has chosen to calculate: a group or single networks, else the active network. */
 export interface TargetRequest {

@@ -1,6 +1,6 @@
 import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { CrossNetworkMode, Model, NetworkLink } from '../../../common/document/documentTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { linkMechanisms } from '../../rules/links/linkMechanism';
 import { linkTypeLabel } from '../../rules/links/linkWords';
 import {

@@ -1,8 +1,8 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { CalculatorRegular } from '@fluentui/react-icons';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { NetworkPicker } from '../../widgets/pickers/NetworkPicker';
 import { NetworkCalcCardSwitch } from './NetworkCalculationCard';

@@ -23,7 +23,7 @@ import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreache
 import { networkHasResults } from '../../model/cases/caseCalcStatus';
 import { exactMark, exactTooltip, figureExactness, isExactState } from '../../model/cases/figureExactness';
 import { findObservationEntry } from '../../model/cases/observationIndex';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { formatProbabilityPercent } from '../../widgets/charts/numberFormats';
 import {
   exactErrorText,

@@ -1,9 +1,9 @@
 import { Dropdown, Option } from '@fluentui/react-components';
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { networkById } from '../../model/document/modelLookUps';
 import { mayNameStep } from '../../model/links/networkLinkRules';
 import { dynamicStepList, isLostStepLink, stepUnitWord, timeWithUnit } from '../../model/links/stepLinks';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 interface DbnLinkStepPickerProps {
   model: Model;

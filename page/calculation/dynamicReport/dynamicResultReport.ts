@@ -6,8 +6,8 @@ import { nodeValueClass } from '../../../common/document/nodeTypeClasses';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import { grouped } from '../../../common/text/countTexts';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
+import { networkById } from '../../model/document/modelLookUps';
 import { isPartlyExact } from '../../model/dynamic/dbnResult';
-import { networkById } from '../../model/store/storeModelHelpers';
 import {
   isSingleRun,
   precisionRecordOf,

@@ -2,12 +2,12 @@ import { useMemo } from 'react';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import type { NodeResult } from '../../../common/document/resultTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
 import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { shownStep } from '../../model/dynamic/shownStep';
 import { timeWithUnit } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** The step at which a dynamic network's nodes are shown. */
 export interface DbnStepShown {

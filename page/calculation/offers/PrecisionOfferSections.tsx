@@ -6,8 +6,8 @@ import { TAKE_FOR_EVERY_CASE_TIP, TitleWithScope } from '../../kit/blocks/Precis
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
 import { exactWord } from '../../model/cases/figureExactness';
+import { caseById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { exactFigureCounts, exactnessOfCase } from '../precision/runSummary';
 import { exactRouteRows, type OfferRow, precisionBandRows, wholeModelOfferRow } from './offerRows';
 import {

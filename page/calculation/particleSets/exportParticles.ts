@@ -6,9 +6,9 @@ import {
   generateParticlesCsv,
   type ParticleFile,
 } from '../../engine/routes/particleRoutes';
+import { networkById } from '../../model/document/modelLookUps';
 import { saveBinaryFile } from '../../model/files/saveFiles';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { PRIOR_CHOICE, WHOLE_MODEL_CHOICE } from './particleSetTexts';
 
 /** What the user has chosen to export. Numbers are as typed. */

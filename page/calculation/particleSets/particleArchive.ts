@@ -8,11 +8,11 @@ import {
   saveParticleSet,
 } from '../../engine/routes/particleSetRoutes';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { caseById } from '../../model/document/modelLookUps';
 import { saveBinaryFile, saveParticleSetFile } from '../../model/files/saveFiles';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { BusyLine } from './BusyLine';
 import type { ParticleArchivePlan } from './particleSetTypes';
 

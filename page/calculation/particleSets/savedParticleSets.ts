@@ -16,10 +16,10 @@ import {
   lookupCloudParticleSets,
 } from '../../engine/routes/particleSetRoutes';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { caseById } from '../../model/document/modelLookUps';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { withCalculationLock } from '../run/calculationLock';
 import { runInEngine } from '../run/engineRun';
 import { BusyLine } from './BusyLine';

@@ -5,7 +5,7 @@ import { isComputed } from '../../../common/results/isComputed';
 import { grouped } from '../../../common/text/countTexts';
 import { intervalHalfWidth } from '../../engine/figures/figureAccuracy';
 import { tsvFromRows } from '../../kit/text/clipboardText';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { listQuantile } from './precisionAnalysis';
 import { precisionStatusWords } from './runSummary';
 

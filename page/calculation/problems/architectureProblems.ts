@@ -1,5 +1,5 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { linksInsideBlocks } from '../../rules/problems/linksInsideBlocks';
 import type { ModelProblem } from '../../rules/problems/modelProblems';
 import type { CalcArchitecture } from '../architecture/architectureTypes';

@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** Why the influence of nodes on one another is not shown on the network; null where it is. */
 export function influenceUnavailableNote(model: Model, networkId: string | null | undefined): string | null {

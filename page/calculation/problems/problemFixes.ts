@@ -1,8 +1,8 @@
 import { nodeKey } from '../../../common/document/ids';
+import { networkById } from '../../model/document/modelLookUps';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem, ProblemFix } from '../../rules/problems/modelProblems';
 import { modelProblemsNow } from './useModelProblems';
 

@@ -3,8 +3,8 @@ import type { Model } from '../../../common/document/documentTypes';
 import { nodeKey } from '../../../common/document/ids';
 import type { FunctionsMeta } from '../../../common/routes/functionTypes';
 import { functionsMeta, loadFunctionsMeta } from '../../model/bridge/functionsCatalogue';
+import { caseById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { checkAskedValues } from '../../rules/problems/askedValues';
 import { checkBlockedFindings } from '../../rules/problems/blockedFindings';
 import {

@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { endlessMass, valuelessShare } from '../../../common/results/marginalBins';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 
 /** A smaller share is told beside the node's figures. */
 const TOLD_HERE = 0.01;

@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { scaledTablesText } from '../../model/cases/figureExactness';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { scaledTables } from '../../model/tables/scaledTables';
 
 /** What is said after a calculation of typed tables that did not add up to 1. */

@@ -4,8 +4,8 @@ import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import type { CalculateOptions } from '../../engine/client/calculateStream';
 import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { networkById } from '../../model/document/modelLookUps';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 type ScopeOptions = Omit<CalculateOptions, 'networkIds' | 'flags' | 'keepResults' | 'dataSetIds'> & {
   targetIds: string[];

@@ -7,8 +7,8 @@ import { type PrecisionOffer, precisionLadderOffer } from '../../engine/figures/
 import { isSmallModel } from '../../engine/planning/workEstimate';
 import { caseCalcStatus, caseNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { exactWord, isExactThroughout, sampledResultCounts } from '../../model/cases/figureExactness';
+import { caseById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
 import { useModelErrorCount } from '../problems/useModelProblems';
 import { isCalculationBusy } from './useCalculationBusy';

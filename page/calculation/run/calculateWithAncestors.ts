@@ -3,10 +3,10 @@ import { ddLinkedToParticleOnly, isDynamicNetwork } from '../../../common/docume
 import { commonSourceIds } from '../../engine/commonSources/sharedHubs';
 import { problemRefusal } from '../../engine/planning/calculationRefusal';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { networkById } from '../../model/document/modelLookUps';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { caseAppliesToNetwork } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { calculateScopeWithAncestors } from './ancestorScope';
 import { calculateCommand } from './calculateCommand';
 import { withCalculationLock } from './calculationLock';

@@ -2,9 +2,9 @@ import type { Model } from '../../../common/document/documentTypes';
 import type { StageOutcome } from '../../engine/calcRunner';
 import { networksOfStage, type PlanStage } from '../../engine/planning/planStages';
 import { hasSameBasis } from '../../model/basis/basis';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 
 /**
  * Runs a stage or a part of it, as long as that can be done as it was planned: the model can be edited while a dynamic

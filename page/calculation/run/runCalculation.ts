@@ -26,9 +26,9 @@ import { problemRefusal } from '../../engine/planning/calculationRefusal';
 import { AUTO_CALC_LIMIT_MS } from '../../engine/planning/workEstimate';
 import { sampledResultCounts } from '../../model/cases/figureExactness';
 import { tableReaders } from '../../model/dataTables/tableReaders';
+import { caseById } from '../../model/document/modelLookUps';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import type { RunRequest } from '../../model/store/storeRecords';
 import { combineAllRefusal } from '../../rules/problems/engineProblems';
 import {

@@ -5,8 +5,8 @@ import type { FailureReason } from '../../../common/routes/failureReasons';
 import { takeRunResources } from '../../engine/client/runResources';
 import { engineThatRan, foldRunResources, runActionField } from '../../engine/records/runRecords';
 import { findFindingEntry } from '../../model/cases/observationIndex';
+import { caseById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import type { CalcProgress, RefusedFinding } from '../../model/store/storeRecords';
 
 /** "discarded": the engine answered, but the model had changed meanwhile. "nothing": all was up to date. */

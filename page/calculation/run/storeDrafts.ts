@@ -5,6 +5,7 @@ import { leaveField } from '../../kit/controls/leaveField';
 import { constructsReadingTable } from '../../model/dataTables/constructTables';
 import { listRowValueErrors } from '../../model/dataTables/dataChecks';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
+import { networkById } from '../../model/document/modelLookUps';
 import { timeTableColumns, timeTableOf, withoutBlankSteps } from '../../model/document/timeTable';
 import { inputNodesOf } from '../../model/dynamic/forecastSteps';
 import { forecastFromTable, MOST_FORECAST_STEPS, TOO_MANY_STEPS } from '../../model/dynamic/forecastTable';
@@ -18,7 +19,6 @@ import {
   tableAt,
 } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 const store = useModelStore.getState;
 

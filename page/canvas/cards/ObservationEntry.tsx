@@ -12,9 +12,9 @@ import { ObservationPopover } from '../../inspector/observations/ObservationPopo
 import { isSoftObservation } from '../../inspector/observations/rangeLikelihood';
 import { IconButton } from '../../kit/controls/IconButton';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { lostEntries, lostEntriesNote } from '../../rules/entries/lostEntries';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 

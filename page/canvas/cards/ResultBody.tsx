@@ -14,8 +14,8 @@ import { stateBoundOf, unreachedStateBound, wilsonUpperBound } from '../../engin
 import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { isOnParticles } from '../../model/cases/isOnParticles';
+import { caseById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { CompactMarginalChart } from '../../widgets/charts/CompactMarginalChart';
 import { StateBars } from '../../widgets/charts/StateBars';

@@ -14,10 +14,10 @@ import {
 import { IconButton } from '../../kit/controls/IconButton';
 import { isEnteredAgain } from '../../kit/controls/leaveField';
 import { MarkdownView } from '../../kit/text/MarkdownView';
+import { networkById } from '../../model/document/modelLookUps';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
 import { MarkdownToolbar } from '../../widgets/notes/MarkdownToolbar';
 import { applyTextEdit, insertBlockAtCursor, markdownShortcutKey } from '../../widgets/notes/markdownEditing';

@@ -1,7 +1,7 @@
 import { useMemo, useState } from 'react';
 import type { PictureFormat } from '../../kit/charts/chartExport';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { type FlowStore, flowNodes, useFlowStore, wholeCards } from '../network/flowElements';
 import { exportCanvasPicture, type LegendEntry, selectionToSvg } from './canvasToSvg';
 import { copyPictureToClipboard, copyPngToClipboard } from './pictureClipboard';

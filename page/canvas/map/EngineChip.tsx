@@ -9,9 +9,9 @@ import {
   TPX_COMBINED_BADGE,
 } from '../../../common/document/engineChoice';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 const useStyles = makeStyles({
   chip: {

@@ -10,9 +10,9 @@ import {
 import type { MouseEvent, ReactElement } from 'react';
 import { networkCardRow } from '../../inspector/network/NetworkInspector';
 import { IconButton } from '../../kit/controls/IconButton';
+import { networkById } from '../../model/document/modelLookUps';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { groupIdOf } from '../../model/views/mapCards';
 import { HoverBar } from '../controls/HoverBar';
 

@@ -33,11 +33,11 @@ import { useCalculateWithAncestors } from '../../calculation/run/calculateWithAn
 import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { SubMenu } from '../../kit/controls/SubMenu';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { looksWrittenOut } from '../../model/dynamic/rollUpRules';
 import { crossNetworkPassesValues } from '../../model/links/linkStatistics';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { groupRef } from '../../model/views/mapCards';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
 import { noteToWrite } from '../../widgets/notes/noteToWrite';

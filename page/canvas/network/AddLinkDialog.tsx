@@ -3,8 +3,8 @@ import { useState } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { NodeStackLabel } from '../../kit/blocks/NodeStackLabel';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 const useStyles = makeStyles({
   pickers: { display: 'grid', gridTemplateColumns: '1fr 1fr', gap: '10px' },

@@ -28,11 +28,11 @@ import { interventionText } from '../../inspector/observations/DoControls';
 import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { CaseSwatch } from '../../widgets/pickers/ColorSwatch';
 import {
   askInterventionValue,

@@ -1,8 +1,8 @@
 import { Button, makeStyles } from '@fluentui/react-components';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { NothingYet } from '../../kit/blocks/NothingYet';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { AddNodeIcon } from '../controls/CommandIcons';
 import { addNodeAt } from './useConnectTool';
 import { useEditGates } from './useEditGates';

@@ -25,10 +25,10 @@ import { isContinuousNode, isSummaryNode } from '../../../common/document/nodePr
 import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
 import { SubMenu } from '../../kit/controls/SubMenu';
+import { networkById } from '../../model/document/modelLookUps';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { nodeGroupsOfNetwork } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { type CardView, cardView } from '../cards/nodeCardStyle';
 import { NODE_RELATIONS } from '../controls/relations';

@@ -10,8 +10,8 @@ import {
 import type { Position } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
 import { ContextMenuFrame } from '../../kit/controls/ContextMenuFrame';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { readClipboardPicture } from '../../widgets/notes/modelPictures';
 import { noteToWrite } from '../../widgets/notes/noteToWrite';
 import { AddNodeIcon, AddSimulationNodeIcon } from '../controls/CommandIcons';

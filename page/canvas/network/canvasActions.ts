@@ -1,7 +1,7 @@
 import { type ReactFlowInstance, useReactFlow } from '@xyflow/react';
 import { useEffect, useMemo } from 'react';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { Direction, GraphActionRequest } from '../../model/store/storeRecords';
 import { cardHeightEstimate } from '../cards/nodeCardStyle';
 import type { CanvasPictures } from '../export/useCanvasPictures';

@@ -27,12 +27,12 @@ import { type NodeDefinitionSummary, nodeDefinitionSummary } from '../../inspect
 import { textWidth } from '../../kit/charts/textMeasure';
 import { nodeInCase } from '../../model/cases/constantsInCase';
 import { type FigureExactness, figureExactness } from '../../model/cases/figureExactness';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { layeredNodePositions } from '../../model/layout/layeredPositions';
 import { hasPosition } from '../../model/layout/nodePositions';
 import { type CountRouting, countRoutingWords } from '../../model/networks/countRouting';
 import { nodeGroupColor, nodeGroupsOfNetwork } from '../../model/networks/groups';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { checkEntryValue, entryCheckMessage } from '../../rules/entries/entryChecks';
 import { lostEntriesNote } from '../../rules/entries/lostEntries';
 import {

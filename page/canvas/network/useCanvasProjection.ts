@@ -5,6 +5,7 @@ import { entryOf } from '../../../common/document/entryOf';
 import { nodeKey } from '../../../common/document/ids';
 import type { DbnResultEntry } from '../../../common/document/resultTypes';
 import { useModelProblems } from '../../calculation/problems/useModelProblems';
+import { networkById } from '../../model/document/modelLookUps';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import {
   type DbnView,
@@ -15,7 +16,6 @@ import {
 } from '../../model/dynamic/dbnNodeResults';
 import { shownStep } from '../../model/dynamic/shownStep';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem } from '../../rules/problems/problemTypes';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import type { CanvasEdge } from './canvasEdges';

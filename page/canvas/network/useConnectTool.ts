@@ -2,9 +2,9 @@ import { type FinalConnectionState, type InternalNode, useReactFlow } from '@xyf
 import { type DragEvent, useCallback, useEffect, useMemo, useState } from 'react';
 import type { Position } from '../../../common/document/documentTypes';
 import { typeNodeName } from '../../inspector/node/nodeNaming';
+import { networkById } from '../../model/document/modelLookUps';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useConnectKeys } from '../controls/useConnectKeys';
 import { useEditGates } from './useEditGates';
 

@@ -1,10 +1,10 @@
 import { useShallow } from 'zustand/react/shallow';
+import { networkById } from '../../model/document/modelLookUps';
 import { isGeneratedOrLearningNetwork } from '../../model/document/ownedNetworkView';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { type ModelStore, useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { isModelLocked } from '../../widgets/useModelLocked';
 
 /** What the user may do on the canvas of the active network. */

@@ -1,7 +1,7 @@
 import type { AnalysisDefinition } from '../../analyses/catalogue/analysisDefinition';
 import { newAnalysisOfKind, numberedTitle, scopeOfNew } from '../../analyses/list/newAnalysisOfKind';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { openOrCreateAnalysis } from '../../model/views/analysisOpeners';
 
 /** Adds an analysis of the active network in the active case and opens it, under a title such as "Risk 2". */

@@ -1,6 +1,7 @@
 import type { NodeGroup } from '../../../common/document/documentTypes';
 import { GROUP_PALETTE } from '../../../common/document/groupColours';
 import { asOneStep } from '../../canvas/controls/asOneStep';
+import { networkById } from '../../model/document/modelLookUps';
 import {
   groupOfNetwork,
   networkGroupColor,
@@ -8,7 +9,6 @@ import {
   nodeGroupsOfNetwork,
 } from '../../model/networks/groups';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
 import { showWorkspace } from '../../model/views/workspaceViews';
 

@@ -1,7 +1,7 @@
 import type { Annotation } from '../../../common/document/documentTypes';
 import { newUuid } from '../../../common/document/ids';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import { pickPictureFile } from '../../widgets/notes/modelPictures';
 import { noteToWrite } from '../../widgets/notes/noteToWrite';

@@ -14,9 +14,9 @@ import {
   toggleCommonCause,
 } from '../../canvas/network/causalActions';
 import { confirmConvertToBayesianNetwork } from '../../learning/compare/revealAndConvert';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { showWorkspace } from '../../model/views/workspaceViews';
 import { type Command, section } from '../../widgets/commands/command';
 import type { CommandConditions } from '../commandConditions';

@@ -9,9 +9,9 @@ import {
   TaskListLtrRegular,
 } from '@fluentui/react-icons';
 import { elicitationList, nextNodeToElicit } from '../../elicitation/record/elicitationList';
+import { networkById } from '../../model/document/modelLookUps';
 import { withNodeListed } from '../../model/elicitation/elicitationPlan';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { type Command, section } from '../../widgets/commands/command';
 import type { CommandConditions } from '../commandConditions';
 

@@ -12,9 +12,9 @@ import { isIntervalNodeWithStates } from '../../inspector/observations/rangeLike
 import { isRangeText } from '../../kit/text/rangeText';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { findFindingEntry } from '../../model/cases/observationIndex';
+import { caseById } from '../../model/document/modelLookUps';
 import { stateInCell } from '../../model/document/stateNames';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { typedRange } from '../../rules/entries/entryText';
 
 /*

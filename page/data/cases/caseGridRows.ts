@@ -8,8 +8,8 @@ import type {
 } from '../../../common/document/documentTypes';
 import { isSteppedNetwork } from '../../engine/planning/plannedNetworks';
 import { chartFontFamily, textWidth } from '../../kit/charts/textMeasure';
+import { networkById } from '../../model/document/modelLookUps';
 import { nodeGroupSections, nodeGroupsOfNetwork, variableKey } from '../../model/networks/groups';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { StoreState } from '../../model/store/storeState';
 import type { CaseCellTarget } from './caseCells';
 import { constructTable } from './constructTable';

@@ -1,8 +1,8 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { hasSemicolons } from '../../../common/files/delimitedText';
+import { networkById } from '../../model/document/modelLookUps';
 import type { ObservationEdit } from '../../model/networkEdits/findings';
 import { userNetworks } from '../../model/networks/ownedNetworks';
-import { networkById } from '../../model/store/storeModelHelpers';
 import {
   type CaseCellTarget,
   type CaseImportSummary,

@@ -4,6 +4,7 @@ import type { DataTable, DbnSettings, Network } from '../../../common/document/d
 import { storeDraft, storeEach } from '../../calculation/run/storeDrafts';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { useTypedText } from '../../kit/controls/useTypedText';
+import { networkById } from '../../model/document/modelLookUps';
 import {
   timeTableColumns,
   timeTableOf,
@@ -19,7 +20,6 @@ import {
 } from '../../model/dynamic/forecastTable';
 import { type DraftPlace, FORECAST_STEPS, tableAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useDraft } from '../../widgets/useDraft';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { DataTableEditor } from '../tables/DataTableEditor';

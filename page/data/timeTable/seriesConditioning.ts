@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { readFinding } from '../../../common/document/readFinding';
 import { parseExpressionCall } from '../../../common/expressions/expressionCall';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 
 /** What a case says of a series' future, by steps ahead; 0 is its present state. */
 interface FutureReadings {

@@ -3,10 +3,10 @@ import { useState } from 'react';
 import type { Analysis } from '../../../common/document/analysisTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { useDbnStepLabel } from '../../calculation/dynamicReport/useDbnStepLabel';
+import { networkById } from '../../model/document/modelLookUps';
 import { timeTableOf } from '../../model/document/timeTable';
 import { analysisCaseId } from '../../model/store/analysisStaleness';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { CaseGrid } from '../cases/CaseGrid';
 import { TimeTableDialog } from '../timeTable/TimeTableDialog';
 

@@ -17,6 +17,7 @@ import { DBN_UNAVAILABLE } from '../../engine/routes/dbnRoutes';
 import { PanelBox } from '../../kit/blocks/PanelBox';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import {
   timeTableColumns,
   timeTableOf,
@@ -32,7 +33,6 @@ import { unrolledViewsOf } from '../../model/dynamic/writeOutNetworks';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { DbnMoreMenu } from './DbnMoreMenu';
 import { DbnProgressView } from './DbnProgressView';

@@ -5,13 +5,13 @@ import { hearsOfData, sharedHubGroups } from '../../engine/commonSources/sharedH
 import { answerWithNames } from '../../engine/dynamicRun/refusalNames';
 import { unrollDbn } from '../../engine/routes/dbnRoutes';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { networkById } from '../../model/document/modelLookUps';
 import { jsonKey } from '../../model/dynamic/stepKeys';
 import { tooBigToUnroll, type WriteOutOptions, writeOutNetworks } from '../../model/dynamic/writeOutNetworks';
 import { stepCount } from '../../model/dynamic/writtenOutResult';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** Writes a dynamic network out over its steps as ordinary networks, and says how that went. */
 export async function unrollToStepNetworks(

@@ -15,12 +15,12 @@ import type { FoldedRun } from '../../../common/routes/dynamicTypes';
 import { counted } from '../../../common/text/countTexts';
 import { rollUpDbn } from '../../engine/routes/dbnRoutes';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { type RemovedReferences, referenceRemovalMessages } from '../../model/links/removedReferences';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { withoutDerivedCases } from '../../model/networks/ownedNetworks';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { foldedNetworksText, foldedRunLines, isFoldedRun, replacementTexts } from './rollUpTexts';
 
 const useStyles = makeStyles({

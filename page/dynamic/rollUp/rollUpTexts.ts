@@ -1,6 +1,7 @@
 import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { timeRoleOf } from '../../../common/document/nodePredicates';
 import type { FoldedRun } from '../../../common/routes/dynamicTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { matchDbnOutputsToTarget } from '../../model/dynamic/rollUpRules';
 import { referenceRemovalMessages, removeNetworkReferences } from '../../model/links/removedReferences';
 import {
@@ -9,7 +10,6 @@ import {
   type StepLinkBundle,
   stepLinkBundleText,
 } from '../../model/links/stepLinkBundles';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 export function isFoldedRun(answer: Partial<FoldedRun> | null): answer is FoldedRun {
   return !!answer?.network && !!answer.dataTable;

@@ -2,6 +2,7 @@ import { Button, makeStyles } from '@fluentui/react-components';
 import { AddRegular, ChevronLeftRegular } from '@fluentui/react-icons';
 import { PanelBox } from '../../kit/blocks/PanelBox';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import {
   generatedEditNotice,
   generatingAnalysisId,
@@ -12,7 +13,6 @@ import {
 } from '../../model/networks/generatedNetworks';
 import { isLearningNetwork } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 const useStyles = makeStyles({
   row: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', justifyContent: 'center', gap: '2px 6px' },

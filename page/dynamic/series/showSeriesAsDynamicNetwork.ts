@@ -1,6 +1,7 @@
 import type { SeriesSpec } from '../../../common/document/learningTypes';
 import { networksBuilt } from '../../engine/constructs/networksBuilt';
 import { seriesStep } from '../../engine/routes/dbnRoutes';
+import { networkById } from '../../model/document/modelLookUps';
 import { seriesDataBinding, seriesViewNetworkOf } from '../../model/dynamic/derivedViews';
 import type { BuiltSeriesView } from '../../model/modelEdits/builtNetworks';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
@@ -8,7 +9,6 @@ import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 const store = useModelStore.getState;
 

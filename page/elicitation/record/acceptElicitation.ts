@@ -1,9 +1,9 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { alignElicitationParents } from '../../model/elicitation/elicitationRecord';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { elicitationStatus, signOffRecord } from './elicitationStatus';
 
 /** Whether the expert can accept the node's table: it follows from the answers, and nothing is open. */

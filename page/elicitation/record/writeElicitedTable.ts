@@ -1,6 +1,7 @@
 import type { Node } from '../../../common/document/documentTypes';
 import type { ElicitationLastFit, ElicitationRecord } from '../../../common/document/tableTypes';
 import type { ElicitationFit } from '../../../common/routes/elicitationRouteTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { answersFingerprint } from '../../model/elicitation/answersFingerprint';
 import { today } from '../../model/elicitation/elicitationArchive';
 import { expertOf } from '../../model/elicitation/elicitationPlan';
@@ -9,7 +10,6 @@ import type { ElicitationWrite } from '../../model/elicitation/elicitationTypes'
 import { asksEveryCase, partitionFactors } from '../../model/elicitation/partitionFactors';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { fittedGrid } from '../fit/fittedTable';
 
 export const EVERY_CASE_UNSUPPORTED =

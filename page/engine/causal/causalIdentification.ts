@@ -1,8 +1,8 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { CausalReference } from '../../../common/routes/analysisRouteTypes';
 import type { Identification } from '../../../common/routes/causalRouteTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { causalIdentify } from '../routes/causalRoutes';
 
 /** Above answers that are shown by themselves. */

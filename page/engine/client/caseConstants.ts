@@ -3,7 +3,7 @@ import { parentStates } from '../../../common/document/parentCombinations';
 import { formatSignificant } from '../../../common/document/stateIntervals';
 import { NptTooLargeError } from '../../../common/document/tableSize';
 import { type ConstantValues, nodeInCase, resolveNodeConstants } from '../../model/cases/constantsInCase';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { buildAsymmetricTable } from '../../model/tables/asymmetricTables';
 import { buildBooleanTable } from '../../model/tables/booleanFunctions';
 import { fragmentNow, gridNow } from '../../model/tables/boundShares';

@@ -2,7 +2,7 @@ import type { Model, Node, Observation } from '../../../common/document/document
 import { isDiscreteStateType } from '../../../common/document/nodeTypeClasses';
 import { endsFound, readFinding } from '../../../common/document/readFinding';
 import type { DbnStepPlan, StepNode, StepTable } from '../../../common/routes/dynamicTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { dynamicFeedsOf, dynamicSourcesOf, type SharedHubGroup, sharedInputsOf } from './sharedHubs';
 import { hubFindings, hubNodesOfRun, withHubsInCase } from './sharedHubsRequest';
 

@@ -13,9 +13,9 @@ import { cumulativeOfDraws, densityOfDraws } from '../../../common/results/cumul
 import { linearQuantile } from '../../../common/results/percentileReading';
 import type { CaseCalcResult } from '../../../common/routes/calculationTypes';
 import type { DbnStepPlan, StepNode } from '../../../common/routes/dynamicTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { numberResult } from '../../model/dynamic/numberResults';
 import { stepCount } from '../../model/dynamic/writtenOutResult';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { changingNodes, fixedNodes } from '../dynamicRun/dynamicRunOptions';
 
 /** What the engine answers for dynamic networks calculated together with their common sources. */

@@ -2,8 +2,8 @@ import type { Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { LEARNING_KINDS } from '../../../common/learning/learningKinds';
 import { counted } from '../../../common/text/countTexts';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { describeConstructData } from './constructLabels';
 
 /** A network whose evidence can be weighed against others on the same data. */

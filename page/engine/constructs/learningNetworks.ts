@@ -5,8 +5,8 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { learningKindInfo, learningKindTitle, learningPreset } from '../../../common/learning/learningKinds';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
 import { findObservationEntry } from '../../model/cases/observationIndex';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** A network that was learned from data, with what it was learned by. */
 export interface LearningNetwork {

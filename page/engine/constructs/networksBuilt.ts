@@ -3,13 +3,13 @@ import type { LearningConstruct, LearningSpec } from '../../../common/document/l
 import { engineConstructKind } from '../../../common/learning/learningKinds';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import { dataTableOfConstruct } from '../../model/dataTables/constructTables';
+import { networkById } from '../../model/document/modelLookUps';
 import { timeTableOf } from '../../model/document/timeTable';
 import { networkName } from '../../model/dynamic/stepPlanSources';
 import { noticeInTurn } from '../../model/files/dialogTurns';
 import { changedLaws, startedSeries } from '../../model/learning/givenLaws';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { seriesStep } from '../routes/dbnRoutes';
 import { reasonOf } from '../routes/routeClient';

@@ -3,8 +3,8 @@ import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import type { LearnedNode, NodeResult } from '../../../common/document/resultTypes';
 import { exactnessWording, networkExactnessCounts } from '../../model/cases/figureExactness';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { firstCase } from './learningNetworks';
 
 /** How a network's posterior was obtained: "exact", or by which sampling and what its draws are worth. */

@@ -11,7 +11,7 @@ import type {
 } from '../../../common/document/learningTypes';
 import { mainFactors, nestedLevel, parentFactor } from '../../../common/learning/regressionRows';
 import { regressionTerms } from '../../../common/learning/regressionTerms';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import {
   ARITHMETIC_NUMBER_PATTERN,
   PREDICTION_INPUT_KEYS,

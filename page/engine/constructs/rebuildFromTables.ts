@@ -19,12 +19,12 @@ import { listMappingProblems, unreadableCellProblem } from '../../model/dataTabl
 import { hasDataRoles } from '../../model/dataTables/dataRoles';
 import { withTable } from '../../model/dataTables/withTable';
 import { isSpecFromTable, isUnread, withSpecFrom } from '../../model/document/constructSpecs';
+import { networkById } from '../../model/document/modelLookUps';
 import { pageTurn, pausesEvery } from '../../model/document/pageTurns';
 import type { ChangedReader } from '../../model/modelEdits/dataTableEdits';
 import { calculationEnded, refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { draftAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { buildConstructSubgraph } from '../routes/constructRoutes';
 import { type FollowedData, networksBuilt, toldOf } from './networksBuilt';
 import { specWithPredictionInputs } from './predictionInputs';

@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { upstreamNetworks } from '../../model/networks/networkOrder';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** What the engine ended over, not what it refused. The next calculation has it tried again. */
 let failed = new WeakSet<object>();

@@ -8,8 +8,8 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, NodeResult } from '../../../common/document/resultTypes';
 import { groupedBy } from '../../../common/lists/groupedBy';
+import { networkById } from '../../model/document/modelLookUps';
 import { pointResult } from '../../model/dynamic/numberResults';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
 
 /** What a dynamic network's run must know of the ordinary networks that it feeds, for one case. */

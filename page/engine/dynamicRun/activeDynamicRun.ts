@@ -1,7 +1,7 @@
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
+import { networkById } from '../../model/document/modelLookUps';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { StageOutcome } from '../calcRunner';
 import { beginRunResources, takeRunResources } from '../client/runResources';
 import { foldRunResources, runActionField } from '../records/runRecords';

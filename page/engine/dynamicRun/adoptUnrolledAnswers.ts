@@ -3,11 +3,11 @@ import { entryOf } from '../../../common/document/entryOf';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { dbnResultKey, jsonKey } from '../../model/dynamic/stepKeys';
 import { unrolledViewsOf } from '../../model/dynamic/writeOutNetworks';
 import { resultFromWrittenOut, writtenOutClash } from '../../model/dynamic/writtenOutResult';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { plannedStepNow } from './dynamicStepKeys';
 
 /** Gives a dynamic network the answers of its view, once that was calculated as ordinary networks. */

@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import type { DbnResult } from '../../../common/document/resultTypes';
 import type { DbnPrecisionRequest } from '../../../common/routes/dynamicTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { normaliseDbnResult } from '../../model/dynamic/dbnResult';
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
 import {
@@ -12,7 +13,7 @@ import {
 } from '../../model/modelEdits/dynamicNetworkEdits';
 import { downstreamNetworks, upstreamNetworks } from '../../model/networks/networkOrder';
 import { useModelStore } from '../../model/store/modelStore';
-import { activeOrFirstCaseId, networkById } from '../../model/store/storeModelHelpers';
+import { activeOrFirstCaseId } from '../../model/store/storeModelHelpers';
 import type { DbnRef } from '../../model/store/storeRecords';
 import type { PlanStage } from '../planning/planStages';
 import { modeOption } from '../routes/dbnRoutes';

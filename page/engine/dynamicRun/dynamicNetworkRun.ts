@@ -6,6 +6,7 @@ import { drawsOfRun, linksReadTogether } from '../../../common/document/valuesRe
 import type { DbnPrecisionRequest, DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { basisOf, hasSameBasis, isSampledBasis } from '../../model/basis/basis';
 import { answerFor } from '../../model/basis/resultBases';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { dbnStepCount, normaliseDbnResult, resultOfPlan } from '../../model/dynamic/dbnResult';
 import type { JointNodes } from '../../model/dynamic/jointNodes';
 import { dbnResultKey } from '../../model/dynamic/stepKeys';
@@ -14,7 +15,7 @@ import { sourcesNeedingDraws } from '../../model/dynamic/stepPlanSources';
 import { withoutDrawsNoted } from '../../model/dynamic/valuesHeld';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { activeOrFirstCaseId, caseById, networkById } from '../../model/store/storeModelHelpers';
+import { activeOrFirstCaseId } from '../../model/store/storeModelHelpers';
 import { calculatePerCase } from '../client/calculatePerCase';
 import { commonSourceIds, withOneWayHubNote } from '../commonSources/sharedHubs';
 import { type DbnHandover, dbnMarginalsHandover, withoutRedundantPaths } from '../dynamic/dbnHandover';

@@ -3,11 +3,11 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { canBePlanned } from '../../model/basis/canBePlanned';
 import { hasCurrentAnswer } from '../../model/basis/resultBases';
 import { findObservationEntry } from '../../model/cases/observationIndex';
+import { caseById } from '../../model/document/modelLookUps';
 import type { JointNodes } from '../../model/dynamic/jointNodes';
 import { dbnStepPlan, type PlannedStep } from '../../model/dynamic/stepPlan';
 import type { PlanDraws } from '../../model/dynamic/stepPlanSources';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { showCaseDbnResults } from '../client/calculateStream';
 
 /** The network's step plan, or what stands against one; without a case it is that of the active one. */

@@ -6,12 +6,12 @@ import type { CumulativeShares, NetworkDiagnostics, NodeResult } from '../../../
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import { hasSameBasis } from '../../model/basis/basis';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { caseById } from '../../model/document/modelLookUps';
 import { hasNormalLaws, summaryNodeResult } from '../../model/dynamic/dbnNodeResults';
 import { jsonKey } from '../../model/dynamic/stepKeys';
 import { unrolledViewsOf } from '../../model/dynamic/writeOutNetworks';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { calculateDbnView } from '../routes/dbnRoutes';
 import { writeNodeResults } from './downstreamAnswers';
 import { plannedStepNow } from './dynamicStepKeys';

@@ -1,9 +1,9 @@
 import type { Model, NetworkLink, Node, NodeRef } from '../../../common/document/documentTypes';
 import { isDiscreteNode } from '../../../common/document/nodeTypeClasses';
 import type { JointLaw } from '../../../common/routes/jointLawTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { type JointNodes, jointNodes, valuesReadJointly } from '../../model/dynamic/jointNodes';
 import { placeholderTable } from '../../model/dynamic/writeOutNetworks';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { calculatePerCase } from '../client/calculatePerCase';
 import { commonSourceIds } from '../commonSources/sharedHubs';
 import { fetchJointLaws, fetchJointSamples } from '../routes/analysisRoutes';

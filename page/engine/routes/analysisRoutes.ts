@@ -21,8 +21,8 @@ import type { SensitivityReport } from '../../../common/routes/sensitivityReport
 import type { TimeSeriesReport } from '../../../common/routes/seriesReportTypes';
 import type { ResponseSurfaceReport } from '../../../common/routes/surfaceReportTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { oneStepNetwork } from '../../model/dynamic/oneStepNetwork';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
 import { engineModel, modelForAnalysis, modelForEngine } from '../client/engineDocument';
 import { basesToRead } from '../client/heldBases';

@@ -3,7 +3,7 @@ import type { ArcStrength } from '../../../common/document/resultTypes';
 import type { EngineReply } from '../../../common/routes/calculationTypes';
 import type { FailureReason } from '../../../common/routes/failureReasons';
 import { apiRoot } from '../../model/bridge/engineAddress';
-import { caseById } from '../../model/store/storeModelHelpers';
+import { caseById } from '../../model/document/modelLookUps';
 import { basesToRead, isHeldAsNow } from '../client/heldBases';
 import { forgetModelToken, isModelNotCached, modelOrTokenBody, tokenForModel } from '../client/modelToken';
 import { askRoute, markedError, type RouteOptions } from './routeClient';

@@ -14,8 +14,8 @@ import type {
   PolicyReport,
 } from '../../../common/routes/causalRouteTypes';
 import { apiRoot } from '../../model/bridge/engineAddress';
+import { caseById } from '../../model/document/modelLookUps';
 import { stripGeneratedNetworks } from '../../model/networks/generatedNetworks';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { modelInCase } from '../client/caseConstants';
 import { engineModel } from '../client/engineDocument';
 import {

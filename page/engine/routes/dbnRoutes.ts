@@ -11,9 +11,9 @@ import type {
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import type { FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { cancelledError } from '../../model/bridge/engineFetch';
+import { networkById } from '../../model/document/modelLookUps';
 import { isLostStepLink } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { addRunResources } from '../client/runResources';
 import type { DbnHandover } from '../dynamic/dbnHandover';
 import { CALCULATION_MODE_KEY, modelCalculationMode } from './calculationModes';

@@ -8,9 +8,9 @@ import { DbnLinkStepPicker } from '../../calculation/dynamicReport/DbnLinkStepPi
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { RoleTag } from '../../kit/blocks/RoleTag';
 import { MutedText } from '../../kit/text/MutedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { validateNetworkLink } from '../../model/links/networkLinkRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { SearchPicker } from '../SearchPicker';
 
 const useStyles = makeStyles({

@@ -7,9 +7,9 @@ import { DbnLinkStepPicker } from '../../calculation/dynamicReport/DbnLinkStepPi
 import { RoleTag } from '../../kit/blocks/RoleTag';
 import { IconButton } from '../../kit/controls/IconButton';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { type StepLinkBundle, stepLinkBundleText } from '../../model/links/stepLinkBundles';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import {
   linkPassingText,
   linkRoutingNote,

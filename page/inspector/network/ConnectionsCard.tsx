@@ -5,11 +5,11 @@ import { networkLinkKey } from '../../../common/document/ids';
 import { FoldedNote } from '../../kit/blocks/FoldedNote';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { groupStepLinks, isStepLinkBundle } from '../../model/links/stepLinkBundles';
 import { matchStepLinksByName } from '../../model/links/stepLinkMatching';
 import { stepUnitWord } from '../../model/links/stepLinks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { ConnectionPicker } from './ConnectionPicker';
 import { ConnectionRow } from './ConnectionRow';
 

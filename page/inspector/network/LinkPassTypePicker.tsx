@@ -3,6 +3,7 @@ import type { Model, NetworkLink, NetworkLinkType } from '../../../common/docume
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { combinedLabel, ONE_WAY_EXAMPLES, ONE_WAY_LABEL } from '../../calculation/architecture/linkKindTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import {
   linkSourceInfo,
   SUMMARY_STATISTIC_LABELS,
@@ -10,7 +11,6 @@ import {
   summaryOfLink,
 } from '../../model/links/linkStatistics';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { mayPassForwardOnly } from '../../rules/links/linkMechanism';
 import { LinkPercentileField, linkEditorKind } from './LinkKindChooser';
 

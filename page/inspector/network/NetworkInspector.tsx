@@ -2,10 +2,10 @@ import { FlowchartRegular, PlugConnectedRegular, PulseRegular } from '@fluentui/
 import type { ComponentType, ReactElement } from 'react';
 import { NetworkCalcCardSwitch } from '../../calculation/cards/NetworkCalculationCard';
 import { DerivedNote } from '../../kit/blocks/PropertyRow';
+import { networkById } from '../../model/document/modelLookUps';
 import { generatedEditNotice, isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { InspectorSection } from '../InspectorSection';
 import { ConnectionsCard } from './ConnectionsCard';
 import { NetworkPropertiesCard } from './NetworkPropertiesCard';

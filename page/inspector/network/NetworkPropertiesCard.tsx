@@ -11,10 +11,10 @@ import { constructSpecHash } from '../../engine/constructs/constructSpecHash';
 import { PropertyRow } from '../../kit/blocks/PropertyRow';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText, WarningText } from '../../kit/text/MutedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { networkCalcOrder } from '../../rules/networks/networkCalcOrder';
 import { useIdentifierInput } from '../node/NodeIdentityFields';
 

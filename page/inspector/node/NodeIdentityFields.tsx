@@ -8,10 +8,10 @@ import {
 } from '../../../common/document/identifiers';
 import { commitOnEnter } from '../../kit/controls/commitOnEnter';
 import { useTypedText } from '../../kit/controls/useTypedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { nodeIdProblem } from '../../model/networks/nodeIdProblem';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { nodeNameField } from './nodeNaming';
 

@@ -4,8 +4,8 @@ import type { Node } from '../../../common/document/documentTypes';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { MutedText } from '../../kit/text/MutedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { crossLinksOfNode, linkActsAs, type NodeLinkItem } from '../../rules/links/linkWords';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 

@@ -2,9 +2,9 @@ import { useState } from 'react';
 import type { Case, Node } from '../../../common/document/documentTypes';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { type DbnStepShown, useDbnStepLabel } from '../../calculation/dynamicReport/useDbnStepLabel';
+import { caseById } from '../../model/document/modelLookUps';
 import { ownCases } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 
 export interface ShownResult {

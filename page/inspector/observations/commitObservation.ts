@@ -8,8 +8,8 @@ import type {
 import { readEntry } from '../../../common/document/readFinding';
 import { typedNumber } from '../../kit/text/typedNumber';
 import { nodeInCase } from '../../model/cases/constantsInCase';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { checkEntryValue, type EntryCheck, entryCheckMessage } from '../../rules/entries/entryChecks';
 import { typedRange } from '../../rules/entries/entryText';
 import { lostEntriesNote } from '../../rules/entries/lostEntries';

@@ -1,7 +1,7 @@
 import type { Node } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { handEditedTablesAffected } from './handEditedTables';
 
 /** What is done to what, with the button that goes on. */

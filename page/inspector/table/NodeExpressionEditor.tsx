@@ -1,9 +1,9 @@
 import type { Node } from '../../../common/document/documentTypes';
 import { ElicitationView } from '../../elicitation/pages/ElicitationView';
+import { networkById } from '../../model/document/modelLookUps';
 import { elicitationBlocker } from '../../model/elicitation/elicitationRecord';
 import { tableMatchesElicitation } from '../../model/elicitation/elicitedTableMark';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { ExpressionTableEditor } from '../../tables/expression/ExpressionTableEditor';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 

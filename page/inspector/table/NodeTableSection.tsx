@@ -8,9 +8,9 @@ import { FitMainEffectsDialog } from '../../elicitation/pages/FitMainEffectsDial
 import { ElicitedTableView } from '../../elicitation/table/ElicitedTableView';
 import { Banner } from '../../kit/blocks/Banner';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import { elicitationBlocker } from '../../model/elicitation/elicitationRecord';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { lostInputs } from '../../model/tables/booleanFunctions';
 import {
   isCompiledRankedTable,

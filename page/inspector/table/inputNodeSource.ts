@@ -1,5 +1,6 @@
 import type { Model, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
+import { networkById } from '../../model/document/modelLookUps';
 import { firstIncomingLink } from '../../model/links/linkRoles';
 import {
   commonNameStem,
@@ -9,7 +10,6 @@ import {
   stepRangeText,
 } from '../../model/links/stepLinkBundles';
 import { stepUnitWord } from '../../model/links/stepLinks';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { expressionSymbol } from '../../rules/expressions/expressionSymbol';
 import { LINK_MECHANISM_LABELS, linkMechanisms } from '../../rules/links/linkMechanism';
 import { type NodeDefinitionSummary, nodeDefinitionSummary } from './nodeDefinition';

@@ -1,7 +1,7 @@
 import { ShieldCheckmarkRegular } from '@fluentui/react-icons';
 import { MutedText } from '../../kit/text/MutedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { ModelValidationView } from './ModelValidationView';
 import { NetworkValidationView } from './NetworkValidationView';

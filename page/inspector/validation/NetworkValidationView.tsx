@@ -9,8 +9,8 @@ import { useTableStyles } from '../../kit/blocks/useTableStyles';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { nodeInCase } from '../../model/cases/constantsInCase';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
+import { caseById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import {
   type BoundsSource,
   entryBounds,

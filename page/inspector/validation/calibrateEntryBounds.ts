@@ -5,9 +5,9 @@ import { calculatePerCase } from '../../engine/client/calculatePerCase';
 import { calculationRefusal } from '../../engine/planning/calculationRefusal';
 import { MODEL_CHANGED_MEANWHILE } from '../../model/basis/basis';
 import { findObservationEntry } from '../../model/cases/observationIndex';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { resultValueRange, type ValueBounds } from '../../rules/entries/valueBounds';
 
 const CALIBRATION_CASE_ID = '__calibration__';

@@ -2,6 +2,7 @@ import type { LearningKind, LearningSpec } from '../../../common/document/learni
 import { withLabelIds } from '../../../common/learning/labelIds';
 import { buildConstructSubgraph } from '../../engine/routes/constructRoutes';
 import { specDigestOf } from '../../model/basis/networkDigest';
+import { networkById } from '../../model/document/modelLookUps';
 import { pageTurn } from '../../model/document/pageTurns';
 import { hasSameContent } from '../../model/document/sameContent';
 import { isTyped } from '../../model/modelEdits/goneWithRebuild';
@@ -9,7 +10,6 @@ import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { ANALYSIS_DATA } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 export interface AnalysisOrder {
   kind: LearningKind;

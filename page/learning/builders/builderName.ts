@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { networkNameProblem, uniqueNetworkName } from '../../model/document/modelTemplate';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** What the network of a form is called: as typed, as it is called already, or as the form proposes. */
 export interface BuilderName {

@@ -1,10 +1,10 @@
 import { MenuItem } from '@fluentui/react-components';
 import type { Network } from '../../../common/document/documentTypes';
 import { SubMenu } from '../../kit/controls/SubMenu';
+import { networkById } from '../../model/document/modelLookUps';
 import { notify } from '../../model/notices/notifications';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { hasAnalysisPage } from '../../model/views/analysisOpeners';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { compareWithSiblingNetworks, timeTableSiblings } from './compareDynamicNetworks';

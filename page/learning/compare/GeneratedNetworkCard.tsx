@@ -8,12 +8,12 @@ import { HYPOTHESIS_KINDS, hypothesisNeedsParticleNote } from '../../engine/figu
 import { PanelBox } from '../../kit/blocks/PanelBox';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { isSpecFromTable } from '../../model/document/constructSpecs';
+import { networkById } from '../../model/document/modelLookUps';
 import { hasVisibleWorkingNodes, workingNodeIds } from '../../model/learning/workingNodes';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { isLearningOwned } from '../../model/networks/ownedNetworks';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { hasAnalysisPage, openAnalysisOfNetwork } from '../../model/views/analysisOpeners';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { hasLearningForm } from '../dialog/learningForms';

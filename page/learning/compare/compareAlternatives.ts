@@ -18,12 +18,12 @@ import { specWithPredictionInputs } from '../../engine/constructs/predictionInpu
 import { shareConstructDataTable } from '../../engine/constructs/sharedDataTables';
 import { buildConstructSubgraph, describeAlternatives } from '../../engine/routes/constructRoutes';
 import { isSpecFromTable } from '../../model/document/constructSpecs';
+import { networkById } from '../../model/document/modelLookUps';
 import { uniqueNetworkName } from '../../model/document/modelTemplate';
 import { calculationEnded } from '../../model/modelEdits/replaceModel';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { generatingAnalysisId, isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { openOrCreateComparison } from '../../model/views/analysisOpeners';
 import { blanksProblem } from './regressionInPlace';
 

@@ -1,8 +1,8 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
+import { networkById } from '../../model/document/modelLookUps';
 import { uniqueNetworkName } from '../../model/document/modelTemplate';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { openOrCreateComparison } from '../../model/views/analysisOpeners';
 
 /** The other dynamic networks over the network's time table. */

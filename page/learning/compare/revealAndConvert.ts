@@ -1,5 +1,6 @@
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningPreset } from '../../../common/learning/learningKinds';
+import { networkById } from '../../model/document/modelLookUps';
 import {
   FIRST_HIDDEN_NODES,
   hiddenNodeIds,
@@ -9,7 +10,6 @@ import {
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /**
  * Shows the hidden nodes that hold a learning network's data and working, or all hidden nodes of the active

@@ -7,7 +7,7 @@ import { injectDataTable } from '../../model/dataTables/constructTables';
 import { columnTypesFromRoles, constructDataWithMap, dataRolesOf } from '../../model/dataTables/dataRoles';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { withRenamedColumns } from '../../model/dataTables/renamedColumns';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { type BuilderData, hasOtherColumns, storedData } from '../builders/builderData';
 import { type BuilderName, builderName } from '../builders/builderName';
 import { columnOutline } from '../data/columnProfile';

@@ -3,10 +3,10 @@ import type { LearningConstruct } from '../../../common/document/learningTypes';
 import type { FittedForm } from '../../../common/routes/learningRouteTypes';
 import { counted } from '../../../common/text/countTexts';
 import { constructSpecHash } from '../../engine/constructs/constructSpecHash';
+import { networkById } from '../../model/document/modelLookUps';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
 import { notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { fitSentence, fittedModelWords, fittedNodes } from './fittedFormTexts';
 import { applyChosenInputFamilies, type PickedFamilies } from './inputFamilies';
 

@@ -3,7 +3,7 @@ import { firstCase, nodeResult } from '../../engine/constructs/learningNetworks'
 import { formatProbability } from '../../engine/figures/figureTexts';
 import { AppTooltip } from '../../kit/controls/Tooltips';
 import { NO_FIGURE } from '../../kit/text/displayNumbers';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import type { EvaluationState } from '../../tables/laws/engineEvaluation';
 import { useDistribution } from '../../tables/laws/useDistribution';
 

@@ -6,7 +6,7 @@ import { seriesKindEntry } from '../../../common/learning/timeSeriesCatalogue';
 import type { ClassicalTerm, PriorDescription } from '../../../common/routes/learningRouteTypes';
 import { countOf } from '../../../common/text/countTexts';
 import { describeConstructData, hasValue } from '../../engine/constructs/constructLabels';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { seriesModelLabel } from '../../rules/networks/seriesLabels';
 import { classicalTermFigures, classicalTermOf, nodeOfTerm } from './classicalFigures';
 import { findFitDisagreements } from './fitDisagreements';

@@ -16,7 +16,7 @@ import {
   posteriorMethod,
 } from '../../engine/constructs/posteriorSummary';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { markedScale } from './figureMarks';
 import { findFitDisagreements } from './fitDisagreements';
 import type { EngineAnswers, FittedFactor, FittedModelSummary, FittedTerm } from './fittedModel';

@@ -7,7 +7,7 @@ import { regressionTerms } from '../../../common/learning/regressionTerms';
 import { countOf } from '../../../common/text/countTexts';
 import { firstCase, nodeResult } from '../../engine/constructs/learningNetworks';
 import { isFiniteNumber, threeSignificant } from '../../kit/text/displayNumbers';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { centralInterval, joinWithAnd } from './learningTexts';
 
 /** What a regression predicts for its new row, by which law; nothing where it predicts none. */

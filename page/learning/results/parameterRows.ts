@@ -7,7 +7,7 @@ import { groupedBy } from '../../../common/lists/groupedBy';
 import { firstCase, nodeResult } from '../../engine/constructs/learningNetworks';
 import { tsvFromRows } from '../../kit/text/clipboardText';
 import { isFiniteNumber } from '../../kit/text/displayNumbers';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { type NodeChartInput, nodeChartInput } from '../../widgets/charts/nodeChartInput';
 import { markedScale } from './figureMarks';
 import { centralInterval } from './learningTexts';

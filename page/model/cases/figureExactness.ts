@@ -10,8 +10,8 @@ import type {
 } from '../../../common/document/resultTypes';
 import { coefficientId, regressionTerms } from '../../../common/learning/regressionTerms';
 import { answerFor } from '../basis/resultBases';
+import { networkById } from '../document/modelLookUps';
 import { constructOfNetwork } from '../networks/constructLookups';
-import { networkById } from '../store/storeModelHelpers';
 import { scaledTables } from '../tables/scaledTables';
 import { isOnParticles } from './isOnParticles';
 

@@ -6,10 +6,10 @@ import type {
   LearningKind,
   LearningSpec,
 } from '../../../common/document/learningTypes';
+import { caseById, networkById, withNetwork } from '../document/modelLookUps';
 import { layOutLearningNetwork } from '../learning/learningLayout';
 import { workingLikelihoodNodes, workingNodeIds } from '../learning/workingNodes';
 import { memberNodeId } from '../networks/constructLookups';
-import { caseById, networkById, withNetwork } from '../store/storeModelHelpers';
 import { pasteNodeClipboard } from './nodeCopies';
 
 const OFFSET = { x: 40, y: 40 };

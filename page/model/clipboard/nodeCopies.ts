@@ -10,10 +10,10 @@ import type {
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import { uniqueIdentifier } from '../../../common/document/identifiers';
+import { networkById } from '../document/modelLookUps';
 import { memberNodeId } from '../networks/constructLookups';
 import { nextNodeGroupId } from '../networks/groups';
 import { isOwnConstant } from '../networks/nodeIdRenames';
-import { networkById } from '../store/storeModelHelpers';
 import { clearCompiledTable } from '../tables/compiledTables';
 import { booleanStateOrder } from '../tables/stateReorders';
 import type { NodeClipboard } from './clipboardTypes';

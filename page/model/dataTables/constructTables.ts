@@ -1,7 +1,7 @@
 import type { DataTable, Model, RowsFilter } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
 import type { GlmSpec, LearningConstruct, LearningSpec } from '../../../common/document/learningTypes';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { cellText, numberOrNull } from './columnTypes';
 import { type ConstructData, columnTypesFromRoles, constructDataWithMap, dataRoleEntryOf } from './dataRoles';
 import { filterRows, newDataTableId, numberedUntilFree, uniqueTableName } from './dataTables';

@@ -2,9 +2,9 @@ import type { DataTable, Model, Network } from '../../../common/document/documen
 import { effectiveEngine } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import { isSpecFromTable } from '../document/constructSpecs';
+import { networkById } from '../document/modelLookUps';
 import { upstreamNetworks } from '../networks/networkOrder';
 import { useModelStore } from '../store/modelStore';
-import { networkById } from '../store/storeModelHelpers';
 import type { DataLinkState } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 import { tablesNamedBy } from './tableReaders';

@@ -1,7 +1,7 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
 import { changePlaces } from '../document/changePlaces';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { EXPRESSION_PLACES } from '../tables/expressionPlaces';
 import type { NameNow } from './renamedColumns';
 

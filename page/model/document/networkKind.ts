@@ -2,7 +2,7 @@ import type { Model, Network } from '../../../common/document/documentTypes';
 import type { LearningKind } from '../../../common/document/learningTypes';
 import { learningKindInfo, learningPreset } from '../../../common/learning/learningKinds';
 import { constructOfNetwork } from '../networks/constructLookups';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from './modelLookUps';
 
 /** What sort of network it is, in words for a badge. */
 export interface NetworkKindMark {

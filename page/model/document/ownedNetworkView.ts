@@ -1,7 +1,7 @@
 import type { Model, Network, NetworkLinkType } from '../../../common/document/documentTypes';
 import { constructOfNetwork } from '../networks/constructLookups';
 import { generatingAnalysisId, isGeneratedNetwork } from '../networks/generatedNetworks';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from './modelLookUps';
 
 /** What the links editor says beside the choice of a link out of a learning network. */
 export const LEARNING_ONE_WAY_NOTE =

@@ -4,7 +4,7 @@ import { numbersInColumn } from '../dataTables/columnTypes';
 import { newDataTableId, uniqueTableName } from '../dataTables/dataTables';
 import { TIME_COLUMN_NAMES } from '../dataTables/timeAxis';
 import { timeOrder } from '../dataTables/timeOrder';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from './modelLookUps';
 
 /** The data table that holds a dynamic network's observed steps. */
 export function timeTableOf(model: Model, network: Network | null | undefined): DataTable | undefined {

@@ -8,9 +8,9 @@ import type {
   NodeResult,
   SummaryStatistics,
 } from '../../../common/document/resultTypes';
+import { networkById } from '../document/modelLookUps';
 import { stateInCell } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
-import { networkById } from '../store/storeModelHelpers';
 import { dbnStepCount } from './dbnResult';
 import { isKnown, labelRange, type NumberFigures, numberResult, pointResult } from './numberResults';
 import { resultOfNumber, roundedResult } from './numbersRead';

@@ -7,7 +7,7 @@ import { joinCall } from '../../../common/expressions/expressionCall';
 import { normalChain } from '../../../common/expressions/normalChain';
 import type { StepNode } from '../../../common/routes/dynamicTypes';
 import type { JointLaw, TableLaw } from '../../../common/routes/jointLawTypes';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { statesOf } from './stepPlanNodes';
 import { nodeOf, startsSeries } from './stepPlanSources';
 

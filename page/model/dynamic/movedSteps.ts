@@ -8,8 +8,8 @@ import type {
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { movedRows } from '../dataTables/movedRows';
 import { isUnread } from '../document/constructSpecs';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { isStepLink } from '../links/stepLinks';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 
 /**
  * The model after rows of a time table came, went or moved. What belongs to a step belongs to its time: links follow their

@@ -1,7 +1,7 @@
 import type { Model, Network, NetworkLink, Node } from '../../../common/document/documentTypes';
 import { keptFor } from '../../../common/lists/keptFor';
 import type { FoldedRun } from '../../../common/routes/dynamicTypes';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 
 /** "sales" of "sales_12" and "sales12"; any other id as it is. */
 export function nodeStem(id: string): string {

@@ -8,10 +8,10 @@ import type {
   StepParticlePrior,
   StepTable,
 } from '../../../common/routes/dynamicTypes';
+import { networkById } from '../document/modelLookUps';
 import { stateInCell } from '../document/stateNames';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { isStepLink } from '../links/stepLinks';
-import { networkById } from '../store/storeModelHelpers';
 import type { NodeResultSource } from './dbnNodeResults';
 import { errorsOfInputs } from './inputErrors';
 import type { JointNodes } from './jointNodes';

@@ -3,7 +3,7 @@ import { nodeParents } from '../../../common/document/parentCombinations';
 import type { ElicitationArchiveEntry, ElicitationRecord } from '../../../common/document/tableTypes';
 import { truthInCell } from '../dataTables/columnTypes';
 import { changePlaces } from '../document/changePlaces';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { withNodeListed } from './elicitationPlan';
 import { elicitationKind } from './elicitationTypes';
 import { answersInStates } from './followedTables';

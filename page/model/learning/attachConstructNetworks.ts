@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { networkById } from '../document/modelLookUps';
 import { memberNodeId } from '../networks/constructLookups';
-import { networkById } from '../store/storeModelHelpers';
 
 /** A construct of an older file owns its network when the network holds nothing but the construct's nodes. */
 export function attachConstructNetworks(model: Model): Model {

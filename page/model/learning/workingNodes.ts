@@ -1,7 +1,7 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { networkById } from '../document/modelLookUps';
 import { constructOfNetwork } from '../networks/constructLookups';
-import { networkById } from '../store/storeModelHelpers';
 
 /** More hidden nodes than this are too many to show at once. */
 export const MANY_HIDDEN_NODES = 60;

@@ -2,7 +2,7 @@ import { planCrossNetworkCalculation } from '../../../common/document/crossNetwo
 import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { hasSummaryValue } from '../../../common/document/nodePredicates';
 import { type StatisticKey, statisticNamed } from '../../../common/results/statistics';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 
 const TYPES = {
   mean: 'Mean',

@@ -4,7 +4,7 @@ import {
   dynamicLinkNames,
   isValueLink,
 } from '../../../common/document/linkedValueNames';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { renameIdentifiers } from '../tables/identifierRenames';
 import { incomingLinksOf } from './linkRoles';
 

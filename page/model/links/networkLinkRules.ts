@@ -8,9 +8,9 @@ import {
   stateCount,
   timeRoleOf,
 } from '../../../common/document/nodePredicates';
+import { networkById } from '../document/modelLookUps';
 import { lagOf } from '../dynamic/lagRules';
 import { downstreamNetworks } from '../networks/networkOrder';
-import { networkById } from '../store/storeModelHelpers';
 import { incomingLinksOf } from './linkRoles';
 import { dynamicStepCount, isStepLink, stepUnitWord } from './stepLinks';
 

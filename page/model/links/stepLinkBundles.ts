@@ -1,5 +1,5 @@
 import type { Model, NetworkLink } from '../../../common/document/documentTypes';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { incomingLinksOf } from './linkRoles';
 import { isStepLink, stepUnitWord } from './stepLinks';
 

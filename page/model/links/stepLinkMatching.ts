@@ -1,6 +1,6 @@
 import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { validateNetworkLink } from './networkLinkRules';
 import { dynamicStepList, isStepLink } from './stepLinks';
 

@@ -2,12 +2,13 @@ import type { Analysis, AnalysisKind, AnalysisScope } from '../../../common/docu
 import type { Model, Position } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
 import { newUuid } from '../../../common/document/ids';
+import { caseById, networkById } from '../document/modelLookUps';
 import { sourceNetworkOf } from '../networks/generatedNetworks';
 import { userNetworks } from '../networks/ownedNetworks';
 import { analysisProvenance, caseUidOf, isAnalysisStale, provenanceBeside } from '../store/analysisStaleness';
 import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
-import { activeOrFirstCaseId, caseById, networkById } from '../store/storeModelHelpers';
+import { activeOrFirstCaseId } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { withoutGeneratedBy } from './removedNetworks';
 

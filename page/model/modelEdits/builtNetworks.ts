@@ -10,11 +10,11 @@ import type {
 } from '../../../common/document/documentTypes';
 import { uniqueIdentifier } from '../../../common/document/identifiers';
 import { uniqueTableName } from '../dataTables/dataTables';
+import { withNetwork } from '../document/modelLookUps';
 import { uniqueName } from '../document/uniqueNames';
 import type { SeriesTableBinding } from '../dynamic/derivedViews';
 import { dbnStepKey } from '../dynamic/stepKeys';
 import { ensureNodePositions } from '../layout/nodePositions';
-import { withNetwork } from '../store/storeModelHelpers';
 
 /** A time series as the engine writes it as a dynamic network. */
 export interface BuiltSeriesView {

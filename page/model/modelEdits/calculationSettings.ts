@@ -6,10 +6,10 @@ import type {
 } from '../../../common/document/documentTypes';
 import { particleOnlyReason } from '../../../common/document/engineChoice';
 import type { ArcStrength } from '../../../common/document/resultTypes';
+import { caseById, networkById, withNetwork } from '../document/modelLookUps';
 import { withMembers } from '../networkEdits/editedNodes';
 import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
-import { caseById, networkById, withNetwork } from '../store/storeModelHelpers';
 
 export interface CalculationSettingsActions {
   /** A member given as undefined is removed. Results that depend on a changed setting go. */

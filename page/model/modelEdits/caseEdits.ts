@@ -2,13 +2,13 @@ import type { Case, Model, Network } from '../../../common/document/documentType
 import { entryOf } from '../../../common/document/entryOf';
 import { newUuid } from '../../../common/document/ids';
 import { changeInSteps } from '../document/changePlaces';
+import { caseById } from '../document/modelLookUps';
 import { uniqueName } from '../document/uniqueNames';
 import { withoutNetworksInModel } from '../dynamic/derivedViews';
 import { renameCaseId } from '../networks/idRenames';
 import { ownCases } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
 import { renamedCaseState } from '../store/storeIdRenames';
-import { caseById } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 
 /** A case's id is also its name; what refers to a case follows when it is renamed. */

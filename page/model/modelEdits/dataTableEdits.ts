@@ -14,12 +14,13 @@ import { readRows } from '../dataTables/readRows';
 import { tableReaders, withTableNamed } from '../dataTables/tableReaders';
 import { withTable } from '../dataTables/withTable';
 import { deriveConstructSpecs } from '../document/constructSpecs';
+import { withNetwork } from '../document/modelLookUps';
 import { withNewTimeColumn } from '../document/timeTable';
 import { withOutdatedLaws, withRenewedLaws } from '../learning/givenLaws';
 import { constructOfNetwork } from '../networks/constructLookups';
 import type { Change } from '../store/modificationLog';
 import type { StoreTools } from '../store/storeActions';
-import { keepSelectionOnNewModel, withNetwork } from '../store/storeModelHelpers';
+import { keepSelectionOnNewModel } from '../store/storeModelHelpers';
 import { tellOfGone } from './goneWithRebuild';
 import { rebuiltModel } from './rebuiltModel';
 

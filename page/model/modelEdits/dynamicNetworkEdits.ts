@@ -4,6 +4,7 @@ import { entryOf } from '../../../common/document/entryOf';
 import type { DbnResult, DbnResultEntry } from '../../../common/document/resultTypes';
 import { basesIn, basisOf, fitsBasis } from '../basis/basis';
 import { basisOfAnswer } from '../basis/resultBases';
+import { caseById, networkById, withNetwork } from '../document/modelLookUps';
 import { ensureTimeTable } from '../document/timeTable';
 import { withoutSubgraph } from '../dynamic/dbnResult';
 import { lagOf } from '../dynamic/lagRules';
@@ -12,7 +13,7 @@ import { withMembers } from '../networkEdits/editedNodes';
 import { withoutCauses } from '../networkEdits/findings';
 import type { Draft } from '../store/drafts';
 import type { StoreTools } from '../store/storeActions';
-import { activeOrFirstCaseId, caseById, networkById, withNetwork } from '../store/storeModelHelpers';
+import { activeOrFirstCaseId } from '../store/storeModelHelpers';
 import { shownAlone } from './generatedNetworkEdits';
 import { withoutNetworksAndTheirs, withoutSeriesView } from './removedNetworks';
 

@@ -1,6 +1,7 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import type { ElicitationPlan, ElicitationRecord, NodeTable } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import {
   archiveElicitations,
   removeElicitationFromModel,
@@ -10,7 +11,6 @@ import { withOrderedAnswers } from '../elicitation/elicitationRecord';
 import type { ElicitationWrite } from '../elicitation/elicitationTypes';
 import { nodeOf, withMembers, withNode, withTable } from '../networkEdits/editedNodes';
 import type { StoreTools } from '../store/storeActions';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { clearCompiledTable } from '../tables/compiledTables';
 import { isElicitedGrid } from '../tables/elicitedGrids';

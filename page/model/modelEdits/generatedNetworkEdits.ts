@@ -9,6 +9,7 @@ import type {
 } from '../../../common/document/documentTypes';
 import type { ConstructSubgraph } from '../../../common/document/learningTypes';
 import { pasteNodeClipboard } from '../clipboard/nodeCopies';
+import { caseById, networkById } from '../document/modelLookUps';
 import type { SeriesTableBinding } from '../dynamic/derivedViews';
 import { unrolledViewsOf } from '../dynamic/writeOutNetworks';
 import { ensureNodePositions } from '../layout/nodePositions';
@@ -16,7 +17,7 @@ import { isGeneratedNetwork } from '../networks/generatedNetworks';
 import { nextNodeGroupId } from '../networks/groups';
 import { visibleNetworkFor } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
-import { activeOrFirstCaseId, caseById, networkById } from '../store/storeModelHelpers';
+import { activeOrFirstCaseId } from '../store/storeModelHelpers';
 import { nextNonce } from '../store/storeRecords';
 import {
   type BuiltSeriesView,

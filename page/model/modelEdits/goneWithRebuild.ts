@@ -1,10 +1,11 @@
 import type { Model, Node } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { networkById } from '../document/modelLookUps';
 import { goneWords } from '../learning/goneWords';
 import { workingLikelihoodNodes } from '../learning/workingNodes';
 import { notify } from '../notices/notifications';
-import { networkById, sameNetworkLink } from '../store/storeModelHelpers';
+import { sameNetworkLink } from '../store/storeModelHelpers';
 
 /** Names what a rebuild of learned networks had no place for. */
 export function tellOfGone(before: Model, after: Model): void {

@@ -7,6 +7,7 @@ import type {
 } from '../../../common/document/learningTypes';
 import { insertConstructNodes } from '../clipboard/constructInsertion';
 import { constructDataMap } from '../dataTables/dataRoles';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import {
   FIRST_HIDDEN_NODES,
   hiddenNodeIds,
@@ -15,12 +16,7 @@ import {
 } from '../learning/workingNodes';
 import { constructOfNetwork } from '../networks/constructLookups';
 import type { StoreTools } from '../store/storeActions';
-import {
-  activeOrFirstCaseId,
-  keepSelectionOnNewModel,
-  networkById,
-  withNetwork,
-} from '../store/storeModelHelpers';
+import { activeOrFirstCaseId, keepSelectionOnNewModel } from '../store/storeModelHelpers';
 import { tellOfGone } from './goneWithRebuild';
 import { rebuiltModel } from './rebuiltModel';
 

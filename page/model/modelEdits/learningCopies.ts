@@ -1,12 +1,12 @@
 import type { DerivedFrom, Model, Network } from '../../../common/document/documentTypes';
 import { duplicateNetworks } from '../clipboard/networkCopies';
 import { withOwnDataTables } from '../dataTables/constructTables';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { ownedNetworkView } from '../document/ownedNetworkView';
 import { copyGeneratedToOwn } from '../networks/generatedCopies';
 import { generatedNetworksOf } from '../networks/generatedNetworks';
 import { visibleNetworkFor } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 
 interface CopyJob {
   onProgress?(nodes: number, total: number): void;

@@ -17,13 +17,13 @@ import type {
 import { type CorrectedTexts, correctedTexts } from '../../../common/learning/correctedTexts';
 import { insertConstructNodes } from '../clipboard/constructInsertion';
 import { conformTables } from '../document/childTables';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { withPlacesKept } from '../learning/keptPlaces';
 import { workingLikelihoodNodes } from '../learning/workingNodes';
 import { renameDynamicNamesAfterSourceChange } from '../links/linkedNameRepairs';
 import { withoutEntries, withoutNodes } from '../networkEdits/nodes';
 import { memberNodeId } from '../networks/constructLookups';
 import { nextNodeGroupId } from '../networks/groups';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 import type { StoreState } from '../store/storeState';
 import { nodeMadeAgain, type Rebuild, withStatesOf } from './nodeMadeAgain';
 import { withoutFormerViews } from './removedNetworks';

@@ -1,11 +1,11 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { tableReaders } from '../dataTables/tableReaders';
+import { withNetwork } from '../document/modelLookUps';
 import { withoutNetworksInModel } from '../dynamic/derivedViews';
 import { unrolledViewsOf } from '../dynamic/writeOutNetworks';
 import { generatedNetworksOf } from '../networks/generatedNetworks';
 import { analysisNamesNetwork } from '../networks/idRenames';
 import { isLearningOwned } from '../networks/ownedNetworks';
-import { withNetwork } from '../store/storeModelHelpers';
 
 /** The model without the networks, their node groups, the cases made for them and what was learned in them. */
 export function withoutNetworksAndTheirs(model: Model, networkIds: ReadonlySet<string>): Model {

@@ -2,11 +2,12 @@ import type { DataTable, Model, Network } from '../../../common/document/documen
 import { uniqueIdentifier } from '../../../common/document/identifiers';
 import type { FoldedRun } from '../../../common/routes/dynamicTypes';
 import { uniqueTableName } from '../dataTables/dataTables';
+import { networkById } from '../document/modelLookUps';
 import { uniqueName } from '../document/uniqueNames';
 import { matchDbnOutputsToTarget } from '../dynamic/rollUpRules';
 import { type RemovedReferences, removeNetworkReferences } from '../links/removedReferences';
 import type { StoreTools } from '../store/storeActions';
-import { activeOrFirstCaseId, networkById } from '../store/storeModelHelpers';
+import { activeOrFirstCaseId } from '../store/storeModelHelpers';
 import { numberedId, textRows } from './builtNetworks';
 import { shownAlone } from './generatedNetworkEdits';
 import { withoutGeneratedBy, withoutNetworksAndTheirs } from './removedNetworks';

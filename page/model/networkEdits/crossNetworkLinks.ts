@@ -1,4 +1,5 @@
 import type { Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
+import { networkById } from '../document/modelLookUps';
 import { defaultLinkTypeFrom } from '../document/ownedNetworkView';
 import { repairDynamicLinkName } from '../links/linkedNameRepairs';
 import { linkTypeForSummary } from '../links/linkStatistics';
@@ -6,7 +7,7 @@ import { mayNameStep } from '../links/networkLinkRules';
 import { matchStepLinksByName, stepLinksFromMatch } from '../links/stepLinkMatching';
 import { isStepLink } from '../links/stepLinks';
 import type { StoreTools } from '../store/storeActions';
-import { networkById, sameNetworkLink } from '../store/storeModelHelpers';
+import { sameNetworkLink } from '../store/storeModelHelpers';
 
 /** Where a link is named without a step, the links at all steps between its ends are meant. */
 export interface CrossLinkActions {

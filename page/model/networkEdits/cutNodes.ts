@@ -1,9 +1,9 @@
 import type { Model, Network, NetworkLink } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
 import type { NodeClipboard } from '../clipboard/clipboardTypes';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { incomingLinksOf } from '../links/linkRoles';
 import { downstreamNetworks } from '../networks/networkOrder';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 
 /** What the model loses with the nodes, beside what copies of them take along. */
 export function takenWithNodes(

@@ -1,6 +1,6 @@
 import type { Model, Network, Node, NodeConfiguration } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import type { StoreState } from '../store/storeState';
 
 // What the actions on one node of a network share.

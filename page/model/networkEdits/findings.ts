@@ -10,9 +10,9 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { isSummaryNode } from '../../../common/document/nodePredicates';
 import { groupedBy } from '../../../common/lists/groupedBy';
 import { findFindingEntry } from '../cases/observationIndex';
+import { caseById, networkById, withNetwork } from '../document/modelLookUps';
 import type { Change } from '../store/modificationLog';
 import type { StoreTools } from '../store/storeActions';
-import { caseById, networkById, withNetwork } from '../store/storeModelHelpers';
 import { nodeOf, nodeTitle } from './editedNodes';
 
 /** One edit of several; only "set-evidence" has entries, and only "set-const" a value. */

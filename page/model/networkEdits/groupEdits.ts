@@ -1,8 +1,8 @@
 import type { Model, NetworkGroup, NodeGroup, Position } from '../../../common/document/documentTypes';
+import { networkById } from '../document/modelLookUps';
 import { suggestNetworkGroups } from '../networks/groupSuggestions';
 import { nextNetworkGroupId, nextNodeGroupId, nodeGroupsOfNetwork } from '../networks/groups';
 import type { StoreTools } from '../store/storeActions';
-import { networkById } from '../store/storeModelHelpers';
 import { nextNonce } from '../store/storeRecords';
 import { expandedMemberPositions } from './groupPlacement';
 import { movedBy } from './movedItems';

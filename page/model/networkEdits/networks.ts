@@ -2,6 +2,7 @@ import type { Case, Model, Network, NetworkKind, Position } from '../../../commo
 import { networkIdentifierProblem, uniqueIdentifier } from '../../../common/document/identifiers';
 import { duplicateNetworks } from '../clipboard/networkCopies';
 import { tableReaders } from '../dataTables/tableReaders';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { ensureTimeTable } from '../document/timeTable';
 import { uniqueName } from '../document/uniqueNames';
 import { withoutNetworksInModel } from '../dynamic/derivedViews';
@@ -16,7 +17,6 @@ import { renameNetworkId } from '../networks/idRenames';
 import { userNetworks } from '../networks/ownedNetworks';
 import type { StoreTools } from '../store/storeActions';
 import { renamedNetworkState } from '../store/storeIdRenames';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 

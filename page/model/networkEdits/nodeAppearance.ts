@@ -1,6 +1,6 @@
 import type { Network, Node, NodeChartSettings, NodeGraphics } from '../../../common/document/documentTypes';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import type { StoreTools } from '../store/storeActions';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { networkOrActive, withMembers } from './editedNodes';
 
 type NodeView = NonNullable<NodeChartSettings['view']>;

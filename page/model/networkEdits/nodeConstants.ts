@@ -2,9 +2,9 @@ import type { Model, Network, Node, NodeConstant, NodeGroup } from '../../../com
 import { isValidIdentifier } from '../../../common/document/identifiers';
 import type { AsymmetricFragment, NodeTable } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces } from '../document/changePlaces';
+import { caseById, networkById } from '../document/modelLookUps';
 import { variableKey } from '../networks/groups';
 import type { StoreTools } from '../store/storeActions';
-import { caseById, networkById } from '../store/storeModelHelpers';
 import { buildBooleanTable } from '../tables/booleanFunctions';
 import { fragmentNow, gridNow } from '../tables/boundShares';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';

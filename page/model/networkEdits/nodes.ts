@@ -10,6 +10,7 @@ import {
   pasteNodeClipboard,
 } from '../clipboard/nodeCopies';
 import { conformTables } from '../document/childTables';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { newNodePlacement } from '../document/nodePlacement';
 import { NODE_TYPES } from '../document/nodeTypes';
 import { isGeneratedOrLearningNetwork } from '../document/ownedNetworkView';
@@ -21,7 +22,7 @@ import { memberNodeId } from '../networks/constructLookups';
 import { renameNodeId } from '../networks/nodeIdRenames';
 import { setsSameUnits, withUnitColumns } from '../networks/unitColumns';
 import type { StoreTools } from '../store/storeActions';
-import { networkById, SIMULATION_NODE_EXPRESSION, withNetwork } from '../store/storeModelHelpers';
+import { SIMULATION_NODE_EXPRESSION } from '../store/storeModelHelpers';
 import { nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 import { takenWithNodes, withTakenBack } from './cutNodes';

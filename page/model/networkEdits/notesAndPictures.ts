@@ -1,6 +1,6 @@
 import type { Annotation, EntryValidation, Model, Network } from '../../../common/document/documentTypes';
+import { withNetwork } from '../document/modelLookUps';
 import type { StoreTools } from '../store/storeActions';
-import { withNetwork } from '../store/storeModelHelpers';
 import { nextNonce } from '../store/storeRecords';
 import { withMembers } from './editedNodes';
 

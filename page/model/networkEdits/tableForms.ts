@@ -9,9 +9,9 @@ import type {
 } from '../../../common/document/tableTypes';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
 import { conformChildTables, fitTable } from '../document/childTables';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import type { StoreUpdate } from '../store/guardedUpdate';
 import type { StoreTools } from '../store/storeActions';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { nextNonce } from '../store/storeRecords';
 import { buildBooleanTable, functionOfParents } from '../tables/booleanFunctions';
 import { clearCompiledTable, isExpressionTable } from '../tables/compiledTables';

@@ -1,7 +1,7 @@
 import type { Case, Model, Node } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
 import type { SummedEvents } from '../../../common/document/resultTypes';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 
 /** What the calculation of nodes that count units or add up events says on a node's card. */
 export interface CountRouting {

@@ -1,5 +1,5 @@
 import type { Model, Network, NodeGroup } from '../../../common/document/documentTypes';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { generationSiblings, isGeneratedNetwork } from './generatedNetworks';
 import { renameNetworkId } from './idRenames';
 

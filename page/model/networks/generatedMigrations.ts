@@ -1,7 +1,7 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
+import { networkById } from '../document/modelLookUps';
 import { workingLikelihoodNodes } from '../learning/workingNodes';
-import { networkById } from '../store/storeModelHelpers';
 import { generatingAnalysisId, isGeneratedNetwork, sourceNetworkOf } from './generatedNetworks';
 
 /** Analyses of these kinds don't keep a learning network in the network lists. */

@@ -1,6 +1,6 @@
 import type { Analysis } from '../../../common/document/analysisTypes';
 import type { Model, Network } from '../../../common/document/documentTypes';
-import { networkById, withoutNetworks } from '../store/storeModelHelpers';
+import { networkById, withoutNetworks } from '../document/modelLookUps';
 
 /** Beside the notice on a generated network that joins several networks. */
 export const MERGED_GENERATED_NOTE =

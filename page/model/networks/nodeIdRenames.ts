@@ -9,8 +9,8 @@ import type {
 } from '../../../common/document/documentTypes';
 import type { LearningConstruct } from '../../../common/document/learningTypes';
 import { changeInSteps, changePlaces, isRecord, mapEntries } from '../document/changePlaces';
+import { networkById } from '../document/modelLookUps';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
-import { networkById } from '../store/storeModelHelpers';
 import { renameNodeInTable } from '../tables/nodeIdsInTables';
 import {
   ANALYSIS_KEY_SEPARATOR,

@@ -1,7 +1,7 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
 import { keptFor } from '../../../common/lists/keptFor';
 import { entryIndex } from '../cases/observationIndex';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { generatingAnalysisId, isGeneratedNetwork, sourceNetworkOf } from './generatedNetworks';
 
 type MaybeNetwork = Network | null | undefined;

@@ -3,9 +3,9 @@ import { entryOf } from '../../../common/document/entryOf';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { tablesNamedBy } from '../dataTables/tableReaders';
 import { changePlaces, mapEntries } from '../document/changePlaces';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { matchStateName } from '../document/stateNames';
 import { timeTableColumns } from '../document/timeTable';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 import type { StateRenames } from '../tables/stateLabelRewriters';
 import { nodesOfColumns } from './unitColumns';
 

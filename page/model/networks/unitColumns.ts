@@ -3,7 +3,7 @@ import { keptFor } from '../../../common/lists/keptFor';
 import { withFactsNamed } from '../dataTables/renamedColumns';
 import { tablesNamedBy } from '../dataTables/tableReaders';
 import { withTable } from '../dataTables/withTable';
-import { networkById } from '../store/storeModelHelpers';
+import { networkById } from '../document/modelLookUps';
 import { upstreamNetworks } from './networkOrder';
 
 // Where a formula counts the units of a data table, the other columns tell for each row what a node is, such as its

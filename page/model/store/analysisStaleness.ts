@@ -8,10 +8,10 @@ import type { Case, Model, Network } from '../../../common/document/documentType
 import { isCombineAll, resolvedNetworkEngine } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import { asCalculatedBy, type Bases, basesIn, exactPartOf, fitsBasis } from '../basis/basis';
+import { caseById } from '../document/modelLookUps';
 import { analysisNamesNode } from '../networks/nodeIdRenames';
 import { inEngineMode } from './engineModes';
 import { calculationInputs } from './fingerprints';
-import { caseById } from './storeModelHelpers';
 
 /** One more when analyses read their figures otherwise; `olderFigures.ts` names those that answers of before concern. */
 export const READING = 1;

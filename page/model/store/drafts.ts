@@ -1,13 +1,13 @@
 import type { DataTable, Model } from '../../../common/document/documentTypes';
 import { carriedEdits, sameTable } from '../dataTables/carriedEdits';
 import { withNotesSince } from '../dataTables/renamedColumns';
+import { networkById } from '../document/modelLookUps';
 import { timeTableColumns, timeTableOf } from '../document/timeTable';
 import { buildForecastStepsTable, inputNodesOf } from '../dynamic/forecastSteps';
 import { notify } from '../notices/notifications';
 import { gridFrame } from '../tables/gridFrames';
 import { isRefusedText, isStillRefused } from './refusedTexts';
 import type { StoreTools } from './storeActions';
-import { networkById } from './storeModelHelpers';
 import type { StoreState } from './storeState';
 
 /*

@@ -6,8 +6,8 @@ import type {
   Observation,
 } from '../../../common/document/documentTypes';
 import { keptFor } from '../../../common/lists/keptFor';
+import { caseById, networkById } from '../document/modelLookUps';
 import { shortHash } from '../storage/textHash';
-import { caseById, networkById } from './storeModelHelpers';
 
 /**
  * What the network calculates, as text: names, places and notes do not count. Stored with results and

@@ -2,6 +2,7 @@ import type { Model } from '../../../common/document/documentTypes';
 import { modelDefaultEngine } from '../../../common/document/engineChoice';
 import { withOwnEditedViews } from '../basis/editedViews';
 import { withOwnFigures } from '../basis/ownFigures';
+import { networkById } from '../document/modelLookUps';
 import { generatedEditNotice, guardGeneratedNetworks } from '../networks/generatedNetworks';
 import { type LearningDataConflict, mergeLearningData } from '../networks/learningData';
 import { dismissAllNotes, notify } from '../notices/notifications';
@@ -11,7 +12,7 @@ import { needsNoOtherSave } from './savedContents';
 import { answersAfter } from './shownAnswers';
 import { type LastingChange, lastingSince, stepTo, withEditsStored } from './steps';
 import type { ModelStore } from './storeActions';
-import { networkById, UNDO_LIMIT } from './storeModelHelpers';
+import { UNDO_LIMIT } from './storeModelHelpers';
 import type { StoreState } from './storeState';
 
 /** Edits with the same key within this time of one another are one undo step. */

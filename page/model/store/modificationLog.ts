@@ -1,9 +1,9 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
 import { networkNeedsCalc } from '../cases/caseCalcStatus';
+import { caseById, networkById } from '../document/modelLookUps';
 import { downstreamNetworks } from '../networks/networkOrder';
 import type { StoreTools } from './storeActions';
-import { caseById, networkById } from './storeModelHelpers';
 
 interface ModificationLine {
   text: string;

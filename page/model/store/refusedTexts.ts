@@ -1,7 +1,7 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { networkById } from '../document/modelLookUps';
 import { isExpressionTable } from '../tables/compiledTables';
 import type { Draft, DraftPlace } from './drafts';
-import { networkById } from './storeModelHelpers';
 
 /*
  * A text typed for a parameter that is no single expression, as a bracket is missing, would change the other parameters. It

@@ -3,8 +3,8 @@ import type { NodeResult } from '../../../common/document/resultTypes';
 import { memoryKey } from '../basis/currentResults';
 import { contentDigest } from '../basis/networkDigest';
 import { findObservationEntry } from '../cases/observationIndex';
+import { caseById, networkById } from '../document/modelLookUps';
 import type { StoreTools } from './storeActions';
-import { caseById, networkById } from './storeModelHelpers';
 
 export interface ResultActions {
   /** The result that a node of the active network had last, shown while it has no current one. */

@@ -1,5 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { changeInSteps } from '../document/changePlaces';
+import { caseById } from '../document/modelLookUps';
 import { withMembers } from '../networkEdits/editedNodes';
 import { renamedNodeState } from '../networkEdits/renamedNodeState';
 import { dismissNote, KEPT_GRIDS_NOTE } from '../notices/notifications';
@@ -7,7 +8,7 @@ import { carriedDrafts, type Draft, editedTables } from './drafts';
 import { lastingSince, type Step, stepTo } from './steps';
 import type { StoreTools } from './storeActions';
 import { renamedCaseState, renamedNetworkState } from './storeIdRenames';
-import { caseById, keepSelectionOnNewModel, UNDO_LIMIT } from './storeModelHelpers';
+import { keepSelectionOnNewModel, UNDO_LIMIT } from './storeModelHelpers';
 import type { StoreState } from './storeState';
 
 export interface HistoryActions {

@@ -1,10 +1,10 @@
 import type { StoreApi } from 'zustand/vanilla';
 import type { Model } from '../../../common/document/documentTypes';
 import type { NodeTable } from '../../../common/document/tableTypes';
+import { networkById } from '../document/modelLookUps';
 import { nodeOf } from '../networkEdits/editedNodes';
 import { bothChanges } from './bothChanges';
 import type { ModelStore } from './storeActions';
-import { networkById } from './storeModelHelpers';
 
 /** The action that was to store what the user typed, refused because a calculation was running. */
 export interface WaitingEntry {

@@ -11,11 +11,11 @@ import type {
   NodeTable,
 } from '../../../common/document/tableTypes';
 import { changeInSteps, changePlaces, isRecord } from '../document/changePlaces';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { renameStateInElicitation } from '../elicitation/elicitationRecord';
 import { withMarksKept } from '../elicitation/elicitedTableMark';
 import { renameStatesInAnalysis } from '../networks/stateRenamesInAnalyses';
 import { renameStatesInData } from '../networks/stateRenamesInData';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 import { EXPRESSION_PLACES } from './expressionPlaces';
 import {
   renameQuotedStates,

@@ -1,10 +1,10 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
+import { withNetwork } from '../document/modelLookUps';
 import { withMembers } from '../networkEdits/editedNodes';
 import { engineModeOf } from '../store/engineModes';
 import { type FieldSetters, fieldSetters, settingsUpdate } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
-import { withNetwork } from '../store/storeModelHelpers';
 
 const FIELDS = {
   setCalcErrorRestartable: 'calcErrorRestartable',

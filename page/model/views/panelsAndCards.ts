@@ -1,5 +1,6 @@
 import type { Position } from '../../../common/document/documentTypes';
 import { entryOf } from '../../../common/document/entryOf';
+import { networkById } from '../document/modelLookUps';
 import { nodeOf } from '../networkEdits/editedNodes';
 import { type FieldSetters, fieldSetters } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
@@ -7,7 +8,6 @@ import {
   FLOATING_SECTION_FLAGS,
   type FloatingFlag,
   type FloatingSectionKind,
-  networkById,
 } from '../store/storeModelHelpers';
 
 const FIELDS = {

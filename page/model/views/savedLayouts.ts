@@ -1,7 +1,7 @@
 import type { Annotation, Network, Node, Position, Viewport } from '../../../common/document/documentTypes';
+import { networkById, withNetwork } from '../document/modelLookUps';
 import { withMembers } from '../networkEdits/editedNodes';
 import type { StoreTools } from '../store/storeActions';
-import { networkById, withNetwork } from '../store/storeModelHelpers';
 
 /** By the id of what is placed. */
 export type Positions = Record<string, Position>;

@@ -1,10 +1,11 @@
 import type { Model, Network } from '../../../common/document/documentTypes';
+import { networkById } from '../document/modelLookUps';
 import { ownedNetworkView } from '../document/ownedNetworkView';
 import { nodeOf, withMembers, withNode } from '../networkEdits/editedNodes';
 import { constructOfNetwork } from '../networks/constructLookups';
 import { type FieldSetters, fieldSetters } from '../store/fieldSetters';
 import type { StoreTools } from '../store/storeActions';
-import { networkById, usageModeOf } from '../store/storeModelHelpers';
+import { usageModeOf } from '../store/storeModelHelpers';
 import { nextNonce } from '../store/storeRecords';
 import type { StoreState } from '../store/storeState';
 import { groupIdOf } from './mapCards';

@@ -7,7 +7,7 @@ import {
 } from '../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLink } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import { type OfferedLink, whyNotCombined } from './notCombined';
 
 /** What a link does in a calculation: make one of two networks, pass particles forward, or pass one number. */

@@ -2,6 +2,7 @@ import { isStatisticLink } from '../../../common/document/crossNetworkPlan';
 import type { Case, Model, NetworkLink, NetworkLinkType } from '../../../common/document/documentTypes';
 import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
+import { networkById } from '../../model/document/modelLookUps';
 import { firstIncomingLink } from '../../model/links/linkRoles';
 import {
   bundleNamesAndSteps,
@@ -19,7 +20,6 @@ import {
   stepUnitWord,
   timeWithUnit,
 } from '../../model/links/stepLinks';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { isBetweenParticles, LINK_MECHANISM_LABELS, linkMechanisms } from './linkMechanism';
 
 const LINK_TYPE_LABELS: Record<NetworkLinkType, string> = {

@@ -5,7 +5,7 @@ import {
   whatKeepsApart,
 } from '../../../common/document/crossNetworkPlan';
 import type { Model, NetworkLink } from '../../../common/document/documentTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 
 /** A link as an editor offers it: it may not be there yet. */
 export type OfferedLink = Pick<NetworkLink, 'sourceNetwork' | 'targetNetwork' | 'step' | 'type'>;

@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { linkableNetworksModel } from '../../model/networks/ownedNetworks';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /**
  * Network id → its place in the order of calculation, from 1. A network comes after all that it reads; those

@@ -13,8 +13,8 @@ import {
 import { counted } from '../../../common/text/countTexts';
 import { planProblems } from '../../model/basis/canBePlanned';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
+import { networkById } from '../../model/document/modelLookUps';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { isExpressionTable } from '../../model/tables/compiledTables';
 import { rangeText } from '../entries/entryChecks';
 import { structuralEntryBounds } from '../entries/valueBounds';

@@ -1,6 +1,6 @@
 import { findDependentInputs } from '../../../common/document/dependentInputs';
 import type { Model } from '../../../common/document/documentTypes';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import type { ModelProblem } from './problemTypes';
 
 /** Networks whose figures rest on values that dynamic discretisation takes as independent, though they are not. */

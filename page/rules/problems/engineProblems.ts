@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
 import { ddNetworksBesideSteps, ddTpxMismatch } from '../../../common/document/engineChoice';
-import { networkById } from '../../model/store/storeModelHelpers';
+import { networkById } from '../../model/document/modelLookUps';
 import type { ModelProblem } from './problemTypes';
 
 /** What the engines that were chosen cannot calculate. */

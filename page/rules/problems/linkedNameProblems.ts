@@ -1,6 +1,6 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import type { LinkedNameRepair } from '../../model/links/linkedNameRepairs';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem } from './modelProblems';
 
 /** Tells what was put right in expressions when the model was opened. */

@@ -19,7 +19,7 @@ import type { CheckedNode, NodeCheckContext } from './nodeCheckContext';
 import { checkNodeExpressions } from './nodeExpressionProblems';
 import { PROBLEM_TEXTS } from './problemTexts';
 import { type NetworkProblem, onNode } from './problemTypes';
-import { checkStaleTests } from './staleTests';
+import { checkStaleTests } from './staleConditions';
 
 interface NodeProblems {
   /** Labelled parents read as numbers. */

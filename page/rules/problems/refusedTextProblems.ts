@@ -1,8 +1,8 @@
 import type { Model } from '../../../common/document/documentTypes';
+import { networkById } from '../../model/document/modelLookUps';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { type Draft, unfinishedDrafts } from '../../model/store/drafts';
 import { isRefusedText, type RefusedText } from '../../model/store/refusedTexts';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { ModelProblem } from './modelProblems';
 import { onNode } from './problemTypes';
 

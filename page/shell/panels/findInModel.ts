@@ -1,8 +1,8 @@
 import type { Model, Network, Node } from '../../../common/document/documentTypes';
 import { counted } from '../../../common/text/countTexts';
+import { networkById } from '../../model/document/modelLookUps';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { memberNodeId } from '../../model/networks/constructLookups';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 /** A place in a text, with a little of what stands around it. */
 export interface FindSnippet {

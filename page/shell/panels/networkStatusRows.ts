@@ -1,7 +1,7 @@
 import type { Case, Model, Network } from '../../../common/document/documentTypes';
+import { caseById, networkById } from '../../model/document/modelLookUps';
 import { networkGroupColor } from '../../model/networks/groups';
 import { userNetworks } from '../../model/networks/ownedNetworks';
-import { caseById, networkById } from '../../model/store/storeModelHelpers';
 import { networkCalcState, networkDataCount } from '../../rules/networks/networkStatus';
 
 export const STATUS_FILTERS = [

@@ -1,10 +1,10 @@
 import type { Case, Model, Network, Node, NodeGroup } from '../../../common/document/documentTypes';
 import { networkNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { caseById } from '../../model/document/modelLookUps';
 import { hiddenNodeIds, workingNodeIds } from '../../model/learning/workingNodes';
 import { constructOfNetwork } from '../../model/networks/constructLookups';
 import { nodeGroupColor } from '../../model/networks/groups';
 import { ownCases } from '../../model/networks/ownedNetworks';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { networkDataCount } from '../../rules/networks/networkStatus';
 import type { ModelProblem } from '../../rules/problems/modelProblems';
 

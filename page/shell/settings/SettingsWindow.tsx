@@ -1,8 +1,8 @@
 import { Button } from '@fluentui/react-components';
 import { OptionsRegular, SettingsRegular } from '@fluentui/react-icons';
 import { useEffect, useState } from 'react';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { FloatingWindow } from '../../widgets/FloatingWindow';
 import { useModelLocked } from '../../widgets/useModelLocked';
 import { ApplicationSettingsPanel } from './ApplicationSettingsPanel';

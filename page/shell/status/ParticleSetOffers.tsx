@@ -12,9 +12,9 @@ import {
 } from '../../calculation/particleSets/savedParticleSets';
 import { hasWarmModel } from '../../engine/client/modelToken';
 import { caseNeedsCalc } from '../../model/cases/caseCalcStatus';
+import { caseById } from '../../model/document/modelLookUps';
 import { dismissNote, notify } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 
 const useStyles = makeStyles({
   actions: { display: 'flex', flexWrap: 'wrap', gap: '8px', marginTop: '8px' },

@@ -20,6 +20,7 @@ import { fadeMotion } from '../../kit/blocks/fadeMotion';
 import { useLasting } from '../../kit/blocks/useLasting';
 import { AppTooltip, TipOnDemand } from '../../kit/controls/Tooltips';
 import { MultilineText } from '../../kit/text/MultilineText';
+import { networkById } from '../../model/document/modelLookUps';
 import { countedNetworks } from '../../model/networks/ownedNetworks';
 import {
   markMessagesSeen,
@@ -30,7 +31,7 @@ import {
 import { UI_SCALE_STEPS } from '../../model/storage/appSettings';
 import { engineModeOf } from '../../model/store/engineModes';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById, usageModeOf } from '../../model/store/storeModelHelpers';
+import { usageModeOf } from '../../model/store/storeModelHelpers';
 import { MessagesWindow } from '../notices/MessagesWindow';
 import { EngineResourcesStatus, EngineVersionStatus } from './EngineStatusParts';
 

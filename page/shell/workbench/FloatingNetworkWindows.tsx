@@ -1,7 +1,7 @@
 import { networkCardRow } from '../../inspector/network/NetworkInspector';
+import { networkById } from '../../model/document/modelLookUps';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { FloatingWindow, type WindowPlace } from '../../widgets/FloatingWindow';
 import { NodeNameWithId } from '../../widgets/pickers/NodeNameWithId';
 

@@ -2,14 +2,11 @@ import { type ReactNode, useEffect, useRef } from 'react';
 import type { Node } from '../../../common/document/documentTypes';
 import { toggleFloating } from '../../inspector/nodeCards';
 import { NODE_SECTION_ICONS, NODE_SECTION_LABELS } from '../../inspector/nodeSections';
+import { networkById } from '../../model/document/modelLookUps';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import {
-  FLOATING_SECTION_FLAGS,
-  type FloatingSectionKind,
-  networkById,
-} from '../../model/store/storeModelHelpers';
+import { FLOATING_SECTION_FLAGS, type FloatingSectionKind } from '../../model/store/storeModelHelpers';
 import type { PinnedCard } from '../../model/store/storeRecords';
 import { FloatingWindow, type WindowPlace } from '../../widgets/FloatingWindow';
 import { NetworkContextProvider } from '../../widgets/NetworkContext';

@@ -4,9 +4,9 @@ import type { CSSProperties } from 'react';
 import { useTitlebarInsets } from '../../kit/blocks/titlebarInsets';
 import { IconButton } from '../../kit/controls/IconButton';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import { isUnsaved } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useShownWorkspace } from './shownPlaces';
 import { DIALOGS } from './workbenchPanes';
 

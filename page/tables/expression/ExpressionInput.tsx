@@ -1,8 +1,8 @@
 import type { EditorView } from '@codemirror/view';
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { resolvedNetworkEngine } from '../../../common/document/engineChoice';
+import { networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import { EditMenu } from './EditMenu';
 import { ExpressionToolbar } from './ExpressionToolbar';

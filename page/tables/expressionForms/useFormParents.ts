@@ -1,8 +1,8 @@
 import type { Network, Node } from '../../../common/document/documentTypes';
 import { nodeParents } from '../../../common/document/parentCombinations';
+import { networkById } from '../../model/document/modelLookUps';
 import { latestEarlierSteps } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import type { ExpressionParent } from '../functions/parentInsertion';
 

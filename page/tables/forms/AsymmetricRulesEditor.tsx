@@ -6,9 +6,9 @@ import { INTERVAL_TYPES } from '../../../common/document/nodeTypeClasses';
 import { nodeParents, type ParentEntry } from '../../../common/document/parentCombinations';
 import type { AsymmetricRule, AsymmetricSpec } from '../../../common/document/tableTypes';
 import { IconButton } from '../../kit/controls/IconButton';
+import { networkById } from '../../model/document/modelLookUps';
 import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
 import {
   conditionOn,

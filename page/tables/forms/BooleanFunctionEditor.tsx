@@ -5,9 +5,9 @@ import { entryOf } from '../../../common/document/entryOf';
 import type { ParentEntry } from '../../../common/document/parentCombinations';
 import type { BooleanFunctionSpec } from '../../../common/document/tableTypes';
 import { Banner } from '../../kit/blocks/Banner';
+import { networkById } from '../../model/document/modelLookUps';
 import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import {
   booleanFunctionExpression,
   booleanParents,

@@ -5,9 +5,9 @@ import { bigNumberWords, isTableTooLarge, nodeTableCellCount } from '../../../co
 import type { DecisionRule, DecisionRulesSpec } from '../../../common/document/tableTypes';
 import { Banner } from '../../kit/blocks/Banner';
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
+import { networkById } from '../../model/document/modelLookUps';
 import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import {
   discreteParents,
   numericParents,

@@ -14,9 +14,9 @@ import {
 import { TitledBlock } from '../../kit/blocks/PrecisionBlocks';
 import { GrowingList } from '../../kit/controls/GrowingList';
 import { SegmentedChoice } from '../../kit/controls/SegmentedChoice';
+import { networkById } from '../../model/document/modelLookUps';
 import { namedWithStep } from '../../model/dynamic/lagRules';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { isMultinomialLogit } from '../../model/tables/choiceModels';
 import { stateLiteralExpression, stateOfLiteralExpression } from '../../model/tables/clauseRules';
 import { expressionsInPlace } from '../../model/tables/partitionedExpressions';

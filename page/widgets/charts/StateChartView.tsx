@@ -3,8 +3,8 @@ import { stateBoundOf, unreachedStateBound } from '../../engine/figures/unreache
 import { chartFileBase, exportChart } from '../../kit/charts/chartExport';
 import { BRAND_BLUE, CASE_SERIES_COLORS } from '../../kit/charts/displayColours';
 import { ColorPicker } from '../../kit/controls/ColorPicker';
+import { caseById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
-import { caseById } from '../../model/store/storeModelHelpers';
 import { ChartOptions, CompareStrip, ExportImageMenu, OptionsBlock } from './ChartPanelControls';
 import type { ChartViewProps } from './NodeChartPanel';
 import { StateBars } from './StateBars';

@@ -4,11 +4,11 @@ import { useEffect, useRef } from 'react';
 import type { Model } from '../../../common/document/documentTypes';
 import { ModalFrame } from '../../kit/blocks/ModalFrame';
 import { MutedText } from '../../kit/text/MutedText';
+import { networkById } from '../../model/document/modelLookUps';
 import { meaningfulName } from '../../model/document/placeholderNames';
 import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { isBuildMode } from '../../model/storage/appSettings';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import type { NotesTarget } from '../../model/store/storeRecords';
 import { useWrittenText } from './useWrittenText';
 

@@ -11,9 +11,9 @@ import {
 } from '@fluentui/react-icons';
 import { memo } from 'react';
 import { AppTooltip } from '../../kit/controls/Tooltips';
+import { networkById } from '../../model/document/modelLookUps';
 import { type NetworkKindMark, networkKindOf } from '../../model/document/networkKind';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 
 const KIND_ICONS: Partial<Record<NetworkKindMark['kind'], FluentIcon>> = {
   dynamic: ArrowRepeatAllRegular,

@@ -2,9 +2,9 @@ import { Dropdown, makeStyles, Option } from '@fluentui/react-components';
 import type { CSSProperties } from 'react';
 import type { Model, Network } from '../../../common/document/documentTypes';
 import { paletteColor } from '../../kit/charts/seriesPalette';
+import { networkById } from '../../model/document/modelLookUps';
 import { networksByColor, userNetworks } from '../../model/networks/ownedNetworks';
 import { useModelStore } from '../../model/store/modelStore';
-import { networkById } from '../../model/store/storeModelHelpers';
 import { ColorSwatch } from './ColorSwatch';
 import { NodeNameWithId } from './NodeNameWithId';
 

@@ -5,10 +5,11 @@ import { linkMechanismSentence } from '../../../calculation/architecture/linkKin
 import { DbnLinkStepPicker } from '../../../calculation/dynamicReport/DbnLinkStepPicker';
 import { LinkKindChooser } from '../../../inspector/network/LinkKindChooser';
 import { AppTooltip } from '../../../kit/controls/Tooltips';
+import { caseById, networkById } from '../../../model/document/modelLookUps';
 import { summaryOfLink } from '../../../model/links/linkStatistics';
 import { isBuildMode } from '../../../model/storage/appSettings';
 import { useModelStore } from '../../../model/store/modelStore';
-import { caseById, networkById, sameNetworkLink } from '../../../model/store/storeModelHelpers';
+import { sameNetworkLink } from '../../../model/store/storeModelHelpers';
 import { linkRoutingNote } from '../../../rules/links/linkWords';
 import { unlessCalculating } from '../../controls/unlessCalculating';
 import { mapModelOf } from '../mapModel';

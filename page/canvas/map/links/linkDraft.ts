@@ -2,13 +2,14 @@ import type { Model, Network, NetworkLinkType, Node } from '../../../../common/d
 import { isDynamicNetwork } from '../../../../common/document/engineChoice';
 import { timeRoleOf } from '../../../../common/document/nodePredicates';
 import { linkEditorKind } from '../../../inspector/network/LinkKindChooser';
+import { networkById } from '../../../model/document/modelLookUps';
 import { defaultLinkTypeFrom } from '../../../model/document/ownedNetworkView';
 import { lagOf } from '../../../model/dynamic/lagRules';
 import { linkTypeForSummary, type SummaryStatistic } from '../../../model/links/linkStatistics';
 import { type LinkCheckResult, validateNetworkLink } from '../../../model/links/networkLinkRules';
 import { isLearningOwned } from '../../../model/networks/ownedNetworks';
 import { useModelStore } from '../../../model/store/modelStore';
-import { networkById, sameNetworkLink } from '../../../model/store/storeModelHelpers';
+import { sameNetworkLink } from '../../../model/store/storeModelHelpers';
 
 /** What the dialog of a new link holds. An empty id stands for nothing chosen. */
 interface LinkDraft {

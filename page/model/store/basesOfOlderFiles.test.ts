@@ -5,8 +5,8 @@ import { hasCurrentAnswer } from '../basis/resultBases';
 import { dbnResultKey } from '../dynamic/stepKeys';
 import { dbnStepPlan } from '../dynamic/stepPlan';
 import { analysisProvenance, isAnalysisStale } from './analysisStaleness';
+import { withBasesOfOlderFiles } from './basesOfOlderFiles';
 import { calculationInputs } from './fingerprints';
-import { withBasesOfOlderFiles } from './olderFigures';
 import { linkedModel } from './testing/storeFixture';
 
 /** As files of older versions hold it. */

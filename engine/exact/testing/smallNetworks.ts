@@ -1,4 +1,4 @@
-import type { Factor, FactorNetwork, Findings } from './factors';
+import type { Factor, FactorNetwork, Findings } from '../factors';
 
 /** Small random networks and their solution by going through every combination, to check others against. */
 export function randomNetwork(seed: number, most = 8): FactorNetwork {

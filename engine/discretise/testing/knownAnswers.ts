@@ -1,12 +1,12 @@
-import type { DdSettings } from '../../common/document/documentTypes';
-import { engineModelOf } from '../document/engineModel';
-import { readCase } from '../document/findings';
-import type { SolverContext } from '../document/groupAnswer';
-import { groupTask } from '../document/groupTask';
-import { type SmallModel, smallCase, smallDocument } from '../particles/smallModels';
-import { nodeResults } from '../results/nodeResult';
-import { neverStop } from '../work/stop';
-import { solveDiscretised } from './calculate';
+import type { DdSettings } from '../../../common/document/documentTypes';
+import { engineModelOf } from '../../document/engineModel';
+import { readCase } from '../../document/findings';
+import type { SolverContext } from '../../document/groupAnswer';
+import { groupTask } from '../../document/groupTask';
+import { type SmallModel, smallCase, smallDocument } from '../../particles/testing/smallModels';
+import { nodeResults } from '../../results/nodeResult';
+import { neverStop } from '../../work/stop';
+import { solveDiscretised } from '../calculate';
 
 /** A network whose mean and standard deviation are known in closed form, by node. */
 interface KnownAnswer extends SmallModel {

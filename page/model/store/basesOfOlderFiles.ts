@@ -7,12 +7,12 @@ import { basesIn, fitsBasis } from '../basis/basis';
 import { answerFor, basisOfAnswer } from '../basis/resultBases';
 import { findObservationEntry } from '../cases/observationIndex';
 import { tablesNamedBy } from '../dataTables/tableReaders';
+import { networkById } from '../document/modelLookUps';
 import { timeTableOf } from '../document/timeTable';
 import { dbnResultKey } from '../dynamic/stepKeys';
 import { dbnStepPlan } from '../dynamic/stepPlan';
 import { analysisProvenance, caseOfKey, READING } from './analysisStaleness';
 import { sameNetworks, sameObservations, tableFingerprint } from './fingerprints';
-import { networkById } from './storeModelHelpers';
 
 /*
  * Files of older versions say in other words what the answers of dynamic networks and the analyses were calculated

@@ -15,7 +15,7 @@ import type {
 import { kindRules } from '../../learning/kinds/kindTable';
 import { factorise } from '../../numeric/linear';
 import { Refusal } from '../../work/refusal';
-import { chiSquare, classicalTests, readingOf } from './classicalTests';
+import { chiSquare, classicalTests, readingOf } from './classicalSignificance';
 import { groupDataOf } from './groupData';
 
 /** The textbook's tests on the data that a network was learned from. `nameOf`: how people call a node. */

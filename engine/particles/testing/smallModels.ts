@@ -5,15 +5,15 @@ import type {
   NodeConfiguration,
   Observation,
   ParticleSettings,
-} from '../../common/document/documentTypes';
-import { engineModelOf } from '../document/engineModel';
-import { readCase } from '../document/findings';
-import type { GroupSolver } from '../document/groupAnswer';
-import { groupTask } from '../document/groupTask';
-import { nodeResults } from '../results/nodeResult';
-import { neverStop } from '../work/stop';
-import type { Run } from '../work/taskContext';
-import { solveParticles } from './calculate';
+} from '../../../common/document/documentTypes';
+import { engineModelOf } from '../../document/engineModel';
+import { readCase } from '../../document/findings';
+import type { GroupSolver } from '../../document/groupAnswer';
+import { groupTask } from '../../document/groupTask';
+import { nodeResults } from '../../results/nodeResult';
+import { neverStop } from '../../work/stop';
+import type { Run } from '../../work/taskContext';
+import { solveParticles } from '../calculate';
 
 /** One network, small enough that tests know its answers. */
 export interface SmallModel {
