@@ -107,7 +107,7 @@ test('three values revised from left to right are stored as they were typed', as
 test('answers typed one after the other land in their questions', async () => {
   const application = await startApplication();
   const { page } = application;
-  await openQuestions(application, model, 'Delay');
+  const list = await openQuestions(application, model, 'Delay');
   await page.getByText('Facilitator', { exact: true }).click();
   const fields = page.getByRole('table', { name: 'The questions and the answers' }).getByRole('textbox');
   await fields.first().click();
@@ -120,6 +120,17 @@ test('answers typed one after the other land in their questions', async () => {
     await page.keyboard.press(key);
   }
   const shown = () => fields.evaluateAll((all) => all.map((each) => (each as HTMLInputElement).value));
+  await expect.poll(shown).toEqual(['1 in 50', '12 in 100', '10 in 100']);
+
+  // A case that nobody would ask about goes with its answer. What is typed next must not replace the first one.
+  await press(application, 'Ask about this case');
+  await fields.last().fill('70');
+  await fields.last().press('Enter');
+  for (const node of ['Ice', 'Delay']) await list.getByRole('button', { name: node }).first().click();
+  await page.getByText('Facilitator', { exact: true }).click();
+  await fields.last().fill('');
+  await fields.last().press('Enter');
+  await page.keyboard.type('99');
   await expect.poll(shown).toEqual(['1 in 50', '12 in 100', '10 in 100']);
 });
 

@@ -1,7 +1,8 @@
-import { writeFileSync } from 'node:fs';
+import { readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
 import { expect, test } from 'vitest';
+import type { NetworkLink } from '../common/document/documentTypes';
 import { startApplication, until } from './application';
 import { calculate, card, dropFile, press, section, titleShows } from './workbenchPage';
 
@@ -125,6 +126,37 @@ test('nodes of one id in two networks keep their own states', async () => {
   await fields.first().click();
   await page.keyboard.press('Tab');
   await titleShows(application, /Seasons\.cmpx\n· Air$/);
+});
+
+test('the step that other networks read does not narrow a link into a second network over time', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const path = join(application.documents, 'Tides.cmpx');
+  const network = (id: string, name: string, role: 'input' | 'output', more = {}) => {
+    const node = { id: role, name: `${name} ${role}`, configuration: { type: 'Boolean', [role]: true } };
+    return { id, name, nodes: [node], links: [], ...more };
+  };
+  const overTime = { kind: 'dynamic', dbn: { horizon: 4 } };
+  const networks = [
+    network('tide', 'Tide', 'output', overTime),
+    network('sand', 'Sand', 'input', overTime),
+    network('quay', 'Quay', 'input'),
+  ];
+  writeFileSync(path, JSON.stringify({ networks, dataSets: [{ id: 'Case 1' }] }));
+  await dropFile(application, path);
+  await titleShows(application, 'Tides.cmpx');
+  await press(application, 'Model');
+  await page.locator('[data-network-id=tide]').click();
+  const connections = await section(application, 'Connections');
+  await connections.getByRole('button', { name: 'Tide output' }).click();
+  await connections.getByRole('combobox', { name: 'When' }).click();
+  await page.getByRole('option', { name: 'Step +2' }).click();
+  for (const name of ['Sand input', 'Quay input']) await connections.getByRole('button', { name }).click();
+  await connections.getByText('Linked to Quay input').waitFor();
+  await page.keyboard.press('Control+s');
+  const steps = () =>
+    JSON.parse(readFileSync(path, 'utf8')).model?.links.map(({ step }: NetworkLink) => step);
+  await expect.poll(steps).toEqual([undefined, 2]);
 });
 
 async function drag(from: Locator, to: Locator) {

@@ -48,8 +48,10 @@ it('tells a missing file from one that cannot be read', async () => {
   });
   if (process.platform !== 'win32')
     expect(await read('/dev/zero')).toMatchObject({ ok: false, message: '“zero” is not a data file.' });
-  if (process.platform === 'linux')
+  if (process.platform === 'linux') {
     expect(await read('/proc/self/pagemap')).toMatchObject({ ok: true, size: 0 });
+    expect(await read('/proc/self')).toMatchObject({ ok: false });
+  }
   host.chosen.push(unreadable);
   expect(await host.invoke('file:pickDataFile')).toMatchObject({ ok: false, path: unreadable });
 });

@@ -98,8 +98,9 @@ async function dataFileInfo(path: string): Promise<DataFileInfo> {
   const file = await open(path);
   try {
     const { mtimeMs, size } = await file.stat();
-    // Files that the system makes up as they are read say that they are empty, and some have no end.
-    const bytes = size ? await file.readFile() : Buffer.alloc(0);
+    // Files that the system makes up as they are read say that they are empty, and some have no end. So do folders on
+    // Windows, which are refused when they are read.
+    const bytes = size || found.isDirectory() ? await file.readFile() : Buffer.alloc(0);
     const name = basename(path);
     const format = dataFileFormatIn(name, bytes) ?? 'csv';
     const hash = createHash('sha256').update(bytes).digest('hex');

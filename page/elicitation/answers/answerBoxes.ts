@@ -19,10 +19,11 @@ export function toNextBox(event: KeyboardEvent<HTMLElement>) {
   const { key, shiftKey, target, currentTarget } = event;
   const isOnwards = key === 'Enter' || (key === 'Tab' && !shiftKey);
   if (!isOnwards || !(target instanceof HTMLInputElement)) return;
-  // A box reads its text when it is left, which may open the one after it.
+  const place = boxesIn(currentTarget).indexOf(target);
+  // A box reads its text when it is left, which may open the one after it, or take away a case that is asked no more.
   flushSync(() => target.blur());
-  const boxes = boxesIn(currentTarget);
-  const next = boxes.slice(boxes.indexOf(target) + 1).find(({ disabled }) => !disabled);
+  const following = boxesIn(currentTarget).slice(target.isConnected ? place + 1 : place);
+  const next = following.find(({ disabled }) => !disabled);
   if (!next && key === 'Tab') return;
   event.preventDefault();
   enter(next ?? target);

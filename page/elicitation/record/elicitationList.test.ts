@@ -7,6 +7,7 @@ import {
   restoredRecord,
 } from '../../model/elicitation/elicitationArchive';
 import { withNodeListed } from '../../model/elicitation/elicitationPlan';
+import { storeWith } from '../../model/store/testing/storeFixture';
 import { answered, elicitedFamily, labelled, nodeOfType, yesNo } from '../testing/elicitedFamily';
 import { elicitationList, elicitationProgress, nextNodeToElicit } from './elicitationList';
 
@@ -184,3 +185,21 @@ test.each<[string, Node, Node, string, number[] | undefined]>([
     expect(entry && restoredRecord(model, entry)!.answers[0].probabilities).toEqual(shares);
   },
 );
+
+test('kept answers follow the names of the states that they are about', () => {
+  const { network, node, record } = elicitedFamily(delay('None', 'Long'), [
+    labelled('wind', 'Calm', 'Storm'),
+  ]);
+  const elicitation = answered(record, { wind: 'Storm' }, 0.7, 0.3);
+  const asked = { ...node, configuration: { ...node.configuration, table: { elicitation } } };
+  const before = modelOf({ ...network, nodes: [asked, labelled('wind', 'Calm', 'Storm')] });
+  const store = storeWith(removeElicitationFromModel(before, 'net', 'delay'));
+  const { setNodeStates, restoreArchivedElicitation } = store.getState();
+  setNodeStates('delay', ['Short', 'Long'], 'net');
+  setNodeStates('wind', ['Calm', 'Gale'], 'net');
+  restoreArchivedElicitation('net', 'delay');
+  const { table } = store.getState().model.networks[0].nodes[0].configuration;
+  expect(table!.elicitation!.answers).toMatchObject([
+    { config: { wind: 'Gale' }, probabilities: [0.7, 0.3] },
+  ]);
+});

@@ -214,10 +214,11 @@ function PartnerPicker({ model, network, linking, linked, onBack, onLinked }: Pa
   const sharesStep = isOut && isDynamicNetwork(network);
   const partners = linkPartners(model, network.id, linking, search.trim().toLowerCase());
   const firstStatic = sharesStep ? partners.find((each) => !isDynamicNetwork(each.network)) : undefined;
+  // An input of a dynamic network is linked for the whole run.
+  const namesStep = (other: Network) => !isDynamicNetwork(isOut ? other : network);
   const stepPicker = (other: Network, key: string) => {
     const [source, target] = isOut ? [network, other] : [other, network];
-    // An input of a dynamic network is linked for the whole run.
-    if (isDynamicNetwork(target)) return null;
+    if (!namesStep(other)) return null;
     return (
       <DbnLinkStepPicker
         model={model}
@@ -229,7 +230,7 @@ function PartnerPicker({ model, network, linking, linked, onBack, onLinked }: Pa
     );
   };
   const add = (other: Network, node: Node) => {
-    const step = entryOf(steps, sharesStep ? SHARED : other.id);
+    const step = namesStep(other) ? entryOf(steps, sharesStep ? SHARED : other.id) : undefined;
     const own = { network: network.id, node: nodeId };
     const partner = { network: other.id, node: node.id };
     const [source, target] = isOut ? [own, partner] : [partner, own];

@@ -6,6 +6,7 @@ import { isContinuousNode } from '../../../common/document/nodePredicates';
 import type {
   AsymmetricSpec,
   DecisionRulesSpec,
+  ElicitationArchiveEntry,
   ElicitationRecord,
   FactorValue,
   NodeTable,
@@ -129,7 +130,10 @@ function factorValues(parent: Node | undefined, renames: StateRenames): Map<Fact
   return new Map([...renames].map(([old, renamed]) => [asFactor(old), asFactor(renamed)]));
 }
 
-/** The model with a node's renamed states in findings, do() settings, analyses and what reads them through links. */
+/**
+ * The model with a node's renamed states in findings, do() settings, analyses, experts' answers that were taken away,
+ * and what reads them through links.
+ */
 export function renameStatesInObservations(
   model: Model,
   networkId: string,
@@ -156,6 +160,34 @@ export function renameStatesInObservations(
           : link,
     ],
     [['analyses.*'], (analysis) => renameStatesInAnalysis(analysis as Analysis, networkId, nodeId, renames)],
+    [
+      ['elicitationArchive.*'],
+      (entry) => {
+        const kept = entry as ElicitationArchiveEntry;
+        return kept.network === networkId ? renameInKeptAnswers(kept, nodeId, node, renames) : kept;
+      },
+    ],
+  ]);
+}
+
+/** They go back to their node by the names of its states. */
+function renameInKeptAnswers(
+  entry: ElicitationArchiveEntry,
+  nodeId: string,
+  node: Node | undefined,
+  renames: StateRenames,
+): ElicitationArchiveEntry {
+  const isOwn = entry.node === nodeId;
+  return changeInSteps(entry, [
+    [['asked.states.*'], (label) => (isOwn && renames.get(label as string)) || label],
+    [
+      ['elicitation'],
+      (elicitation) => {
+        const table = { elicitation } as NodeTable;
+        const own = isOwn ? renameInOwnTable(table, renames) : table;
+        return renameInReadingTable(own, nodeId, node, renames).elicitation;
+      },
+    ],
   ]);
 }
 
