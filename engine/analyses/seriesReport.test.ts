@@ -108,16 +108,19 @@ test('a series is followed with its season, as its forecasts have one', async ()
   for (const row of [51, 57, 59, 60, 62]) expect(Math.abs(middles[row] - 50 - season(row))).toBeLessThan(3);
 });
 
-test('to ask for a chance moves no forecast, and as many draws are told as there are', async () => {
-  const series = noise.map((each, i) => ({ y: 10 + each + i / 10 }));
-  const [plain, asked] = [
-    await report('localLevel', { series }),
-    await report('localLevel', { series }, { threshold: { value: 9, below: true } }),
-  ];
-  expect(asked.threshold!.atStep).toHaveLength(3);
-  expect([asked.forecast, asked.particles]).toEqual([plain.forecast, plain.particles]);
-  expect(plain.particles).toBe(200);
-});
+test.each([undefined, { points: { 2: 18 } }])(
+  'to ask for a chance moves no forecast, and as many draws are told as there are (%j)',
+  async (future) => {
+    const series = noise.map((each, i) => ({ y: 10 + each + i / 10 }));
+    const [plain, asked] = [
+      await report('localLevel', { series }, { future }),
+      await report('localLevel', { series }, { future, threshold: { value: 9, below: true } }),
+    ];
+    expect(asked.threshold!.atStep).toHaveLength(3);
+    expect([asked.forecast, asked.particles]).toEqual([plain.forecast, plain.particles]);
+    expect(plain.particles).toBe(200);
+  },
+);
 
 test('courses that cannot be are refused, and likely ones weigh more', async () => {
   const series = noise.map((y, i) => ({ y: y + (i < 40 ? 0 : 6) }));

@@ -13,7 +13,7 @@ import { spread } from '../work/spread';
 import type { Stop } from '../work/stop';
 import { type Back, coverageOf, drawnBand, mixtureBand } from './seriesBands';
 import { observedOf, seriesClassical } from './seriesClassical';
-import { crossingChances, crossingOf } from './seriesCrossing';
+import { type Crossing, crossingChances, crossingOf } from './seriesCrossing';
 import { hiddenCourses } from './seriesHidden';
 import { countedCrossings, drawnPaths, withFindings, withKnownRows } from './seriesPaths';
 import { seriesSummary } from './seriesSummary';
@@ -61,14 +61,14 @@ function courseOf(
   // Values of later steps stand behind the data; a range, or the level now, only tells drawn courses apart.
   const answered = isHeld && !!model.linear && !ranges.size && !points.has(0);
   const crossing = crossingOf(settings, !!spec.log);
-  // Where all laws are known, courses only tell how likely a value is passed along with what is known of later steps.
-  const isDrawn = !model.linear || (isHeld && (!answered || !!crossing));
+  const isDrawn = !model.linear || (isHeld && !answered);
   const asked = { random, stop, run, ...(!answered && { search }) };
   const read = (count: number) =>
     seriesReading(answered ? withKnownRows(spec, findings, back) : spec, count, asked);
   const { draws, upTo } = read(isDrawn ? PATHS : DRAWS);
   const few = Array.from({ length: DRAWS }, (_, i) => draws[Math.floor((i * draws.length) / DRAWS)]);
-  const paths = isDrawn ? drawnPaths(model, data, draws, { findings, answered }, random, stop) : [];
+  const pathsOf = (each: typeof draws) => drawnPaths(model, data, each, { findings, answered }, random, stop);
+  const paths = isDrawn ? pathsOf(draws) : [];
   const weights = paths.map(({ weight }) => weight);
   const forecastOf = (k: number) =>
     Array.from({ length: data.horizon }, (_, step) =>
@@ -79,12 +79,14 @@ function courseOf(
       ),
     );
   const observed = observedOf(data, back);
-  const threshold =
-    crossing &&
-    (isDrawn
-      ? countedCrossings(paths, crossing)
-      : // Draws of its own: to ask for a chance must not move the bands.
-        crossingChances(model, read(PATHS).draws, { series, horizon: data.horizon }, crossing, random, stop));
+  const chancesOf = (passed: Crossing) => {
+    if (isDrawn) return countedCrossings(paths, passed);
+    // Draws of its own: to ask for a chance must not move the bands.
+    const { draws: own } = read(PATHS);
+    if (answered) return countedCrossings(pathsOf(own), passed);
+    return crossingChances(model, own, { series, horizon: data.horizon }, passed, random, stop);
+  };
+  const threshold = crossing && chancesOf(crossing);
   const common = {
     times: Array.from(series, (_, row) => spec.times?.[row] ?? String(row + 1)),
     observed: observed[0],
