@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { randomStream } from '../numeric/random';
+import { equalWeightIndex } from '../results/equalWeights';
 import { informedColumn, pairInformation } from './pairInformation';
 
 const count = 20_000;
@@ -33,4 +34,20 @@ test.each([
     pairInformation(number, state, block).bits,
     10,
   );
+});
+
+test('draws that count several times tell no more than others', () => {
+  const drawn = { count: 1000, weights: Float64Array.from({ length: 1000 }, () => uniform() ** 2) };
+  const weighed = { ...block, ...drawn, effective: 500, index: equalWeightIndex(drawn, 1, 0) };
+  const number = informedColumn({
+    block: weighed,
+    type: 'ContinuousInterval',
+    drawn: { column: values.slice(0, 1000) },
+  });
+  const state = informedColumn({
+    block: weighed,
+    type: 'Boolean',
+    drawn: { column: Float64Array.from(drawn.weights, () => Number(uniform() < 0.5)), states: ['No', 'Yes'] },
+  });
+  expect(pairInformation(number, state, weighed).bits).toBeLessThan(0.05);
 });

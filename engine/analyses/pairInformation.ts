@@ -26,12 +26,22 @@ export function informedColumn(node: SampledNode, ordered?: Ordered): InformedCo
   return { ...cut, discrete, ...(!discrete && { sample: sampleOf(drawn.column, block) }) };
 }
 
-function sampleOf(column: Float64Array, { count, index }: Block) {
-  const size = Math.min(count, NEIGHBOURLY);
-  const positions = Uint32Array.from({ length: size }, (_, i) => {
-    const draw = Math.floor((i * count) / size);
-    return index ? index[draw] : draw;
-  })
+/** Each draw stands in it once at most: a copy would be its neighbour, whatever the other node says. */
+function sampleOf(column: Float64Array, { count, weights }: Block) {
+  const weightOf = (draw: number) => (weights ? weights[draw] : 1);
+  let [sum, most] = [0, 0];
+  for (let i = 0; i < count; i++) {
+    sum += weightOf(i);
+    most = Math.max(most, weightOf(i));
+  }
+  const step = Math.max(sum / NEIGHBOURLY, most);
+  const drawn: number[] = [];
+  let reached = 0;
+  for (let i = 0; i < count; i++) {
+    reached += weightOf(i);
+    if (reached > (drawn.length + 0.5) * step) drawn.push(i);
+  }
+  const positions = Uint32Array.from(drawn)
     .filter((position) => !Number.isNaN(column[position]))
     .sort((a, b) => column[a] - column[b]);
   return { positions, values: Float64Array.from(positions, (position) => column[position]) };

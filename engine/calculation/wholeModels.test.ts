@@ -1185,6 +1185,19 @@ test('figures that rest on probabilities that were scaled to add up to 1 are not
   expect(exact).toEqual([undefined, undefined, true, undefined]);
 });
 
+test('an unfinished network that reads others does not stop them', async () => {
+  const text = `A.a: num = Normal(3, 1)
+    B.a: num = Normal(0, 1)
+    C.a: num = Normal(0, 1)
+    C.b: num = Normal(0, 1)
+    C.c(a,b): num = Arithmetic(a +
+    A.a -> B.a MarginalForward
+    A.a -> C.a MarginalForward
+    B.a -> C.b MarginalForward`;
+  const { figure, warnings } = await calculated(text, true, 1000, { networkIds: ['A', 'B'], results: [] });
+  expect([figure('B.a'), warnings]).toEqual([expect.closeTo(3, 6), undefined]);
+});
+
 test('a network that cannot be calculated leaves the others their results', async () => {
   const { results, warnings } = await calculated(`A.a: bool[No, Yes] = [[0.3],[0.7]]
     B.u: bool[No, Yes] = [[0.5],[0.5]]

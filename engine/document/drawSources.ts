@@ -3,7 +3,6 @@ import { isLearning } from './learningGroups';
 import { passesDistribution } from './links';
 import type { CalculationGroup, CaseSetting, EngineModel, ModelNode } from './networkModel';
 import { nodeKey } from './networkModel';
-import { preparedGroup } from './preparedGroup';
 
 /** For each group those from which it takes more than numbers, which are the same in all draws. */
 export const sourcesOfDraws = keptFor((model: EngineModel): number[][] => {
@@ -69,7 +68,8 @@ export function weighsOn(model: EngineModel, place: number, setting: CaseSetting
   });
   return [...below].every(
     (each) =>
-      !(read.has(each) && hasFindings(model, each, setting)) && !isLearning(preparedGroup(model, each)),
+      !(read.has(each) && hasFindings(model, each, setting)) &&
+      !isLearning({ group: { model, group: model.groups[each] } }),
   );
 }
 

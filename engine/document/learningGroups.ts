@@ -1,16 +1,20 @@
-import type { GroupTask } from './groupAnswer';
-import type { Variable } from './networkModel';
+import type { CalculationGroup, ModelNode } from './networkModel';
+
+interface GroupAsked {
+  group: Pick<CalculationGroup, 'group' | 'model'>;
+}
 
 /** Constructs by which the group learns from data. */
-export function constructsOf({ group: { group, model } }: Pick<GroupTask, 'group'>) {
+export function constructsOf({ group: { group, model } }: GroupAsked) {
   const names = new Set(group.networks.map((network) => model.networks[network].id));
   return (model.constructs ?? []).filter(({ network }) => network && names.has(network));
 }
 
-/** Whether the group learns from data, which takes long. */
-export function isLearning(task: Pick<GroupTask, 'group'>): boolean {
-  const { group, variables } = task.group;
-  const isGenerated = ({ node: { table } }: Variable) =>
+/** Whether the group learns from data, which takes long. What it reads of others that do is no matter. */
+export function isLearning(task: GroupAsked): boolean {
+  const { group, model } = task.group;
+  const isGenerated = ({ table }: ModelNode) =>
     table.kind === 'expressions' && table.expressions[0]?.kind === 'generated';
-  return group.engine !== 'dd' && (constructsOf(task).length > 0 || variables.some(isGenerated));
+  const isBuilt = () => group.networks.some((network) => model.networks[network].nodes.some(isGenerated));
+  return group.engine !== 'dd' && (constructsOf(task).length > 0 || isBuilt());
 }

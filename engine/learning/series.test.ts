@@ -219,6 +219,41 @@ test('a converted network still learns from the data in its node', async () => {
   expect(converted.figures('forecast_4')).toEqual(own.figures('forecast_4'));
 });
 
+test('a forecast is read by a number that has states', async () => {
+  const spec = { model: 'localLevel', series: WANDERING };
+  const { nodes, links, observations, nodeRoles } = await builtNetwork(engine, 'timeSeries', spec);
+  const budget = {
+    id: 'budget',
+    name: 'Budget',
+    configuration: { type: 'ContinuousInterval', states: ['-Infinity - 0', '0 - Infinity'], input: true },
+  };
+  const link = {
+    sourceNetwork: 'net',
+    sourceNode: 'forecast_1',
+    targetNetwork: 'plan',
+    targetNode: 'budget',
+  };
+  const model = {
+    id: 'forecast read',
+    networks: [
+      { id: 'net', name: 'Net', nodes, links },
+      { id: 'plan', name: 'Plan', nodes: [budget], links: [] },
+    ],
+    links: [{ ...link, type: 'MarginalForward' }],
+    constructs: [{ id: 'construct1', kind: 'timeSeries', network: 'net', group: '', spec, roles: nodeRoles }],
+    settings: { particle: { count: 1000 } },
+  };
+  const found = observations.map((each) => ({ ...each, network: 'net' }));
+  const { dataSets } = await engine.ask('calculate/stream', {
+    model,
+    dataSets: [{ id: 'case', observations: found, results: [] }],
+    particle: true,
+  });
+  const meanOf = (id: string) =>
+    dataSets[0].results.find(({ node }: { node: string }) => node === id)?.summaryStatistics.mean;
+  expect(meanOf('budget')).toBeCloseTo(meanOf('forecast_1'), 9);
+});
+
 test('every kind of series can be built, described and told from its alternatives', async () => {
   const several = new Set<TimeSeriesKind>(['var', 'commonTrend']);
   for (const { value: model, exampleSpec } of TimeSeriesCatalogue) {
