@@ -461,6 +461,29 @@ describe('sampled figures', () => {
   });
 });
 
+test.each([
+  ['LogNormal(8, 1.5)', 'a + b', 10990, 1],
+  ['LogNormal(8, 1.5)', '-a - b', -10990, 1],
+  // Its greatest draws lie apart from the others and only look like the beginning of a long tail.
+  ['Uniform(0, 1)', 'if(a > 0.96, 1e6, 0) + b', 41808, 2],
+])('the mean is as uncertain as the tails are long: a ~ %s, %s', async (law, sum, mean, most) => {
+  const nodes = { a: law, b: 'LogNormal(7, 1)', sum: `Arithmetic(${sum})` };
+  const [seeds, errors] = [200, [] as number[]];
+  let inside = 0;
+  let squares = 0;
+  for (let seed = 1; seed <= seeds; seed++) {
+    const { results } = await solveSmall({ nodes, links: 'a sum, b sum', settings: { seed, count: 1000 } });
+    const { summaryStatistics } = results.get('sum')!;
+    const distance = Math.abs(summaryStatistics!.mean! - mean);
+    errors.push(summaryStatistics!.particleSamplingError!);
+    squares += distance ** 2;
+    if (distance <= INTERVAL * errors[seed - 1]) inside++;
+  }
+  expect(inside / seeds).toBeGreaterThan(0.85);
+  const usual = errors.sort((a, b) => a - b)[seeds / 2];
+  expect(usual / Math.sqrt(squares / seeds)).toBeLessThan(most);
+});
+
 const MIXED: SmallModel = {
   nodes: {
     w: { ...yesNo, grid: [[0.7], [0.3]] },

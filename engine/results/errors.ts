@@ -4,7 +4,7 @@ import type { Distribution } from '../../common/results/distribution';
 import type { JointDraws } from '../document/groupAnswer';
 import type { ModelNode } from '../document/networkModel';
 import { statesDistribution } from './distribution';
-import { drawsQuantile, moments, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
+import { drawsQuantile, moments, negatedDraws, runsOf, type SortedDraws, sortDraws } from './sortedDraws';
 import { percentileFigures } from './statistics';
 import { type TailOptions, tailErrors } from './tailErrors';
 
@@ -156,10 +156,18 @@ export function drawnErrors(
   const perRun = Math.min(effectiveSize(draws), distinct) / draws.replicates;
   const isFar = (share: number) =>
     share >= UPPER_TAIL && share < 1 && (whole || (1 - share) * perRun < ENOUGH_BEYOND);
-  return samplingErrors(
+  const errors = samplingErrors(
     runs.map((run) => drawnRunLaw(run, whole)),
     (share) => (isFar(share) ? tail.quantile(share) / intervalFactor(draws.replicates) : undefined),
   );
+  const { particleSamplingError: error } = errors;
+  if (!error) return errors;
+  // All runs spread their draws evenly and may miss the same end of a long tail: they then differ too little.
+  const [low, middle, high] = [0.001, 0.5, 0.999].map((share) => law.quantile(share));
+  const { ofMean } = middle - low > 2 * (high - middle) ? tailErrors(negatedDraws(all), law, options) : tail;
+  const both = Math.hypot(error, ofMean / intervalFactor(draws.replicates));
+  // What lies apart from the other draws only looks like a long tail, so the runs tell how far this may go.
+  return { ...errors, particleSamplingError: Math.min(2 * error, both) };
 }
 
 /** A single run tells nothing of how far others would come out: perhaps as far as the figure is large. */

@@ -50,6 +50,14 @@ export function sortDraws(column: Float64Array, weights?: Float64Array): SortedD
   };
 }
 
+/** The same draws with the other sign, so that the lower end is the upper one. */
+export function negatedDraws({ values, upTo, missing }: SortedDraws): SortedDraws {
+  const negated = values.slice().reverse();
+  for (let i = 0; i < negated.length; i++) negated[i] = -negated[i];
+  const shares = upTo?.map((_, i) => 1 - (upTo[upTo.length - 2 - i] ?? 0));
+  return { values: negated, ...(shares && { upTo: shares }), missing };
+}
+
 /** The draws of each run of so many that stood one after another, without those that weigh nothing. */
 export function runsOf({ values, upTo, places }: SortedDraws, runs: number, size: number): SortedDraws[] {
   const found = Array.from({ length: runs }, () => ({

@@ -24,7 +24,7 @@ export function tailErrors(
   draws: SortedDraws,
   law: Pick<Distribution, 'quantile' | 'tailMean'>,
   options: TailOptions,
-): TailErrors {
+): TailErrors & { ofMean: number } {
   const tail = tailOf(draws, options);
   const chances = Float64Array.from(
     NORMAL.flatMap(({ chance }) => tail.laws.map((each) => chance * each.chance)),
@@ -37,7 +37,27 @@ export function tailErrors(
     });
     return halfWidth(possible, chances, law[name](share));
   };
-  return { quantile: errorOf('quantile'), tailMean: errorOf('tailMean') };
+  return { quantile: errorOf('quantile'), tailMean: errorOf('tailMean'), ofMean: lastDrawsError(tail) };
+}
+
+/** In tails of such a shape the last draws make most of the mean's error. */
+const LONG = 0.2;
+const LAST = 4;
+/** In 90 % of all cases they lead the mean astray by so many times what one of them adds to it; found by trying many laws. */
+const SCATTER = 5;
+
+/** How far the last draws of a long tail may lead the mean astray: the half-width of a 90 % interval. */
+function lastDrawsError({ share, worth, laws }: Tail): number {
+  let [excess, all] = [0, 0];
+  for (const { shape, scale, chance } of laws) {
+    // That it is long the draws must show: before them, a shape of 0 is the likeliest here.
+    const own = chance * Math.exp((-shape * USUAL_SHAPE.mean) / USUAL_SHAPE.deviation ** 2);
+    all += own;
+    if (shape > LONG) excess += (own * scale * (worth / LAST) ** shape) / (1 - shape);
+  }
+  const error = (SCATTER * (share / worth) * excess) / all;
+  // Infinite values are left out of the mean.
+  return Number.isFinite(error) ? error : 0;
 }
 
 /** So many draws of equal weight would tell as much of what lies from a value on. */
