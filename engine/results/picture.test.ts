@@ -84,6 +84,15 @@ test('counts lose the hills that chance makes, but keep a number that stands out
   expect([squares.curve, squares.points.every(([x]) => Number.isInteger(Math.sqrt(x)))]).toEqual([[], true]);
 });
 
+test.each([50_000, 5_000_000])('whole numbers up to %d are a line, beside one that stands out', (most) => {
+  const customers = () => Math.floor((random() < 0.5 ? 0.1 : 1) * most * random());
+  const wide = drawn(customers, { whole: true });
+  expect([wide.points, humps(wide)]).toEqual([[], 1]);
+  expect(shareBetween(wide, 0, most / 10)).toBeCloseTo(0.55, 1);
+  const mostlyNone = drawn(() => (random() < 0.8 ? 0 : customers()), { whole: true });
+  expect(mostlyNone.points.map(([x]) => x)).toEqual([0]);
+});
+
 test('infinite values leave the rest its own probability', () => {
   const draws = Float64Array.from({ length: 1000 }, (_, i) => (i % 4 ? normal() : Infinity));
   const picture = pictureOfDraws(sortDraws(draws), { whole: false, effective: 1000 })!;

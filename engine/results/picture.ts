@@ -150,13 +150,17 @@ export function pictureOfDraws(draws: SortedDraws, number: DrawnNumber): LawPict
 
 function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture | undefined {
   const draws = withoutRounding(finite);
-  if (number.whole) return pictureOfDrawnCounts(distinctValues(draws)!, number.effective);
+  const counts = number.whole && pictureOfDrawnCounts(distinctValues(draws)!, number.effective);
+  if (counts) return counts;
   const { heaps: repeated, alone, distinct } = repeatedValues(draws);
   const isEachTold = draws.values.length === 1 || alone <= MOST_ALONE * draws.values.length;
-  const told = isEachTold ? pictureOfValues(distinctValues(draws)!, false) : undefined;
+  const told = isEachTold && !number.whole ? pictureOfValues(distinctValues(draws)!, false) : undefined;
   if (told) return told;
-  // Copies of draws are no values that come again.
-  const heaps = repeated.length > MOST_HEAPS ? repeated.filter(({ share }) => share >= GREAT_HEAP) : repeated;
+  // Copies of draws are no values that come again, nor are whole numbers that were drawn twice by chance.
+  const heaps =
+    number.whole || repeated.length > MOST_HEAPS
+      ? repeated.filter(({ share }) => share >= GREAT_HEAP)
+      : repeated;
   const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(({ value }) => value))) : draws;
   const rest = 1 - shareOf(heaps);
   // Copies of a draw tell no more than the one.
