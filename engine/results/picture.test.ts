@@ -78,6 +78,10 @@ test('counts lose the hills that chance makes, but keep a number that stands out
   const rare = drawn(() => (random() < 0.9 ? 0 : 300 + poisson(30)), { whole: true });
   expect(shareBetween(rare, 0, 0)).toBeCloseTo(0.9, 1);
   expect(held(rare)).toBeCloseTo(1, 2);
+  // Hardly a number of the rare ones comes twice, and one by one they would not be seen.
+  const wide = drawn(() => (random() < 0.92 ? 0 : Math.round(1000 + 32 * normal())), { whole: true });
+  expect([wide.points, wide.step]).toEqual([[], 1]);
+  expect(lineHeight(wide.curve, 1000)).toBeGreaterThan(5e-4);
   const inSteps = drawn(() => 25 * poisson(12), { whole: true });
   expect(inSteps.points.every(([x]) => x % 25 === 0)).toBe(true);
   const squares = drawn(() => poisson(12) ** 2, { whole: true });

@@ -150,9 +150,9 @@ export function pictureOfDraws(draws: SortedDraws, number: DrawnNumber): LawPict
 
 function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture | undefined {
   const draws = withoutRounding(finite);
-  if (number.whole) return pictureOfDrawnCounts(distinctValues(draws)!, number.effective);
   const { heaps: repeated, alone, distinct } = repeatedValues(draws);
   const isEachTold = draws.values.length === 1 || alone <= MOST_ALONE * draws.values.length;
+  if (number.whole) return pictureOfDrawnCounts(distinctValues(draws)!, number.effective, isEachTold);
   const told = isEachTold ? pictureOfValues(distinctValues(draws)!, false) : undefined;
   if (told) return told;
   // Copies of draws are no values that come again.
