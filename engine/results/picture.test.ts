@@ -111,6 +111,11 @@ test('ranges of discretisation keep their probability, smooth on slopes and shar
     false,
   )!;
   expect(shareBetween(cliff, 0, 1)).toBeCloseTo(0.92, 3);
+  const typed = bins([0, 25, 0.175], [25, 50 - 1e-9, 0.175], [50 - 1e-9, 100, 0.3], [100, 200, 0.35]);
+  const { curve } = pictureOfMarginal(typed, false, [0, 50, 100])!;
+  expect([1, 49, 51, 99, 101, 199].map((x) => lineHeight(curve, x).toFixed(4))).toEqual(
+    ['0.0070', '0.0060', '0.0035'].flatMap((height) => [height, height]),
+  );
   const apart = pictureOfMarginal(bins([20, 30, 0.35], [30, 40, 0.45], [40, 60, 0], [60, 80, 0.2]), false)!;
   expect(shareBetween(apart, 41, 59)).toBe(0);
   // Single bins and ranges of the same numbers in steps.
