@@ -197,10 +197,13 @@ const KNOWN: Record<string, Known> = {
       A.b(a): num = Arithmetic(2 * a)
       B.b: num = Normal(14, 9)
       C.b: num[12 - 15, 15 - 30] = Normal(0, 1)
+      D.a: num = Normal(0, 1)
+      D.b(a): num = Arithmetic(sqrt(a))
       B.b -> C.b MarginalForward
       see A.b = 3 or 5 by 0.5
-      see C.b = 12.84 or 17.43`,
-    truth: { 'A.b': 3.6667, 'A.a': 1.8333, 'C.b: 12 - 15': 0.641 },
+      see C.b = 12.84 or 17.43
+      see D.b = 1 or 1.2`,
+    truth: { 'A.b': 3.6667, 'A.a': 1.8333, 'C.b: 12 - 15': 0.641, 'D.a': 1.181 },
   },
   'ranges found of a count from another engine, which overlap': {
     text: `A.a: int = Binomial(10, 0.5)
@@ -1089,6 +1092,10 @@ describe('a narrow finding below several nodes of one source, by a thousand draw
       A.stops(heat): int[0, 1 - 5, 6 - Infinity] = Poisson(0.2 * max(heat, 0))
       A.repair(heat): ${OPEN} = Arithmetic(100 + 50 * heat)
       A.hot(heat): bool[No, Yes] = Comparative(if(heat > 25, "Yes", "No"))
+      B.apart: ${OPEN} = Gamma(2, 1)
+      B.sum(apart): ${OPEN} = Gamma(apart, 1)
+      C.warm: bool[No, Yes] = [[0.5],[0.5]]
+      B.warm -> C.warm MarginalForward
       B.cost: ${OPEN} = Normal(0, 1)
       B.n: int[0, 1 - 5, 6 - Infinity] = Poisson(1)
       B.warm: bool[No, Yes] = [[0.5],[0.5]]
@@ -1112,16 +1119,70 @@ describe('a narrow finding below several nodes of one source, by a thousand draw
   });
 
   test('has a wide error where hardly a draw agrees with it, and a warning', async () => {
-    const { results, warnings } = await calculatedWith('{"min":2999.96,"max":3000.04}');
-    const { stateSamplingErrors = [], unresolvedState } = results.find(({ node }) => node === 'warm')!
-      .summaryStatistics!;
-    expect(Math.max(...stateSamplingErrors, unresolvedState?.bound ?? 0)).toBeGreaterThan(0.1);
+    const { figure, results, warnings } = await calculatedWith('{"min":2999.96,"max":3000.04}');
+    for (const { summaryStatistics } of results.filter(({ node }) => node === 'warm')) {
+      const { stateSamplingErrors = [], unresolvedState } = summaryStatistics!;
+      expect(Math.max(...stateSamplingErrors, unresolvedState?.bound ?? 0)).toBeGreaterThan(0.15);
+    }
+    expect(figure('B.sum particleSamplingError')).toBeLessThan(0.15);
     expect(warnings).toEqual([expect.stringContaining('agrees with only about')]);
   });
 
   test('is told to be improbable, not impossible, where no draw agrees with it', async () => {
     await expect(calculatedWith('{"min":2999.999,"max":3000}')).rejects.toThrow('too improbable');
   });
+});
+
+test('a rare state found behind a narrow finding rests on enough draws, too', async () => {
+  const { figure } = await calculated(
+    `A.heat: num = Normal(20, 25)
+    A.stops(heat): int = Poisson(0.2 * max(heat, 0))
+    A.hot(heat): bool[No, Yes] = Comparative(if(heat > 31, "Yes", "No"))
+    B.heat: num = Normal(0, 1)
+    B.stops: int = Poisson(1)
+    B.hot: bool[No, Yes] = [[0.5],[0.5]]
+    B.cost(heat,stops): num = Arithmetic(100 + 50 * heat + 200 * stops)
+    C.heat: num = Normal(0, 1)
+    C.hot: bool[No, Yes] = [[0.5],[0.5]]
+    A.heat -> B.heat MarginalForward
+    A.stops -> B.stops MarginalForward
+    A.hot -> B.hot MarginalForward
+    B.heat -> C.heat MarginalForward
+    B.hot -> C.hot MarginalForward
+    see B.cost = {"min":2995,"max":3005}
+    see C.hot = Yes`,
+    true,
+    1000,
+  );
+  expect(figure('C.heat sd')).toBeGreaterThan(0.4);
+  expect(Math.abs(figure('C.heat') - 34.21)).toBeLessThan(4 * figure('C.heat particleSamplingError'));
+});
+
+test('a rare number found of all that is read of a source leaves nothing open', async () => {
+  const { figure, warnings } = await calculated(
+    `A.x: ${OPEN} = Gamma(2, 1)
+    A.y(x): ${OPEN} = Gamma(x, 1)
+    B.y: ${OPEN} = Normal(0, 1)
+    B.z(y): ${OPEN} = Gamma(y, 1)
+    B.sum(z): ${OPEN} = Gamma(z, 1)
+    A.y -> B.y MarginalForward
+    see B.y = 15`,
+    true,
+    1000,
+  );
+  expect(figure('B.sum')).toBeCloseTo(15, 0);
+  expect(figure('B.sum particleSamplingError')).toBeLessThan(0.5);
+  expect(warnings).toBeUndefined();
+});
+
+test('several numbers found are as likely where their source is asked for them', async () => {
+  const { diagnostics } = await calculated(`A.a: num = Gamma(2, 1)
+    A.b(a): num = Gamma(a, 1)
+    B.b: num = Normal(0, 1)
+    B.c(b): num = Normal(b, 1)
+    A.b -> B.b MarginalForward
+    see B.b = 1 or 2`);
+  expect(diagnostics!.B.evidence!.log).toBeCloseTo(-0.798, 1);
 });
 
 test('of many rare causes each has its part', async () => {

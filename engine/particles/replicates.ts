@@ -31,6 +31,7 @@ export interface SampledGroup {
   built: ReplicateReport['built'];
   /** See `GroupAnswer`. */
   sourceDraws?: number;
+  sourcesFound: boolean;
   /** Share of the draws that moved at the end of the ladder, for the variables of each block. */
   moved: (number | undefined)[];
 }
@@ -104,12 +105,16 @@ export async function sampleGroup(
   const all = reports.flatMap(({ blocks }) => blocks);
   const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map(({ blocks }) => blocks[i])));
   const plain = plainWeights(weights);
+  const different = Math.min(
+    ...[...sampling.feeds.values()].map((feed) => feed.different ?? feed.draws?.length ?? Infinity),
+  );
   return {
-    draws: { count, columns, replicates, weights: plain },
+    draws: { count, columns, replicates, weights: plain, ...(different < count && { different }) },
     sourceDraws: differentRows(
-      reports.map(({ rows }) => rows),
+      reports.map(({ rows }) => rows?.map((row) => row % different)),
       plain,
     ),
+    sourcesFound: !tellsMore(sampling),
     plan,
     logEvidence: evidence.reduce((sum, { log }) => sum + log, 0),
     certain: plan.blocks.flat().every(({ noises, apart }) => !noises && !apart),
@@ -122,6 +127,15 @@ export async function sampleGroup(
       return known.length ? known.reduce((sum, each) => sum + each, 0) / known.length : undefined;
     }),
   };
+}
+
+/** Whether draws of earlier groups tell anything that is not found here. */
+function tellsMore({ group: { variables }, feeds, known }: Sampling): boolean {
+  // A number on its way into another's states is no node's own.
+  const isOpen = (index: number): boolean =>
+    (known[index].set ?? known[index].value) === undefined &&
+    (variables[index].as.length > 0 || variables[index].children.some(isOpen));
+  return [...feeds].some(([index, { draws }]) => draws && isOpen(index));
 }
 
 /** How many draws of earlier groups would tell as much if each counted alike. */
