@@ -13,7 +13,7 @@ import { analysisNamesNode } from '../networks/nodeIdRenames';
 import { inEngineMode } from './engineModes';
 import { calculationInputs } from './fingerprints';
 
-/** One more when analyses read their figures otherwise; `olderFigures.ts` names those that answers of before concern. */
+/** One more when analyses read their figures otherwise; `basesOfOlderFiles.ts` names those that answers of before concern. */
 export const READING = 1;
 
 type Computed = Pick<Analysis, 'scope' | 'engine'>;
