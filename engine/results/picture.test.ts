@@ -59,6 +59,13 @@ test('a broad hump and two close ones are no even law', () => {
   expect(time.curve[0][0]).toBeGreaterThan(0);
 });
 
+test('a few rare draws far out hold no more than they are', () => {
+  const far = Array.from({ length: 8 }, (_, i) => 1e6 * (i + 0.5));
+  const draws = sortDraws(Float64Array.from([...far, ...Array.from({ length: 992 }, () => 5 + normal())]));
+  const rare = pictureOfDraws(draws, { whole: false, effective: 1000 })!;
+  expect(shareBetween(rare, 15, Infinity)).toBeLessThan(0.02);
+});
+
 test('many draws show what only looks simple, and leave no gaps between each other', () => {
   const sloping = drawn(() => 10 * random() + 2 * random(), { count: 8000 });
   expect(sloping.curve.length).toBeGreaterThan(2);

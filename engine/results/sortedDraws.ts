@@ -258,7 +258,7 @@ function wholeMode(
 }
 
 /** The entropy is that of fifty even shares. */
-export function smoothShape(quantile: (share: number) => number) {
+function smoothShape(quantile: (share: number) => number) {
   const at = evenQuantiles(quantile);
   const entropy = at.slice(1).reduce((sum, end, i) => {
     const width = end - at[i];
