@@ -36,7 +36,15 @@ import { figureMover, stateTeller } from './exactJoints';
 import { lawsGiven, MOST_SOLVED, mostSolved } from './ownStates';
 import { namedInputs, stillInputs, wantedFigures } from './sensitivity';
 import { type SweptInput, sensitivityReport } from './sensitivityReport';
-import { figuresOf, placeOf, SWEPT_PARTS, type SweepPoint, tablePoints, type WantedFigures } from './sweep';
+import {
+  figuresOf,
+  isClipped,
+  placeOf,
+  SWEPT_PARTS,
+  type SweepPoint,
+  tablePoints,
+  type WantedFigures,
+} from './sweep';
 
 /** What moves a node most, calculated anew by dynamic discretisation: each input is known in turn. */
 export async function discretisedSensitivity(
@@ -154,7 +162,7 @@ function sweptInputs(
   return inputs.map((input, i): SweptInput => {
     const { index } = variableOf(input);
     const size = tables[i].length / joints.sizeOf(target);
-    const byState = isByState(index, target.index);
+    const byState = !isClipped(wanted) && isByState(index, target.index);
     const { parts, of } = partsOf(input, joints.axes?.[index], tables[i], size, { ...wanted, byState });
     const table = merged(tables[i], of, parts.length);
     const { bits } = tableInformation(tables[i], size);

@@ -44,14 +44,14 @@ export async function surfaceReport(
   if (!isNumeric(target)) throw new Refusal(`“${target.name}” has no mean: choose a numeric target.`);
   requireOneBlock(nodes);
 
-  const joints = await exactJoints(calculated, target.block.address, context);
-  const law = joints.linear([x, y, target]);
+  const law = (await exactJoints(calculated, target.block.address, context)).linear([x, y, target]);
   const exact = law?.normal && separates(law) ? law : undefined;
-  const [rows, columns] = [x, y].map((driver, i) =>
-    exact
-      ? normalParts(driver, exact.means[i], exact.covariance[i][i], bins)
-      : categoriesOf(joints.byState(driver, target) ? nodes[i + 1] : driver, { bins }),
-  );
+  const rows = exact
+    ? normalParts(x, exact.means[0], exact.covariance[0][0], bins)
+    : categoriesOf(x, { bins });
+  const columns = exact
+    ? normalParts(y, exact.means[1], exact.covariance[1][1], bins)
+    : categoriesOf(y, { bins });
   const cells = sampledCells(target, rows, columns);
   if (exact) {
     normalCells(exact, bins).forEach((row, i) => {

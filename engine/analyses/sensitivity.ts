@@ -31,6 +31,7 @@ import { ownStates, withOwnStates, withoutStates } from './ownStates';
 import { informationRows, type SweptInput, sensitivityReport } from './sensitivityReport';
 import {
   figuresOf,
+  isClipped,
   isStatistic,
   placeOf,
   RULED_OUT,
@@ -146,7 +147,7 @@ async function sweptInputs(
 ): Promise<SweptInput[]> {
   // Where to find an input changes what formulas read, only its states can be calculated anew.
   const isByState = (input: ReadNode) =>
-    exact.byState(input, target) || (exact.moves(input, target) && varies(input));
+    (!isClipped(wanted) && exact.byState(input, target)) || (exact.moves(input, target) && varies(input));
   const inputs = read.map((input) => (isByState(input) ? input : { ...input, drawn: drawnOnLine(input) }));
   const computed = exactSweeps(target, inputs, exact, wanted);
   const open = inputs.filter((_, i) => !computed[i] || (wanted && !computed[i].points));

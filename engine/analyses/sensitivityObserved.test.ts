@@ -122,13 +122,13 @@ const cases = Object.entries(models).flatMap(([name, [nodes, links, known]]) =>
 );
 
 /** What each input does to the mean and the standard deviation of x. */
-async function tablesOf(model: Model, inputs: string[], known: Case['observations']) {
+async function tablesOf(model: Model, inputs: string[], known: Case['observations'], settings: object = {}) {
   const isDd = model.networks[0].settings!.engine === 'dd';
   const { modelToken } = await calculated(model, known);
   const config = {
     ...{ dataSet: 'Case 1', engine: isDd ? 'dd' : 'tpx', network: 'n', targetNode: 'x' },
     sensitivityNodes: inputs,
-    reportSettings: { summaryStats: ['mean', 'standardDeviation'] },
+    reportSettings: { summaryStats: ['mean', 'standardDeviation'], ...settings },
   };
   const asked = isDd
     ? { model: { ...model, dataSets: [{ id: 'Case 1', observations: known, results: [] }] } }
@@ -200,6 +200,35 @@ test.each([
   const [{ rows }] = await tablesOf(modelWith(`${name} ${by}`, by, [...nodes], links), ['y'], known);
   const row = rows.find(([label]: [string]) => label.endsWith(part));
   expect(row?.[1] / mean).toBeCloseTo(1, 1);
+});
+
+test.each(['auto', 'sampled'])('values that findings rule out move nothing, %s', async (calculationMode) => {
+  const table = { ...byDepth, expressions: ['Normal(1, 1)', 'Normal(5, 1)', 'Normal(90, 1)'] };
+  const nodes = [
+    number('y', ['0 - 10', '10 - 20', '20 - Infinity'], 'Exponential(0.05)'),
+    node('x', 'ContinuousInterval', [], table),
+    number('g', [], 'Normal(x, 9)'),
+  ];
+  const model = modelWith(`ruled out ${calculationMode}`, 'particle', nodes, 'yx xg');
+  model.settings!.particle!.calculationMode = calculationMode as 'sampled';
+  const [{ rows }] = await tablesOf(model, ['y'], [{ node: 'g', entries: [{ value: 4, weight: 1 }] }]);
+  expect(rows.map(([label]: [string]) => label)).toEqual(['0 - 10', '10 - 20']);
+});
+
+test.each(['particle', 'dd'] as const)('rare values are left out when clipped, %s', async (by) => {
+  const model = modelWith(`clipped ${by}`, by, [depth, node('x', 'ContinuousInterval', [], byDepth)], 'yx');
+  const clipped = { sensLowerPercentileValue: 5, sensUpperPercentileValue: 95 };
+  const [{ rows }] = await tablesOf(model, ['y'], [], clipped);
+  expect(Math.max(...rows.map(([, mean]: [string, number]) => mean))).toBeCloseTo(5, 6);
+});
+
+test('a response surface cuts a number into the parts asked for, also where a table goes by its states', async () => {
+  const nodes = [depth, a, node('x', 'ContinuousInterval', [], byDepth)];
+  const { modelToken } = await calculated(modelWith('surface by states', 'particle', nodes, 'yx'));
+  const drivers = [{ node: 'y' }, { node: 'a' }];
+  const config = { dataSet: 'Case 1', target: { node: 'x' }, nodes: drivers, bins: 5 };
+  const { results } = await engine.ask('tools/response-surface', { modelToken, config });
+  expect(results.cells).toHaveLength(5);
 });
 
 test.each(['auto', 'sampled'])(

@@ -1542,6 +1542,15 @@ test('how likely findings are is as unsure as the numbers that their network has
   expect(evidence!.se! / ((error! * (mean! - 20)) / 4)).toBeCloseTo(1, 0);
 });
 
+test('a number between whose states there are gaps belongs to the number whose state chose its law', async () => {
+  const { figure } = await calculated(`
+    A.b: int[0 - 4, 5 - Infinity] = Poisson(4)
+    A.c(b): num[0 - 12, 15 - 40] = Normal(10, 1) | Normal(20, 1)
+    A.x(b,c): num = Normal(c, 1) | Normal(c + 100, 1)`);
+  // Five or more come with 0.3712: x is near 10 or near 120.
+  expect(figure('A.x sd') / 53.1).toBeCloseTo(1, 2);
+});
+
 test('percentiles are those of the number, however wide its states are', async () => {
   for (const particle of [true, false]) {
     const { results } = await calculated(
