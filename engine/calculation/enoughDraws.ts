@@ -41,7 +41,10 @@ export async function solveWithEnough(
     .reduce((sum, network) => sum + model.networks[network].nodes.length, 0);
   const most = Math.min(MOST, Math.floor(MOST_NUMBERS / nodes));
   let done = await solve(state, place, count);
-  const hasEnough = () => drawsBehind(done, request.evidence) >= Math.min(ENOUGH, count / 10);
+  const hasEnough = () => {
+    const { sourceDraws = Infinity, sourcesFound } = done.answer;
+    return (sourcesFound && !request.evidence) || sourceDraws >= Math.min(ENOUGH, count / 10);
+  };
   for (let more = count; sources.length && more < most && !hasEnough(); ) {
     more = Math.min(MORE * more, most);
     const again = new Map(solved);
@@ -62,9 +65,10 @@ export async function solveWithEnough(
   return withFewerDraws(done, count);
 }
 
-/** On how many draws of its sources a group's figures rest; `evidence`: also how likely its findings are. */
-function drawsBehind({ answer: { sourceDraws = Infinity, sourcesFound } }: Solved, evidence = false) {
-  return sourcesFound && !evidence ? Infinity : sourceDraws;
+/** On how many draws a group's figures rest, where its findings chose among those of its sources. */
+function drawsBehind({ answer: { sourceDraws, sourcesFound, draws } }: Solved) {
+  if (sourceDraws === undefined || sourcesFound) return Infinity;
+  return Math.min(sourceDraws, draws?.different ?? Infinity);
 }
 
 const FEWER = 107;

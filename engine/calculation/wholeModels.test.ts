@@ -15,7 +15,7 @@ import { quietRun } from '../particles/testing/smallModels';
 import { calculateOn } from '../routes/calculateCase';
 import { neverStop } from '../work/stop';
 import type { TaskContext } from '../work/taskContext';
-import { planOf } from './solvePlaces';
+import { type CaseRequest, planOf } from './solvePlaces';
 
 const TYPES: Record<string, NodeType> = {
   num: 'ContinuousInterval',
@@ -96,10 +96,11 @@ async function calculated(
   text: string,
   particle = true,
   count = 16_000,
-  stored?: { networkIds: string[]; results: NodeResult[]; storedOnly?: string[] },
+  stored?: { results: NodeResult[] } & Pick<CaseRequest, 'networkIds' | 'storedOnly' | 'particlePrior'>,
 ) {
   const { model, data } = modelOf(text);
-  data.results = stored?.results ?? [];
+  const { results: known = [], ...asked } = stored ?? {};
+  data.results = known;
   const document = async () => ({ token: 'm', model });
   const context: TaskContext = {
     run: quietRun,
@@ -111,7 +112,7 @@ async function calculated(
   model.settings = { particle: { count } };
   const { results, warnings, diagnostics } = await calculateOn(
     model,
-    { token: 'm', particle, data, networkIds: stored?.networkIds, storedOnly: stored?.storedOnly },
+    { token: 'm', particle, data, ...asked },
     context,
   );
   /** "B.x": a node's mean; "B.x sd", "B.x undefined": another figure; "B.x: state": a state's probability. */
@@ -1156,6 +1157,27 @@ test('a rare state found behind a narrow finding rests on enough draws, too', as
   );
   expect(figure('C.heat sd')).toBeGreaterThan(0.4);
   expect(Math.abs(figure('C.heat') - 34.21)).toBeLessThan(4 * figure('C.heat particleSamplingError'));
+});
+
+test('draws that a request brings are not made again, however few agree with a finding', async () => {
+  const values = Array.from({ length: 90 }, (_, i) => [5 + i / 3]);
+  const withFinding = (lines = '') =>
+    calculated(
+      `A.x: num = Normal(20, 25)
+      B.x: num = Normal(0, 1)
+      B.y(x): num = Normal(x, 2)
+      B.v: num = Normal(0, 1)
+      B.apart(v): num = Normal(v^2, 1)
+      A.x -> B.x MarginalForward
+      ${lines}`,
+      true,
+      8000,
+      { results: [], particlePrior: [{ network: 'A', nodes: ['x'], values }] },
+    );
+  const [free, found] = [await withFinding(), await withFinding('see B.y = 33')];
+  expect(found.figure('B.apart')).toBe(free.figure('B.apart'));
+  // A few of the 90 explain it.
+  expect(found.figure('B.x particleSamplingError')).toBeGreaterThan(0.3);
 });
 
 test('a rare number found of all that is read of a source leaves nothing open', async () => {

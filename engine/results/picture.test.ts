@@ -123,6 +123,9 @@ test('ranges of discretisation keep their probability, smooth on slopes and shar
   expect([1, 49, 51, 99, 101, 199].map((x) => lineHeight(curve, x).toFixed(4))).toEqual(
     ['0.0070', '0.0060', '0.0035'].flatMap((height) => [height, height]),
   );
+  // However far the last state reaches.
+  const far = bins([0, 0.5, 0.35], [0.5, 1, 0.35], [1, 100, 0.2], [100, 1e11, 0.1]);
+  expect(shareBetween(pictureOfMarginal(far, false, [0, 1, 100])!, 0, 1)).toBeCloseTo(0.7, 3);
   const apart = pictureOfMarginal(bins([20, 30, 0.35], [30, 40, 0.45], [40, 60, 0], [60, 80, 0.2]), false)!;
   expect(shareBetween(apart, 41, 59)).toBe(0);
   // Single bins and ranges of the same numbers in steps.
