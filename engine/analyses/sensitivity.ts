@@ -31,6 +31,7 @@ import { ownStates, withOwnStates, withoutStates } from './ownStates';
 import { informationRows, type SweptInput, sensitivityReport } from './sensitivityReport';
 import {
   figuresOf,
+  isClipped,
   isStatistic,
   placeOf,
   RULED_OUT,
@@ -145,9 +146,9 @@ async function sweptInputs(
   context: RouteContext,
 ): Promise<SweptInput[]> {
   // Where to find an input changes what formulas read, only its states can be calculated anew.
-  const inputs = read.map((input) =>
-    exact.moves(input, target) && varies(input) ? input : { ...input, drawn: drawnOnLine(input) },
-  );
+  const isByState = (input: ReadNode) =>
+    (!isClipped(wanted) && exact.byState(input, target)) || (exact.moves(input, target) && varies(input));
+  const inputs = read.map((input) => (isByState(input) ? input : { ...input, drawn: drawnOnLine(input) }));
   const computed = exactSweeps(target, inputs, exact, wanted);
   const open = inputs.filter((_, i) => !computed[i] || (wanted && !computed[i].points));
   const drawn = await drawnSweeps(target, open, exact, wanted, context);

@@ -15,6 +15,11 @@ export interface WantedFigures {
   between: [lower: number, upper: number];
 }
 
+/** Inputs are only swept inside some of their values, which states would not keep to. */
+export function isClipped({ between: [from, to] }: Pick<WantedFigures, 'between'> = { between: [0, 1] }) {
+  return from > 0 || to < 1;
+}
+
 /** How the target goes with one input. */
 export interface Sweep {
   /** Mutual information in bits. */
@@ -148,7 +153,7 @@ function meansIn({ drawn, block }: SampledNode, of: Int16Array, parts: readonly 
 
 type Block = Pick<SampledNode['block'], 'weights'>;
 
-/** How many draws of equal weight each part is worth. */
+/** How many draws of equal weight each part is worth; none where hardly any weight is left. */
 export function effectiveDraws(of: ArrayLike<number>, count: number, { weights }: Block): number[] {
   const sums = new Float64Array(count);
   const squares = new Float64Array(count);
@@ -158,7 +163,8 @@ export function effectiveDraws(of: ArrayLike<number>, count: number, { weights }
     sums[of[i]] += weight;
     squares[of[i]] += weight * weight;
   }
-  return Array.from(sums, (sum, part) => (sum > 0 ? (sum * sum) / squares[part] : 0));
+  const least = RULED_OUT * sums.reduce((all, sum) => all + sum, 0);
+  return Array.from(sums, (sum, part) => (sum > least ? (sum * sum) / squares[part] : 0));
 }
 
 /** The target's figures in each part of an input, which rests on so many draws. */

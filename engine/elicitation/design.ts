@@ -48,7 +48,7 @@ export interface Parts {
   home: string;
 }
 
-export const INTERCEPT: Column = {
+const INTERCEPT: Column = {
   key: 'intercept',
   label: 'Baseline',
   intercept: true,

@@ -20,12 +20,14 @@ const MOST_CELLS = 20_000;
 export function pictureOfDrawnCounts(
   { values, shares }: DrawnNumbers,
   draws: number,
+  /** Hardly one is drawn only once. */
+  isEachTold: boolean,
 ): LawPicture | undefined {
   const told = pictureOfValues({ values, shares }, true);
   const step = stepOf(values) ?? 1;
   const cells = Math.round((values.at(-1)! - values[0]) / step) + 1;
   // Between numbers that lie apart in no even steps, nothing is to be smoothed.
-  const areApart = step === 1 && !!told?.points.length;
+  const areApart = isEachTold && step === 1 && !!told?.points.length;
   if (values.length <= FEW || areApart) return told;
   if (cells > MOST_CELLS) return undefined;
   const counts = new Float64Array(cells);
