@@ -9,15 +9,15 @@ import {
   requireAll,
   requireOneBlock,
   settingsOf,
-} from '../calculation/calculatedCase';
+} from '../calculation/caseForAnalyses';
 import { lawOf } from '../results/calculatedNode';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
-import { countedTable, isNumeric, numbersOf } from './columns';
 import { type ExactFigures, errorOf, exactFigures } from './dependency';
 import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';
 import { type ExactJoints, exactJoints, type LinearLaw } from './exactJoints';
+import { countedTable, isNumeric, numbersOf } from './nodeColumns';
 import { named } from './nodeLaw';
 import { effectiveDraws } from './sweep';
 

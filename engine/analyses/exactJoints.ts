@@ -1,5 +1,5 @@
 import { activeTrails } from '../../common/document/activeTrails';
-import type { CalculatedCase } from '../calculation/calculatedCase';
+import type { CalculatedCase } from '../calculation/caseForAnalyses';
 import type { GroupAddress, GroupTask } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import { type ModelNode, nodeKey } from '../document/networkModel';

@@ -15,7 +15,7 @@ import {
   readNodes,
   refuseUnread,
   settingsOf,
-} from '../calculation/calculatedCase';
+} from '../calculation/caseForAnalyses';
 import { record, records, texts } from '../document/foreignRecords';
 import { nodeKey } from '../document/networkModel';
 import { normalInformation, tableInformation } from '../numeric/information';
@@ -23,8 +23,8 @@ import { lawOf } from '../results/calculatedNode';
 import { statesDistribution } from '../results/distribution';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
-import { categoryLabels, drawnOnLine, isNumeric, numbersOf } from './columns';
 import { calculatedTask, type ExactJoints, exactJoints } from './exactJoints';
+import { categoryLabels, drawnOnLine, isNumeric, numbersOf } from './nodeColumns';
 import { hasComputedLaw } from './nodeLaw';
 import { normalCuts, normalGiven, standardNormalMean } from './normalPairs';
 import { ownStates, withOwnStates, withoutStates } from './ownStates';

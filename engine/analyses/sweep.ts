@@ -1,7 +1,7 @@
 import { type StatisticKey, SWEPT_STATISTICS, statisticNamed } from '../../common/results/statistics';
 import { drawsQuantile } from '../results/sortedDraws';
 import type { TaskContext } from '../work/taskContext';
-import { type Category, categoriesOf, categoryLabels, orderedDraws } from './columns';
+import { type Category, categoriesOf, categoryLabels, orderedDraws } from './nodeColumns';
 import { type InformedColumn, informedColumn, pairInformation, type SampledNode } from './pairInformation';
 
 /** Figures of the target that are followed through the values of an input. */

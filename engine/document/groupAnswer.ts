@@ -11,8 +11,8 @@ import type { CalculationGroup, CaseSetting } from './networkModel';
 
 /*
  * What stands between the order of a calculation and the mathematics: a solver gets one group of networks in one case,
- * and answers what is known of each of its variables. Three solvers exist: exact/discreteGroup.ts, particles/calculate.ts
- * and discretise/calculate.ts. Each exports a `GroupSolver`.
+ * and answers what is known of each of its variables. Three solvers exist: exact/discreteGroup.ts, particles/solveParticles.ts
+ * and discretise/solveDiscretised.ts. Each exports a `GroupSolver`.
  *
  * A solver sees no links between groups. What they pass is part of the group already:
  * - a number (the source's mean, the probability of a state …) is a constant of the case, or do() on the target;

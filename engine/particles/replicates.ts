@@ -5,7 +5,7 @@ import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { samplingWithTables } from './calculatedParents';
-import { type Plan, planOf } from './plan';
+import { type Plan, planOf } from './particlePlan';
 import { type BlockReport, type Handling, type ReplicateReport, runReplicate } from './replicate';
 import type { Sampling } from './sampling';
 

@@ -1,7 +1,7 @@
 import type { ExactForm } from '../../../common/document/resultTypes';
 import type { Distribution } from '../../../common/results/distribution';
 import type { DensityCurve, LawFigures, ParameterFigures } from '../../../common/routes/hypothesisRouteTypes';
-import type { ReadNode } from '../../calculation/calculatedCase';
+import type { ReadNode } from '../../calculation/caseForAnalyses';
 import { randomStream } from '../../numeric/random';
 import { lawOf } from '../../results/calculatedNode';
 import { densityCurve } from '../../results/drawnDensity';
