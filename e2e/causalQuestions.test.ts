@@ -51,6 +51,11 @@ test('effects and counterfactuals are asked on their pages, and told to be old a
   const observation = await section(application, 'Observation');
   await observation.getByRole('combobox').first().click();
   await page.getByRole('option', { name: 'True' }).click();
+  // Who turns to do() sets nothing yet, and reads nothing else.
+  const entry = observation.getByRole('combobox', { name: 'State of Large stone in Seen: small cut' });
+  await expect.poll(() => entry.innerText()).toBe('True');
+  await observation.getByRole('button', { name: 'obs' }).last().click();
+  await expect.poll(() => entry.innerText()).toBe('set do()…');
   await press(application, 'Analyses');
   await page.getByRole('tab', { name: 'Results' }).click();
   const old = page.getByText('Out of date: the network or the case’s observations. Recalculate to update.');

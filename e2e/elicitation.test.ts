@@ -1,6 +1,7 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { answered, elicitedFamily, labelled } from '../page/elicitation/testing/elicitedFamily';
 import { type Application, startApplication } from './application';
 import { calculate, card, dropFile, press, titleShows } from './workbenchPage';
 
@@ -132,6 +133,27 @@ test('answers typed one after the other land in their questions', async () => {
   await fields.last().press('Enter');
   await page.keyboard.type('99');
   await expect.poll(shown).toEqual(['1 in 50', '12 in 100', '10 in 100']);
+});
+
+test('after the last number of a case that nobody asks about, the next case begins', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  const [wind, tide, flood] = ['wind', 'tide', 'flood'].map((id) => labelled(id, 'Low', 'Medium', 'High'));
+  const { network, record } = elicitedFamily(flood, [wind, tide]);
+  const one = answered(record, { wind: 'Medium', tide: 'High' }, 0.2, 0.3, 0.5);
+  const elicitation = answered(one, { wind: 'High', tide: 'Medium' }, 0.2, 0.3, 0.5);
+  const probabilities = [0, 1, 2].map(() => new Array(9).fill(1 / 3));
+  flood.configuration.table = { type: 'Manual', probabilities, elicitation };
+  await openQuestions(application, { ...model, networks: [network] }, 'FLOOD');
+  await page.getByText('Facilitator', { exact: true }).click();
+  const fields = page.getByRole('table', { name: 'The questions and the answers' }).getByRole('textbox');
+  const shown = () => fields.evaluateAll((all) => all.map((each) => (each as HTMLInputElement).value));
+  await expect.poll(async () => (await shown()).slice(-6)).toEqual(['20', '30', '50', '20', '30', '50']);
+  await fields.nth((await fields.count()) - 6).click();
+  for (const _ of probabilities)
+    for (const key of ['Control+a', 'Delete', 'Tab']) await page.keyboard.press(key);
+  await page.keyboard.type('7');
+  await expect.poll(async () => (await shown()).slice(-4)).toEqual(['', '7', '30', '50']);
 });
 
 /** Opens the model and the node's elicitation; answers the list of nodes. */

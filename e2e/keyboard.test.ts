@@ -114,6 +114,8 @@ test('after the name of a simulation node, the next letters look for its law', a
   await section(application, 'Probability table');
   await page.keyboard.press('Shift+N');
   await page.locator('input[data-names-node]:focus').waitFor();
+  // The engine, which has just started, tells what laws there are.
+  await page.getByRole('button', { name: 'Normal', exact: true }).waitFor();
   for (const text of ['Excavation', 'tri']) {
     await page.keyboard.type(text);
     await page.keyboard.press('Enter');

@@ -153,6 +153,13 @@ test('whatever is typed is in the file, also the field with the keyboard as the 
   expect(missingIn(readFileSync(path, 'utf8'))).toEqual([]);
 });
 
+/** The recovery copy. */
+const kept = ({ page }: Application) =>
+  page.evaluate(async () => {
+    const [key] = await window.desktop!.storeList('recovery/');
+    return (key && (await window.desktop!.storeGet(key))) || '';
+  });
+
 test('a crash leaves all of it to be restored', async () => {
   const application = await startApplication();
   await openHarbour(application);
@@ -160,12 +167,7 @@ test('a crash leaves all of it to be restored', async () => {
     await typeInto(application, place);
     if (place[0] === 'the notes of the model') await press(application, 'Done');
   }
-  const kept = () =>
-    application.page.evaluate(async () => {
-      const [key] = await window.desktop!.storeList('recovery/');
-      return (key && (await window.desktop!.storeGet(key))) || '';
-    });
-  await expect.poll(async () => missingIn(await kept()), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(async () => missingIn(await kept(application)), { timeout: 10_000 }).toEqual([]);
   await application.kill();
   const next = await application.startAgain();
   await press(next, 'Restore');
@@ -173,6 +175,21 @@ test('a crash leaves all of it to be restored', async () => {
   await next.page.getByRole('tab', { name: 'Data sets' }).click();
   await expect.poll(() => next.page.getByLabel('Row 1, a', { exact: true }).inputValue()).toBe('13.125');
   await next.page.getByText('Unsaved changes.').waitFor();
+});
+
+test('half an expression, which no node takes, is told after a crash', async () => {
+  const application = await startApplication();
+  await openHarbour(application);
+  await inNode('Height', 'Probability table', 'Mean')(application);
+  await press(application, 'Raw');
+  await application.page.getByLabel('Expression', { exact: true }).click();
+  await application.page.keyboard.press('Control+a');
+  await application.page.keyboard.type('Normal(k, 15');
+  await expect.poll(() => kept(application), { timeout: 10_000 }).toContain('Normal(k, 15');
+  await application.kill();
+  const next = await application.startAgain();
+  await press(next, 'Restore');
+  await next.page.getByText('It had not taken this yet: Normal(k, 15').waitFor();
 });
 
 test('what is typed while a calculation runs comes after it, and into the file that is saved meanwhile', async () => {

@@ -27,7 +27,7 @@ const plain = ['common/', 'page/model/', 'page/rules/', 'page/engine/', 'engine/
 const userInterface = /^(react|react-dom|@fluentui|@xyflow|page\/kit)(\/|$)/;
 /** The table of the threads' tasks stands with the service; whoever spreads work reads its types. */
 const taskTypes = 'engine/service/tasks.ts';
-const entryPoints = new Set(['main.ts', 'main.tsx']);
+const entryPoints = new Set(['main.ts', 'main.tsx', 'worker.ts']);
 
 const files = folders.flatMap((folder) => sources(join(root, folder)));
 const imports = new Map(files.map((file) => [file, importsOf(file)]));
@@ -121,14 +121,10 @@ function sharedNames() {
   const byName = new Map();
   for (const file of files) {
     const name = basename(file);
-    if (
-      file.startsWith('engine/') ||
-      file.startsWith('bench/') ||
-      entryPoints.has(name) ||
-      name.startsWith('index.')
-    )
-      continue;
-    byName.set(name, [...(byName.get(name) ?? []), file]);
+    if (file.startsWith('bench/') || entryPoints.has(name) || name.startsWith('index.')) continue;
+    // The engine may call a thing by the name that it has in the page.
+    const key = file.startsWith('engine/') ? `engine/${name}` : name;
+    byName.set(key, [...(byName.get(key) ?? []), file]);
   }
   return [...byName]
     .filter(([, places]) => places.length > 1)

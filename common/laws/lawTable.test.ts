@@ -108,6 +108,37 @@ const CASES: Record<string, number[][]> = {
   ],
 };
 
+/** Parameters of which each set breaks one rule. */
+const REFUSED: Record<string, string> = {
+  Normal: '0 0',
+  TNormal: '0 0 0 1, 0 1 2 2',
+  Uniform: '2 2',
+  LogUniform: '0 1, 3 2',
+  Triangle: '1 1 1, 0 1 2',
+  Logistic: '0 0',
+  Laplace: '0 0',
+  Cauchy: '0 0',
+  Student: '0',
+  Exponential: '0',
+  Gamma: '0 1, 1 0',
+  ChiSquared: '0',
+  LogNormal: '0 0',
+  Weibull: '0 1, 1 0',
+  Pareto: '0 1, 1 0',
+  Beta: '0 1 0 1, 1 0 0 1, 1 1 1 1',
+  Sensitivity: '-1 10, 11 10, 3 10 0 1',
+  Specificity: '-1 10, 11 10, 3 10 1 0',
+  BetaPert: '2 4 0 1, 0.5 -1 0 1, 1 4 1 1',
+  ExtremeValue: '2 0 1, 0 0 0',
+  GEV: '0 0 0',
+  GeneralisedPareto: '0 0 0',
+  Poisson: '-1',
+  Binomial: '2.5 0.5, -1 0.5, 10 1.5, 10 -0.1',
+  Geometric: '0, 1.1',
+  NegativeBinomial: '0 0.5, 3 0, 3 1.1',
+  Hypergeometric: '10.5 5 5, 10 11 5, 10 5 11',
+};
+
 const cases = Object.entries(CASES).flatMap(([name, lists]) => lists.map((list) => [name, list] as const));
 const prepared = (name: string, list: number[]) => {
   const law = LAWS[name]!;
@@ -117,6 +148,13 @@ const SHARES = [1e-12, 1e-3, 0.1, 0.4, 0.5, 0.77, 0.999];
 
 describe('every law agrees with itself', () => {
   it('has a case for each law', () => expect(Object.keys(CASES).sort()).toEqual(Object.keys(LAWS).sort()));
+
+  it.each(Object.values(LAWS))('$name refuses what it cannot be', (law) => {
+    const problem = (list: number[]) => law.check(...lawParameters(law, list));
+    expect(CASES[law.name].map(problem).filter(Boolean)).toEqual([]);
+    for (const list of REFUSED[law.name].split(', '))
+      expect(problem(list.split(' ').map(Number)), list).toContain(law.name);
+  });
 
   it.each(cases.filter(([name]) => LAWS[name]!.moved))(
     '%s %j, its values moved and multiplied',

@@ -8,7 +8,7 @@ export interface StateSpaceModel extends StateSpaceMatrices {
   example: Record<string, number>;
 }
 
-export interface StateSpaceMatrices {
+interface StateSpaceMatrices {
   /** How each state follows from the states at the step before. */
   T: string[][];
   /** Covariance of the states' noise; the cells above the diagonal mirror those below. */

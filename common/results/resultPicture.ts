@@ -54,7 +54,10 @@ function chancesOf(
     );
   const line = curve ?? binsOutline(bins, exact);
   const [first, last] = [Math.ceil(line[0][0]), Math.floor(line.at(-1)![0])];
-  const size = Math.max(1, Math.ceil((last - first) / line.length));
-  const numbers = Array.from({ length: Math.floor((last - first) / size) + 1 }, (_, i) => first + i * size);
+  // Between these the line is straight.
+  const beside = line.flatMap(([x]) => [Math.floor(x), Math.ceil(x)]);
+  const numbers = [...new Set(beside)]
+    .filter((x) => x >= first && x <= last)
+    .sort((one, other) => one - other);
   return numbers.map((x) => [x, lineHeight(line, x)]);
 }

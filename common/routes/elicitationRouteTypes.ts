@@ -34,7 +34,7 @@ export interface FitChild {
   closed?: [lower: boolean, upper: boolean];
 }
 
-export interface FitModel {
+interface FitModel {
   link?: string;
   family?: string;
   spread?: 'shared' | 'byParents';

@@ -8,18 +8,18 @@ import {
   type ReadNode,
   readNodes,
   settingsOf,
-} from '../calculation/calculatedCase';
+} from '../calculation/caseForAnalyses';
 import { record, texts } from '../document/foreignRecords';
 import { stateNumbers } from '../expressions/stateNumbers';
 import { logAgreement } from '../results/compared';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
-import { isNumeric } from './columns';
 import { classicalTests } from './hypothesis/classicalSignificance';
 import { comparisonSummary, furtherLines } from './hypothesis/comparisonSummary';
 import { largestOf, pairwiseComparisons } from './hypothesis/comparisons';
 import { beliefFrom, evenDraws, type Parameter, parameterFigures, parameterOf } from './hypothesis/parameter';
 import { priorBeliefs } from './hypothesis/priorBeliefs';
+import { isNumeric } from './nodeColumns';
 
 /** Compares one quantity that several networks estimate apart. */
 export async function acrossReport(

@@ -1,5 +1,5 @@
 import type { ArcStrength } from '../../common/document/resultTypes';
-import { type CalculatedCase, type ReadNode, readNodes } from '../calculation/calculatedCase';
+import { type CalculatedCase, type ReadNode, readNodes } from '../calculation/caseForAnalyses';
 import type { ModelNetwork, ModelNode } from '../document/networkModel';
 import { entropy, normalisedInformation } from '../numeric/information';
 import { unlessRefused } from '../work/refusal';

@@ -9,15 +9,15 @@ import {
   requireAll,
   requireOneBlock,
   settingsOf,
-} from '../calculation/calculatedCase';
+} from '../calculation/caseForAnalyses';
 import { lawOf } from '../results/calculatedNode';
 import { drawsDistribution, sortDraws } from '../results/sortedDraws';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
-import { countedTable, isNumeric, numbersOf } from './columns';
 import { type ExactFigures, errorOf, exactFigures } from './dependency';
 import { correlations, dependencyColumns, pairMoments } from './dependencyPairs';
 import { type ExactJoints, exactJoints, type LinearLaw } from './exactJoints';
+import { countedTable, isNumeric, numbersOf } from './nodeColumns';
 import { named } from './nodeLaw';
 import { effectiveDraws } from './sweep';
 
@@ -143,7 +143,7 @@ function boxReport(states: ReadNode, numbers: ReadNode): BivariateReport {
       Float64Array.from(positions, (i) => values[i]),
       weights && Float64Array.from(positions, (i) => weights[i]),
     );
-    if (!own.values.length) return [];
+    if (!own.values.length || !draws[place]) return [];
     const { mean, quantile } = drawsDistribution(own, whole);
     const [min, q1, median, q3, max] = [0, 0.25, 0.5, 0.75, 1].map(quantile);
     return [{ state, min, q1, median, q3, max, mean, count: Math.round(draws[place]) }];

@@ -14,15 +14,15 @@ import {
   type ReadNode,
   readNodes,
   settingsOf,
-} from '../calculation/calculatedCase';
+} from '../calculation/caseForAnalyses';
 import { related } from '../calculation/feeds';
 import { stateNumbers } from '../expressions/stateNumbers';
 import { entropy, normalInformation, tableInformation } from '../numeric/information';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
-import { drawnOnLine, numbersOf, scaleOf } from './columns';
 import { type Correlations, informationFigures, type PairFigures } from './dependencyPairs';
 import { type ExactJoints, exactJoints } from './exactJoints';
+import { drawnOnLine, numbersOf, scaleOf } from './nodeColumns';
 import { hasComputedLaw } from './nodeLaw';
 import { informationWith, type OwnStates, ownStates, withoutStates } from './ownStates';
 

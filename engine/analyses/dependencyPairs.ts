@@ -2,7 +2,7 @@ import type { PairFigures as PairAnswer } from '../../common/routes/pairReportTy
 import { type Information, normalisedInformation } from '../numeric/information';
 import { sharedColumn } from '../work/sharedColumns';
 import type { TaskContext } from '../work/taskContext';
-import { type Ordered, orderedDraws } from './columns';
+import { type Ordered, orderedDraws } from './nodeColumns';
 import { type InformedColumn, informedColumn, pairInformation, type SampledNode } from './pairInformation';
 
 /** A node's draws, ready to be correlated with those of any other node. */

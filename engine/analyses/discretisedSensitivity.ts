@@ -2,14 +2,15 @@ import type { Case, Model } from '../../common/document/documentTypes';
 import { rangesDistribution, storedDistribution } from '../../common/results/distribution';
 import type { NodeName, SensitivityConfig } from '../../common/routes/analysisRouteTypes';
 import type { SensitivityReport } from '../../common/routes/sensitivityReportTypes';
-import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
+import { type AnalysisRequest, settingsOf } from '../calculation/caseForAnalyses';
 import type { Solved } from '../calculation/solveInStages';
 import { type CaseState, planOf, solvePlaces } from '../calculation/solvePlaces';
 import type { DiscretisedAnswer } from '../discretise/answer';
+import { momentsOf } from '../discretise/binMoments';
 import type { Axis } from '../discretise/bins';
 import { discretisedModel } from '../discretise/inspect';
-import { momentsOf } from '../discretise/moments';
 import { readCase } from '../document/findings';
+import { overlaps } from '../document/foundRanges';
 import type { GroupAnswer, GroupTask } from '../document/groupAnswer';
 import {
   type EngineModel,
@@ -18,20 +19,32 @@ import {
   type ModelNode,
   nodeKey,
   type Variable,
+  type WeighedRange,
 } from '../document/networkModel';
+import { nextTo, rangesOf as rangesFound } from '../document/numberSetting';
+import { stateHolding } from '../document/states';
 import { discreteSolver } from '../exact/discreteGroup';
 import { jointTables } from '../exact/pairs';
 import { tableInformation } from '../numeric/information';
+import { samplingOf } from '../particles/sampling';
 import { statesDistribution } from '../results/distribution';
 import { nodeResults } from '../results/nodeResult';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
-import { categoryLabels, isNumeric } from './columns';
-import { figureMover } from './exactJoints';
+import { figureMover, stateTeller } from './exactJoints';
+import { categoryLabels, isNumeric } from './nodeColumns';
 import { lawsGiven, MOST_SOLVED, mostSolved } from './ownStates';
 import { namedInputs, stillInputs, wantedFigures } from './sensitivity';
 import { type SweptInput, sensitivityReport } from './sensitivityReport';
-import { figuresOf, placeOf, SWEPT_PARTS, type SweepPoint, tablePoints, type WantedFigures } from './sweep';
+import {
+  figuresOf,
+  isClipped,
+  placeOf,
+  SWEPT_PARTS,
+  type SweepPoint,
+  tablePoints,
+  type WantedFigures,
+} from './sweep';
 
 /** What moves a node most, calculated anew by dynamic discretisation: each input is known in turn. */
 export async function discretisedSensitivity(
@@ -113,12 +126,16 @@ async function calculateParts(
   if (parts > Math.min(MOST_SOLVED, mostSolved(task))) return;
   for (const { input, states, points } of own) {
     const weights = new Float64Array(states.labels.length).fill(1);
-    const findings = points.map(
-      ({ label, range }): Finding =>
-        range
-          ? { kind: 'likelihood', weights, ranges: [{ ...range, weight: 1 }] }
-          : { kind: 'state', state: states.labels.indexOf(label) },
-    );
+    const known = task.address.setting.findings.get(nodeKey(input));
+    // What the case says of the input stays true inside a part.
+    const within = (range: WeighedRange) =>
+      known?.kind === 'likelihood' ? overlaps(rangesFound(known, states), [range]) : [range];
+    const findings = points.map(({ label, range }): Finding => {
+      if (!range) return { kind: 'state', state: states.labels.indexOf(label) };
+      const { lower: value, upper } = range;
+      if (value === upper) return { kind: 'state', state: stateHolding(states, value), value };
+      return { kind: 'likelihood', weights, ranges: within({ ...range, weight: 1 }) };
+    });
     const laws = await lawsGiven(task, target, input, findings, { ...context, workers: context });
     for (const [i, law] of laws.entries())
       if (law) points[i].figures = 'mean' in law ? figuresOf(law, wanted) : Array.from(law);
@@ -141,10 +158,12 @@ function sweptInputs(
     inputs.map((input) => variableOf(input).index),
   );
   const given = (shares: Float64Array) => figuresGiven(target, joints.axes?.[target.index], shares, wanted);
+  const isByState = stateTeller(samplingOf(task));
   return inputs.map((input, i): SweptInput => {
     const { index } = variableOf(input);
     const size = tables[i].length / joints.sizeOf(target);
-    const { parts, of } = partsOf(input, joints.axes?.[index], tables[i], size, wanted);
+    const byState = !isClipped(wanted) && isByState(index, target.index);
+    const { parts, of } = partsOf(input, joints.axes?.[index], tables[i], size, { ...wanted, byState });
     const table = merged(tables[i], of, parts.length);
     const { bits } = tableInformation(tables[i], size);
     return {
@@ -208,12 +227,10 @@ function partsOf(
   axis: Axis | undefined,
   table: Float64Array,
   size: number,
-  { between: [from, to] }: WantedFigures,
+  { between: [from, to], byState }: WantedFigures & { byState: boolean },
 ): { parts: Omit<SweepPoint, 'figures'>[]; of: number[] } {
-  if (!axis?.free) {
-    const parts = node.states!.labels.map((label) => ({ label, x: placeOf({ label }) }));
-    return { parts, of: parts.map((_, state) => state) };
-  }
+  const states = node.states?.labels.map((label) => ({ label, x: placeOf({ label }) })) ?? [];
+  if (!axis?.free) return { parts: states, of: states.map((_, state) => state) };
   // An observed number has one bin, and no range of values.
   if (!axis.lower) return { parts: [{ label: node.name }], of: new Array(size).fill(0) };
   const shares = new Float64Array(size);
@@ -221,6 +238,12 @@ function partsOf(
     shares[cell % size] += share;
   });
   const { lower, upper } = rangesOf(axis);
+  const middleOf = (bin: number) => (lower[bin] + upper[bin]) / 2;
+  if (byState)
+    return { parts: states, of: Array.from(shares, (_, bin) => stateHolding(node.states!, middleOf(bin))) };
+  // A single value at the end of a part may be a bin of its own, beside it.
+  const endOf = (end: number, next: number, inward: 1 | -1) =>
+    lower[next] === end && upper[next] === end ? nextTo(end, inward) : end;
   const found: { lo: number; hi: number; share: number; mid: number }[] = [];
   let below = 0;
   let last = -1;
@@ -229,12 +252,12 @@ function partsOf(
     below += share;
     if (!(share > 0) || middle < from || middle > to) return -1;
     const part = Math.min(SWEPT_PARTS - 1, Math.floor(((middle - from) / (to - from)) * SWEPT_PARTS));
-    const centre = (lower[bin] + upper[bin]) / 2;
-    if (part !== last) found.push({ lo: lower[bin], hi: upper[bin], share: 0, mid: 0 });
+    const hi = endOf(upper[bin], bin + 1, -1);
+    if (part !== last) found.push({ lo: endOf(lower[bin], bin - 1, 1), hi, share: 0, mid: 0 });
     last = part;
     const own = found[found.length - 1];
-    own.hi = upper[bin];
-    own.mid = (own.mid * own.share + centre * share) / (own.share + share);
+    own.hi = hi;
+    own.mid = (own.mid * own.share + middleOf(bin) * share) / (own.share + share);
     own.share += share;
     return found.length - 1;
   });

@@ -1,5 +1,5 @@
 import { activeTrails } from '../../common/document/activeTrails';
-import type { CalculatedCase } from '../calculation/calculatedCase';
+import type { CalculatedCase } from '../calculation/caseForAnalyses';
 import type { GroupAddress, GroupTask } from '../document/groupAnswer';
 import { groupTaskAt } from '../document/groupTask';
 import { type ModelNode, nodeKey } from '../document/networkModel';
@@ -34,6 +34,8 @@ export interface ExactJoints {
   joint(nodes: readonly Placed[]): Float64Array | undefined;
   /** To know the first changes more in the second than the table of their states says. */
   moves(found: Placed, node: Placed): boolean;
+  /** The state of the first tells as much of the second as its number does. */
+  byState(found: Placed, node: Placed): boolean;
   linear(nodes: readonly Placed[]): LinearLaw | undefined;
   /** Computed figures are wanted where there are any, not those of the draws. */
   wanted: boolean;
@@ -55,6 +57,7 @@ const NOTHING: ExactJoints = {
   tables: (_, others) => others.map(() => undefined),
   joint: () => undefined,
   moves: () => false,
+  byState: () => false,
   linear: () => undefined,
   wanted: false,
 };
@@ -91,8 +94,10 @@ function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): Exact
   };
   const mover = figureMover(task);
   const moves: ExactJoints['moves'] = (found, node) => mover(placeOf(found), placeOf(node));
+  const teller = stateTeller(sampling);
+  const byState: ExactJoints['byState'] = (found, node) => teller(placeOf(found), placeOf(node));
   if (sample || model.settings.particle.calculationMode === 'sampled')
-    return { ...NOTHING, independent, moves };
+    return { ...NOTHING, independent, moves, byState };
 
   const { discrete, linear, sharesOf } = exactParts(task, sampling, context);
   const partOf = new Map(linear.flatMap((part) => part.members.map((index) => [index, part] as const)));
@@ -100,6 +105,7 @@ function jointsOf(task: GroupTask, sample: boolean, context: TaskContext): Exact
   return {
     independent,
     moves,
+    byState,
     wanted: true,
     tables(node, others) {
       const own = discrete?.places.get(placeOf(node));
@@ -171,7 +177,17 @@ export function figureMover(task: GroupTask): (found: number, other: number) => 
   };
 }
 
-/** Which variables are connected with one, given the findings. */
+/** Tells whether the state of a variable says as much of another one as its number: where only tables that go by it lead there. */
+export function stateTeller(sampling: Sampling): (found: number, other: number) => boolean {
+  const graph = graphOf(sampling);
+  return (found, other) => {
+    const { node, state } = sampling.group.variables[found] ?? {};
+    if (!node || node.states) return !!node;
+    return state !== undefined && found !== other && !graph(found, state).has(String(other));
+  };
+}
+
+/** Which variables are connected with one, given the findings, and another one if it is `known`. */
 function graphOf(sampling: Sampling) {
   const { group, known, feeds } = sampling;
   const links = group.variables.flatMap(({ index, parents }) =>
@@ -186,7 +202,11 @@ function graphOf(sampling: Sampling) {
     new Set(group.variables.filter(({ index }) => test(index)).map(({ index }) => String(index)));
   const blocked = named((index) => isConstant(sampling, group.variables[index]));
   const evidence = named((index) => isFound(known[index]));
-  return (from: number) => new Set(activeTrails({ links }, String(from), blocked, evidence).nodes);
+  return (from: number, known?: number) => {
+    const others = known === undefined ? [] : [String(known)];
+    const [closed, seen] = [blocked, evidence].map((each) => new Set([...each, ...others]));
+    return new Set(activeTrails({ links }, String(from), closed, seen).nodes);
+  };
 }
 
 interface ExactParts {

@@ -1,6 +1,6 @@
 import type { NodeRef } from '../../common/document/documentTypes';
 import type { JointLaw, JointLawsConfig } from '../../common/routes/jointLawTypes';
-import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation/calculatedCase';
+import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation/caseForAnalyses';
 import { heldAddress } from '../calculation/populations';
 import { records } from '../document/foreignRecords';
 import type { ModelNode } from '../document/networkModel';

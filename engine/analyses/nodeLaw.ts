@@ -1,5 +1,5 @@
 import { isComputed } from '../../common/results/isComputed';
-import type { ReadNode } from '../calculation/calculatedCase';
+import type { ReadNode } from '../calculation/caseForAnalyses';
 
 /** Whether the node's own law is computed, not drawn. */
 export function hasComputedLaw({ result }: Pick<ReadNode, 'result'>): boolean {

@@ -1,5 +1,5 @@
 import type { Distribution } from '../../common/results/distribution';
-import type { ReadNode } from '../calculation/calculatedCase';
+import type { ReadNode } from '../calculation/caseForAnalyses';
 import { solveInStages } from '../calculation/solveInStages';
 import { engineModelOf } from '../document/engineModel';
 import type { GroupAddress, GroupTask, Marginal, SolverContext } from '../document/groupAnswer';
@@ -22,8 +22,8 @@ import type { RouteContext } from '../work/routeContext';
 import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
-import { isNumeric } from './columns';
 import { calculatedTask, figureReaders } from './exactJoints';
+import { isNumeric } from './nodeColumns';
 import {
   effectiveDraws,
   errorsOf,

@@ -1,6 +1,6 @@
-import type { Block, ReadNode } from '../calculation/calculatedCase';
+import type { Block, ReadNode } from '../calculation/caseForAnalyses';
 import { type Information, neighbourInformation, tableInformation } from '../numeric/information';
-import { type Categories, categoriesOf, countedTable, type Ordered } from './columns';
+import { type Categories, categoriesOf, countedTable, type Ordered } from './nodeColumns';
 
 /** Draws that are looked at for their neighbours. */
 const NEIGHBOURLY = 2000;

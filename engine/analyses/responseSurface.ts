@@ -10,9 +10,10 @@ import {
   requireAll,
   requireOneBlock,
   settingsOf,
-} from '../calculation/calculatedCase';
+} from '../calculation/caseForAnalyses';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';
+import { exactJoints, type LinearLaw } from './exactJoints';
 import {
   type Categories,
   type Category,
@@ -21,8 +22,7 @@ import {
   drawnOnLine,
   isNumeric,
   numbersOf,
-} from './columns';
-import { exactJoints, type LinearLaw } from './exactJoints';
+} from './nodeColumns';
 import { named } from './nodeLaw';
 import { normalCuts, normalPlaces } from './normalPairs';
 

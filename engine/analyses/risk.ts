@@ -9,14 +9,14 @@ import {
   type ReadNode,
   readNodes,
   settingsOf,
-} from '../calculation/calculatedCase';
+} from '../calculation/caseForAnalyses';
 import { texts } from '../document/foreignRecords';
 import { lawOf } from '../results/calculatedNode';
 import { intervalFactor, PARTS } from '../results/errors';
 import { sortDraws } from '../results/sortedDraws';
 import { tailErrors, worthFrom } from '../results/tailErrors';
 import type { RouteContext } from '../work/routeContext';
-import { isNumeric, numbersOf } from './columns';
+import { isNumeric, numbersOf } from './nodeColumns';
 import { hasComputedLaw } from './nodeLaw';
 
 const ALPHAS = [90, 95, 99, 99.5, 99.9];

@@ -15,7 +15,7 @@ import {
   readNodes,
   refuseUnread,
   settingsOf,
-} from '../calculation/calculatedCase';
+} from '../calculation/caseForAnalyses';
 import { record, records, texts } from '../document/foreignRecords';
 import { nodeKey } from '../document/networkModel';
 import { normalInformation, tableInformation } from '../numeric/information';
@@ -23,14 +23,15 @@ import { lawOf } from '../results/calculatedNode';
 import { statesDistribution } from '../results/distribution';
 import type { RouteContext } from '../work/routeContext';
 import { spread } from '../work/spread';
-import { categoryLabels, drawnOnLine, isNumeric, numbersOf } from './columns';
 import { calculatedTask, type ExactJoints, exactJoints } from './exactJoints';
+import { categoryLabels, drawnOnLine, isNumeric, numbersOf } from './nodeColumns';
 import { hasComputedLaw } from './nodeLaw';
 import { normalCuts, normalGiven, standardNormalMean } from './normalPairs';
 import { ownStates, withOwnStates, withoutStates } from './ownStates';
 import { informationRows, type SweptInput, sensitivityReport } from './sensitivityReport';
 import {
   figuresOf,
+  isClipped,
   isStatistic,
   placeOf,
   RULED_OUT,
@@ -145,9 +146,9 @@ async function sweptInputs(
   context: RouteContext,
 ): Promise<SweptInput[]> {
   // Where to find an input changes what formulas read, only its states can be calculated anew.
-  const inputs = read.map((input) =>
-    exact.moves(input, target) && varies(input) ? input : { ...input, drawn: drawnOnLine(input) },
-  );
+  const isByState = (input: ReadNode) =>
+    (!isClipped(wanted) && exact.byState(input, target)) || (exact.moves(input, target) && varies(input));
+  const inputs = read.map((input) => (isByState(input) ? input : { ...input, drawn: drawnOnLine(input) }));
   const computed = exactSweeps(target, inputs, exact, wanted);
   const open = inputs.filter((_, i) => !computed[i] || (wanted && !computed[i].points));
   const drawn = await drawnSweeps(target, open, exact, wanted, context);

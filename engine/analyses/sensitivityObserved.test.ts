@@ -121,23 +121,28 @@ const cases = Object.entries(models).flatMap(([name, [nodes, links, known]]) =>
   (['particle', 'dd'] as const).map((by) => ({ name, by, nodes, links, known })),
 );
 
+/** What each input does to the mean and the standard deviation of x. */
+async function tablesOf(model: Model, inputs: string[], known: Case['observations'], settings: object = {}) {
+  const isDd = model.networks[0].settings!.engine === 'dd';
+  const { modelToken } = await calculated(model, known);
+  const config = {
+    ...{ dataSet: 'Case 1', engine: isDd ? 'dd' : 'tpx', network: 'n', targetNode: 'x' },
+    sensitivityNodes: inputs,
+    reportSettings: { summaryStats: ['mean', 'standardDeviation'], ...settings },
+  };
+  const asked = isDd
+    ? { model: { ...model, dataSets: [{ id: 'Case 1', observations: known, results: [] }] } }
+    : { modelToken };
+  return (await engine.ask('tools/sensitivity', { ...asked, config })).results.tables;
+}
+
 test.each(cases)('$name, $by: an input moves the target as observing it does', async (each) => {
   const { name, by, nodes, links, known = [] } = each;
   const model = modelWith(`${name} ${by}`, by, nodes, links);
-  const { modelToken } = await calculated(model, known);
   const inputs = nodes.map(({ id }) => id).filter((id) => id !== 'x' && id !== known[0]?.node);
-  const config = {
-    ...{ dataSet: 'Case 1', engine: by === 'dd' ? 'dd' : 'tpx', network: 'n', targetNode: 'x' },
-    sensitivityNodes: inputs,
-    reportSettings: { summaryStats: ['mean', 'standardDeviation'] },
-  };
-  const asked =
-    by === 'dd'
-      ? { model: { ...model, dataSets: [{ id: 'Case 1', observations: known, results: [] }] } }
-      : { modelToken };
-  const { results } = await engine.ask('tools/sensitivity', { ...asked, config });
-  expect(results.tables).toHaveLength(inputs.length);
-  for (const { sensitivityNode, rows } of results.tables.slice(0, 4))
+  const tables = await tablesOf(model, inputs, known);
+  expect(tables).toHaveLength(inputs.length);
+  for (const { sensitivityNode, rows } of tables.slice(0, 4))
     for (const [value, mean, deviation] of rows) {
       const observed = { node: sensitivityNode, entries: [{ value, weight: 1 }] };
       const { dataSets } = await calculated(model, [...known, observed]);
@@ -148,6 +153,82 @@ test.each(cases)('$name, $by: an input moves the target as observing it does', a
       expect.soft((mean - seen.mean) / seen.standardDeviation, place).toBeCloseTo(0, 1);
       expect.soft(deviation / seen.standardDeviation, place).toBeCloseTo(1, 1);
     }
+});
+
+const depth = number('y', ['0 - 10', '10 - 200', '200 - 30000'], 'LogNormal(2, 1)');
+const byDepth = { type: 'Partitioned', partitions: ['y'], expressions: ['1', '5', '90'] };
+const capped = [number('l', [], 'Exponential(0.05)'), number('y', ['0 - 10', '10 - 20'], 'min(l, 20)')];
+const even = number('y', ['0 - 10', '10 - 20'], 'Uniform(0, 20)');
+const mostlyLow = [
+  { value: '0 - 10', weight: 0.99 },
+  { value: '10 - 20', weight: 0.01 },
+];
+
+test.each([
+  {
+    name: 'a rare state that a table goes by',
+    by: 'particle',
+    nodes: [depth, node('x', 'ContinuousInterval', [], byDepth)],
+    part: '200 - 30000',
+    mean: 90,
+  },
+  {
+    name: 'a rare state that a table goes by',
+    by: 'dd',
+    nodes: [depth, node('x', 'ContinuousInterval', [], byDepth)],
+    part: '200 - 30000',
+    mean: 90,
+  },
+  {
+    name: 'values below a limit that many reach',
+    by: 'dd',
+    nodes: [...capped, number('x', [], '2 * y')],
+    links: 'ly yx',
+    part: ' - 20',
+    mean: 37,
+  },
+  {
+    name: 'values of which most are found to be unlikely',
+    by: 'dd',
+    nodes: [even, number('x', [], 'Normal(y, 1)')],
+    known: [{ node: 'y', entries: mostlyLow }],
+    part: ' - 20',
+    mean: 10.1,
+  },
+] as const)('$name, $by, move the target by themselves', async ({ name, by, nodes, part, mean, ...more }) => {
+  const { links = 'yx', known = [] } = more as { links?: string; known?: Case['observations'] };
+  const [{ rows }] = await tablesOf(modelWith(`${name} ${by}`, by, [...nodes], links), ['y'], known);
+  const row = rows.find(([label]: [string]) => label.endsWith(part));
+  expect(row?.[1] / mean).toBeCloseTo(1, 1);
+});
+
+test.each(['auto', 'sampled'])('values that findings rule out move nothing, %s', async (calculationMode) => {
+  const table = { ...byDepth, expressions: ['Normal(1, 1)', 'Normal(5, 1)', 'Normal(90, 1)'] };
+  const nodes = [
+    number('y', ['0 - 10', '10 - 20', '20 - Infinity'], 'Exponential(0.05)'),
+    node('x', 'ContinuousInterval', [], table),
+    number('g', [], 'Normal(x, 9)'),
+  ];
+  const model = modelWith(`ruled out ${calculationMode}`, 'particle', nodes, 'yx xg');
+  model.settings!.particle!.calculationMode = calculationMode as 'sampled';
+  const [{ rows }] = await tablesOf(model, ['y'], [{ node: 'g', entries: [{ value: 4, weight: 1 }] }]);
+  expect(rows.map(([label]: [string]) => label)).toEqual(['0 - 10', '10 - 20']);
+});
+
+test.each(['particle', 'dd'] as const)('rare values are left out when clipped, %s', async (by) => {
+  const model = modelWith(`clipped ${by}`, by, [depth, node('x', 'ContinuousInterval', [], byDepth)], 'yx');
+  const clipped = { sensLowerPercentileValue: 5, sensUpperPercentileValue: 95 };
+  const [{ rows }] = await tablesOf(model, ['y'], [], clipped);
+  expect(Math.max(...rows.map(([, mean]: [string, number]) => mean))).toBeCloseTo(5, 6);
+});
+
+test('a response surface cuts a number into the parts asked for, also where a table goes by its states', async () => {
+  const nodes = [depth, a, node('x', 'ContinuousInterval', [], byDepth)];
+  const { modelToken } = await calculated(modelWith('surface by states', 'particle', nodes, 'yx'));
+  const drivers = [{ node: 'y' }, { node: 'a' }];
+  const config = { dataSet: 'Case 1', target: { node: 'x' }, nodes: drivers, bins: 5 };
+  const { results } = await engine.ask('tools/response-surface', { modelToken, config });
+  expect(results.cells).toHaveLength(5);
 });
 
 test.each(['auto', 'sampled'])(

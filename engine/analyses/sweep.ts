@@ -1,7 +1,7 @@
 import { type StatisticKey, SWEPT_STATISTICS, statisticNamed } from '../../common/results/statistics';
 import { drawsQuantile } from '../results/sortedDraws';
 import type { TaskContext } from '../work/taskContext';
-import { type Category, categoriesOf, categoryLabels, orderedDraws } from './columns';
+import { type Category, categoriesOf, categoryLabels, orderedDraws } from './nodeColumns';
 import { type InformedColumn, informedColumn, pairInformation, type SampledNode } from './pairInformation';
 
 /** Figures of the target that are followed through the values of an input. */
@@ -13,6 +13,11 @@ export interface WantedFigures {
   chosen: [lower: number, upper: number];
   /** Shares between which an input on the number line is swept. */
   between: [lower: number, upper: number];
+}
+
+/** Inputs are only swept inside some of their values, which states would not keep to. */
+export function isClipped({ between: [from, to] }: Pick<WantedFigures, 'between'> = { between: [0, 1] }) {
+  return from > 0 || to < 1;
 }
 
 /** How the target goes with one input. */
@@ -148,7 +153,7 @@ function meansIn({ drawn, block }: SampledNode, of: Int16Array, parts: readonly 
 
 type Block = Pick<SampledNode['block'], 'weights'>;
 
-/** How many draws of equal weight each part is worth. */
+/** How many draws of equal weight each part is worth; none where hardly any weight is left. */
 export function effectiveDraws(of: ArrayLike<number>, count: number, { weights }: Block): number[] {
   const sums = new Float64Array(count);
   const squares = new Float64Array(count);
@@ -158,7 +163,8 @@ export function effectiveDraws(of: ArrayLike<number>, count: number, { weights }
     sums[of[i]] += weight;
     squares[of[i]] += weight * weight;
   }
-  return Array.from(sums, (sum, part) => (sum > 0 ? (sum * sum) / squares[part] : 0));
+  const least = RULED_OUT * sums.reduce((all, sum) => all + sum, 0);
+  return Array.from(sums, (sum, part) => (sum > least ? (sum * sum) / squares[part] : 0));
 }
 
 /** The target's figures in each part of an input, which rests on so many draws. */

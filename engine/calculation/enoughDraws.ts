@@ -1,5 +1,7 @@
+import type { Model } from '../../common/document/documentTypes';
 import type { NodeResult } from '../../common/document/resultTypes';
-import { widenedResult } from '../../common/results/distinctDrawCounts';
+import { distinctDrawCounts, widenedResult } from '../../common/results/distinctDrawCounts';
+import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import { upstream } from '../document/drawSources';
 import { randomStream } from '../numeric/random';
 import { sizesOf } from '../particles/replicates';
@@ -14,6 +16,8 @@ const ENOUGH = 100;
 /** Else more of them are made, each time so many times more, up to a number that still takes seconds. */
 const MORE = 8;
 const MOST = 256_000;
+/** In large networks fewer: all their columns together then hold so many numbers. */
+const MOST_NUMBERS = 2e7;
 
 type Solve = (state: CaseState, place: number, count: number) => Promise<Solved>;
 
@@ -32,9 +36,17 @@ export async function solveWithEnough(
   const sources = [...upstream(model, place)]
     .filter((each) => each !== place && model.groups[each].engine === 'particle')
     .filter((each) => !model.groups[each].networks.some(isGiven));
+  const nodes = [place, ...sources]
+    .flatMap((each) => model.groups[each].networks)
+    .reduce((sum, network) => sum + model.networks[network].nodes.length, 0);
+  const most = Math.min(MOST, Math.floor(MOST_NUMBERS / nodes));
   let done = await solve(state, place, count);
-  for (let more = count; sources.length && more < MOST && !hasEnough(done, count); ) {
-    more = Math.min(MORE * more, MOST);
+  const hasEnough = () => {
+    const { sourceDraws = Infinity, sourcesFound } = done.answer;
+    return (sourcesFound && !request.evidence) || sourceDraws >= Math.min(ENOUGH, count / 10);
+  };
+  for (let more = count; sources.length && more < most && !hasEnough(); ) {
+    more = Math.min(MORE * more, most);
     const again = new Map(solved);
     const isSame = (each: number) => again.get(each) === solved.get(each);
     const better = await unlessRefused(async () => {
@@ -53,8 +65,10 @@ export async function solveWithEnough(
   return withFewerDraws(done, count);
 }
 
-function hasEnough({ answer: { sourceDraws = Infinity } }: Solved, count: number) {
-  return sourceDraws >= Math.min(ENOUGH, count / 10);
+/** On how many draws a group's figures rest, where its findings chose among those of its sources. */
+function drawsBehind({ answer: { sourceDraws, sourcesFound, draws } }: Solved) {
+  if (sourceDraws === undefined || sourcesFound) return Infinity;
+  return Math.min(sourceDraws, draws?.different ?? Infinity);
 }
 
 const FEWER = 107;
@@ -78,7 +92,7 @@ function withFewerDraws(solved: Solved, count: number): Solved {
   return {
     ...solved,
     task: { ...task, count, address: { ...task.address, count } },
-    answer: { ...answer, draws: { count: wanted, columns, replicates, weights } },
+    answer: { ...answer, draws: { ...draws, count: wanted, columns, replicates, weights } },
   };
 }
 
@@ -86,8 +100,9 @@ function withFewerDraws(solved: Solved, count: number): Solved {
 const FEW = 20;
 
 /** How many draws of its sources a group rests on, where these are too few to tell its figures. */
-function tooFew({ task, answer: { sourceDraws = Infinity } }: Solved): number | undefined {
-  return sourceDraws < Math.min(FEW, task.count / 10) ? Math.ceil(sourceDraws) : undefined;
+function tooFew(solved: Solved): number | undefined {
+  const draws = drawsBehind(solved);
+  return draws < Math.min(FEW, solved.task.count / 10) ? Math.ceil(draws) : undefined;
 }
 
 export function warningOfFew(solved: Solved): string[] {
@@ -100,16 +115,15 @@ export function warningOfFew(solved: Solved): string[] {
   ];
 }
 
-/** The results with errors as large as so few draws leave them, which the runs may not show. */
-export function widenedByFew(results: readonly NodeResult[], solved: Iterable<Solved>): NodeResult[] {
-  const few = new Map<string, number>();
-  for (const each of solved) {
-    const { group, model } = each.task.group;
-    const draws = tooFew(each);
-    if (draws) for (const network of group.networks) few.set(model.networks[network].id, draws);
-  }
+/** The results with errors as large as so few draws leave them, which the runs may not show; also in networks that read them. */
+export function widenedByFew(
+  document: Model,
+  results: readonly NodeResult[],
+  solved: Iterable<Solved>,
+): NodeResult[] {
+  const few = distinctDrawCounts(document, [...solved].flatMap(drawnFromFew));
   return results.map((result) => {
-    const draws = few.get(result.network!);
+    const draws = few.get(`${result.network}|${result.node}`);
     if (!draws) return result;
     const { summaryStatistics, ...others } = widenedResult(result, draws);
     const { distinctDraws: _, unresolvedState, ...statistics } = summaryStatistics ?? {};
@@ -118,4 +132,27 @@ export function widenedByFew(results: readonly NodeResult[], solved: Iterable<So
     };
     return { ...others, summaryStatistics: { ...statistics, ...unresolved } };
   });
+}
+
+/** The nodes of a group that have to do with what it takes from so few draws. */
+function drawnFromFew(solved: Solved): ParticlePrior[] {
+  // Runs that take the same draws agree, however few these are.
+  const isRepeated = solved.answer.draws?.different !== undefined;
+  const independent = isRepeated ? Math.ceil(drawsBehind(solved)) : tooFew(solved);
+  if (!independent || independent === Infinity) return [];
+  const { group, feeds } = solved.task;
+  const reached = new Set([...feeds].flatMap(([index, { draws }]) => (draws ? index : [])));
+  // A set also goes through what is added to it on the way.
+  for (const index of reached) {
+    const { parents, children } = group.variables[index];
+    for (const each of [...parents, ...children]) reached.add(each);
+  }
+  return [...reached]
+    .flatMap((index) => group.variables[index].as)
+    .map(({ network, id }) => ({
+      network: group.model.networks[network].id,
+      nodes: [id],
+      values: [],
+      independent,
+    }));
 }

@@ -72,7 +72,11 @@ export function feedsOf(
         variable,
         {
           marginal: known,
-          ...(draws && { draws: draws.columns[position], weights: draws.weights }),
+          ...(draws && {
+            draws: draws.columns[position],
+            different: answer.draws?.different,
+            weights: draws.weights,
+          }),
           ...(together &&
             solvable &&
             answer.mode === 'tree' && { joint: { address: task.address, variable: position } }),

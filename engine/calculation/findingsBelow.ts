@@ -71,8 +71,12 @@ function withChange(answer: GroupAnswer, [before, again]: [before: GroupAnswer, 
   const all = [answer, before, again];
   const errors = all.map(({ diagnostics }) => diagnostics?.evidence?.se ?? 0);
   const evidence = { ...answer.diagnostics?.evidence, se: Math.hypot(...errors) };
+  const { sourceDraws = Infinity } = answer;
   return {
     ...answer,
+    // What its source rests on now, the answer rests on as well.
+    ...(again.sourceDraws !== undefined &&
+      !again.sourcesFound && { sourceDraws: Math.min(sourceDraws, again.sourceDraws) }),
     logEvidence: answer.logEvidence + again.logEvidence - before.logEvidence,
     exactEvidence: all.every(({ exactEvidence }) => exactEvidence),
     diagnostics: { ...answer.diagnostics, evidence },

@@ -12,8 +12,8 @@ import { Refusal } from '../work/refusal';
 
 /** Solvers of groups that are not all discrete, by engine; loaded when first needed. */
 const SOLVERS: Record<EngineName, () => Promise<GroupSolver>> = {
-  dd: async () => (await import('../discretise/calculate')).solveDiscretised,
-  particle: async () => (await import('../particles/calculate')).solveParticles,
+  dd: async () => (await import('../discretise/solveDiscretised')).solveDiscretised,
+  particle: async () => (await import('../particles/solveParticles')).solveParticles,
 };
 
 /** Draws of which at least this share counts are enough to stand beside their sources. */

@@ -15,7 +15,7 @@ import { quietRun } from '../particles/testing/smallModels';
 import { calculateOn } from '../routes/calculateCase';
 import { neverStop } from '../work/stop';
 import type { TaskContext } from '../work/taskContext';
-import { planOf } from './solvePlaces';
+import { type CaseRequest, planOf } from './solvePlaces';
 
 const TYPES: Record<string, NodeType> = {
   num: 'ContinuousInterval',
@@ -96,10 +96,11 @@ async function calculated(
   text: string,
   particle = true,
   count = 16_000,
-  stored?: { networkIds: string[]; results: NodeResult[]; storedOnly?: string[] },
+  stored?: { results: NodeResult[] } & Pick<CaseRequest, 'networkIds' | 'storedOnly' | 'particlePrior'>,
 ) {
   const { model, data } = modelOf(text);
-  data.results = stored?.results ?? [];
+  const { results: known = [], ...asked } = stored ?? {};
+  data.results = known;
   const document = async () => ({ token: 'm', model });
   const context: TaskContext = {
     run: quietRun,
@@ -111,7 +112,7 @@ async function calculated(
   model.settings = { particle: { count } };
   const { results, warnings, diagnostics } = await calculateOn(
     model,
-    { token: 'm', particle, data, networkIds: stored?.networkIds, storedOnly: stored?.storedOnly },
+    { token: 'm', particle, data, ...asked },
     context,
   );
   /** "B.x": a node's mean; "B.x sd", "B.x undefined": another figure; "B.x: state": a state's probability. */
@@ -197,10 +198,13 @@ const KNOWN: Record<string, Known> = {
       A.b(a): num = Arithmetic(2 * a)
       B.b: num = Normal(14, 9)
       C.b: num[12 - 15, 15 - 30] = Normal(0, 1)
+      D.a: num = Normal(0, 1)
+      D.b(a): num = Arithmetic(sqrt(a))
       B.b -> C.b MarginalForward
       see A.b = 3 or 5 by 0.5
-      see C.b = 12.84 or 17.43`,
-    truth: { 'A.b': 3.6667, 'A.a': 1.8333, 'C.b: 12 - 15': 0.641 },
+      see C.b = 12.84 or 17.43
+      see D.b = 1 or 1.2`,
+    truth: { 'A.b': 3.6667, 'A.a': 1.8333, 'C.b: 12 - 15': 0.641, 'D.a': 1.181 },
   },
   'ranges found of a count from another engine, which overlap': {
     text: `A.a: int = Binomial(10, 0.5)
@@ -1089,6 +1093,10 @@ describe('a narrow finding below several nodes of one source, by a thousand draw
       A.stops(heat): int[0, 1 - 5, 6 - Infinity] = Poisson(0.2 * max(heat, 0))
       A.repair(heat): ${OPEN} = Arithmetic(100 + 50 * heat)
       A.hot(heat): bool[No, Yes] = Comparative(if(heat > 25, "Yes", "No"))
+      B.apart: ${OPEN} = Gamma(2, 1)
+      B.sum(apart): ${OPEN} = Gamma(apart, 1)
+      C.warm: bool[No, Yes] = [[0.5],[0.5]]
+      B.warm -> C.warm MarginalForward
       B.cost: ${OPEN} = Normal(0, 1)
       B.n: int[0, 1 - 5, 6 - Infinity] = Poisson(1)
       B.warm: bool[No, Yes] = [[0.5],[0.5]]
@@ -1112,16 +1120,91 @@ describe('a narrow finding below several nodes of one source, by a thousand draw
   });
 
   test('has a wide error where hardly a draw agrees with it, and a warning', async () => {
-    const { results, warnings } = await calculatedWith('{"min":2999.96,"max":3000.04}');
-    const { stateSamplingErrors = [], unresolvedState } = results.find(({ node }) => node === 'warm')!
-      .summaryStatistics!;
-    expect(Math.max(...stateSamplingErrors, unresolvedState?.bound ?? 0)).toBeGreaterThan(0.1);
+    const { figure, results, warnings } = await calculatedWith('{"min":2999.96,"max":3000.04}');
+    for (const { summaryStatistics } of results.filter(({ node }) => node === 'warm')) {
+      const { stateSamplingErrors = [], unresolvedState } = summaryStatistics!;
+      expect(Math.max(...stateSamplingErrors, unresolvedState?.bound ?? 0)).toBeGreaterThan(0.15);
+    }
+    expect(figure('B.sum particleSamplingError')).toBeLessThan(0.15);
     expect(warnings).toEqual([expect.stringContaining('agrees with only about')]);
   });
 
   test('is told to be improbable, not impossible, where no draw agrees with it', async () => {
     await expect(calculatedWith('{"min":2999.999,"max":3000}')).rejects.toThrow('too improbable');
   });
+});
+
+test('a rare state found behind a narrow finding rests on enough draws, too', async () => {
+  const { figure } = await calculated(
+    `A.heat: num = Normal(20, 25)
+    A.stops(heat): int = Poisson(0.2 * max(heat, 0))
+    A.hot(heat): bool[No, Yes] = Comparative(if(heat > 31, "Yes", "No"))
+    B.heat: num = Normal(0, 1)
+    B.stops: int = Poisson(1)
+    B.hot: bool[No, Yes] = [[0.5],[0.5]]
+    B.cost(heat,stops): num = Arithmetic(100 + 50 * heat + 200 * stops)
+    C.heat: num = Normal(0, 1)
+    C.hot: bool[No, Yes] = [[0.5],[0.5]]
+    A.heat -> B.heat MarginalForward
+    A.stops -> B.stops MarginalForward
+    A.hot -> B.hot MarginalForward
+    B.heat -> C.heat MarginalForward
+    B.hot -> C.hot MarginalForward
+    see B.cost = {"min":2995,"max":3005}
+    see C.hot = Yes`,
+    true,
+    1000,
+  );
+  expect(figure('C.heat sd')).toBeGreaterThan(0.4);
+  expect(Math.abs(figure('C.heat') - 34.21)).toBeLessThan(4 * figure('C.heat particleSamplingError'));
+});
+
+test('draws that a request brings are not made again, however few agree with a finding', async () => {
+  const values = Array.from({ length: 90 }, (_, i) => [5 + i / 3]);
+  const withFinding = (lines = '') =>
+    calculated(
+      `A.x: num = Normal(20, 25)
+      B.x: num = Normal(0, 1)
+      B.y(x): num = Normal(x, 2)
+      B.v: num = Normal(0, 1)
+      B.apart(v): num = Normal(v^2, 1)
+      A.x -> B.x MarginalForward
+      ${lines}`,
+      true,
+      8000,
+      { results: [], particlePrior: [{ network: 'A', nodes: ['x'], values }] },
+    );
+  const [free, found] = [await withFinding(), await withFinding('see B.y = 33')];
+  expect(found.figure('B.apart')).toBe(free.figure('B.apart'));
+  // A few of the 90 explain it.
+  expect(found.figure('B.x particleSamplingError')).toBeGreaterThan(0.3);
+});
+
+test('a rare number found of all that is read of a source leaves nothing open', async () => {
+  const { figure, warnings } = await calculated(
+    `A.x: ${OPEN} = Gamma(2, 1)
+    A.y(x): ${OPEN} = Gamma(x, 1)
+    B.y: ${OPEN} = Normal(0, 1)
+    B.z(y): ${OPEN} = Gamma(y, 1)
+    B.sum(z): ${OPEN} = Gamma(z, 1)
+    A.y -> B.y MarginalForward
+    see B.y = 15`,
+    true,
+    1000,
+  );
+  expect(figure('B.sum')).toBeCloseTo(15, 0);
+  expect(figure('B.sum particleSamplingError')).toBeLessThan(0.5);
+  expect(warnings).toBeUndefined();
+});
+
+test('several numbers found are as likely where their source is asked for them', async () => {
+  const { diagnostics } = await calculated(`A.a: num = Gamma(2, 1)
+    A.b(a): num = Gamma(a, 1)
+    B.b: num = Normal(0, 1)
+    B.c(b): num = Normal(b, 1)
+    A.b -> B.b MarginalForward
+    see B.b = 1 or 2`);
+  expect(diagnostics!.B.evidence!.log).toBeCloseTo(-0.798, 1);
 });
 
 test('of many rare causes each has its part', async () => {
@@ -1479,6 +1562,15 @@ test('how likely findings are is as unsure as the numbers that their network has
   expect([logEvidenceExact, evidence!.exact]).toEqual([false, undefined]);
   // Half the squared distance in standard deviations, so its slope times the error.
   expect(evidence!.se! / ((error! * (mean! - 20)) / 4)).toBeCloseTo(1, 0);
+});
+
+test('a number between whose states there are gaps belongs to the number whose state chose its law', async () => {
+  const { figure } = await calculated(`
+    A.b: int[0 - 4, 5 - Infinity] = Poisson(4)
+    A.c(b): num[0 - 12, 15 - 40] = Normal(10, 1) | Normal(20, 1)
+    A.x(b,c): num = Normal(c, 1) | Normal(c + 100, 1)`);
+  // Five or more come with 0.3712: x is near 10 or near 120.
+  expect(figure('A.x sd') / 53.1).toBeCloseTo(1, 2);
 });
 
 test('percentiles are those of the number, however wide its states are', async () => {

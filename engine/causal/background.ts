@@ -12,7 +12,7 @@ import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
 import type { TaskContext } from '../work/taskContext';
 import { enumeratedNoise } from './enumerate';
-import { noiseBehind } from './noise';
+import { noiseBehind } from './noiseBehind';
 import { fitPlace, fixingReader, hasOwnLaw, numbersAt } from './places';
 
 /** `purpose` of the random numbers that are spent here. */

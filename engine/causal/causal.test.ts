@@ -49,6 +49,16 @@ const ranked: Node = {
   },
 };
 
+const split: Node = {
+  id: 's',
+  name: 's',
+  configuration: {
+    type: 'ContinuousInterval',
+    simulated: true,
+    table: { type: 'Partitioned', partitions: ['r'], expressions: ['w', 'w + 10', 'w + 20'] },
+  },
+};
+
 /** z causes both x and y; y's chance by z, then x. */
 const Z = 0.4;
 const X = [0.2, 0.7];
@@ -87,6 +97,7 @@ const model: Model = {
       ],
       'de nm',
     ),
+    network('split', [ranked, numeric('w', 'Normal(0, 1)'), split], 'rs ws'),
     network('mixed', [ranked, numeric('w', 'Normal(0, 1)'), numeric('v', 'Normal(10 * r + w, 1)')], 'rv wv'),
     network(
       'read',
@@ -168,6 +179,18 @@ describe('effects', () => {
       ...given({ r: 'Medium', w: 0, v: 5 }),
     });
     expect(contrasts[0]).toMatchObject({ worldA: expect.closeTo(5, 6), worldB: expect.closeTo(10, 6) });
+  });
+
+  test('a formula for each state of a grade reads no number inside it', async () => {
+    const { contrasts } = await ask('effects', {
+      network: 'split',
+      dataSet: 'effects',
+      outcome: { node: 's' },
+      worldA: { interventions: [set('r', 'Low')] },
+      worldB: { interventions: [set('r', 'High')] },
+      ...given({ r: 'Medium', w: 1 }),
+    });
+    expect(contrasts[0]).toMatchObject({ worldA: expect.closeTo(1, 6), worldB: expect.closeTo(21, 6) });
   });
 
   test('laws under policies, given what was seen', async () => {

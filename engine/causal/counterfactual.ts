@@ -5,7 +5,7 @@ import type {
   IndividualEffect,
   NecessityReport,
 } from '../../common/routes/causalRouteTypes';
-import { settingsOf } from '../calculation/calculatedCase';
+import { settingsOf } from '../calculation/caseForAnalyses';
 import type { JointDraws } from '../document/groupAnswer';
 import type { ModelNode, Variable } from '../document/networkModel';
 import { stateHolding, stateNamed } from '../document/states';

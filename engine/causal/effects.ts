@@ -1,5 +1,5 @@
 import type { EffectsConfig, EffectsReport } from '../../common/routes/causalRouteTypes';
-import { settingsOf } from '../calculation/calculatedCase';
+import { settingsOf } from '../calculation/caseForAnalyses';
 import { record, records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import type { RouteContext } from '../work/routeContext';

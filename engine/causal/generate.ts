@@ -1,5 +1,5 @@
 import type { GenerateConfig, GeneratedCausal, GeneratedNetwork } from '../../common/routes/causalRouteTypes';
-import { settingsOf } from '../calculation/calculatedCase';
+import { settingsOf } from '../calculation/caseForAnalyses';
 import { record, records } from '../document/foreignRecords';
 import type { ModelNode } from '../document/networkModel';
 import { isNumber } from '../document/states';

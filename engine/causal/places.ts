@@ -1,4 +1,6 @@
+import { formulaNames } from '../../common/expressions/formula';
 import type { CalculationGroup, Variable } from '../document/networkModel';
+import { formulasOf } from '../document/nodeExpression';
 import { numbersInside } from '../expressions/stateNumbers';
 import type { ParentColumns } from '../expressions/variableColumns';
 import type { RandomStream } from '../numeric/random';
@@ -69,8 +71,14 @@ function chanceReaders(sampling: Sampling, variable: Variable): Variable[] {
 /** A reader that follows from its parents alone says exactly where in its state the variable lay. */
 export function fixingReader(sampling: Sampling, variable: Variable): Variable | undefined {
   return readersOf(sampling.group, variable).find(
-    (reader) => !reader.node.states && sampling.law(reader).determined,
+    (reader) => !reader.node.states && sampling.law(reader).determined && isNamedIn(reader, variable),
   );
+}
+
+/** The table of the reader may be split by the variable's states, and calculate without its number. */
+function isNamedIn({ parents, names, node: { table } }: Variable, { index }: Variable): boolean {
+  const formulas = table.kind === 'expressions' ? table.expressions.flatMap(formulasOf) : [];
+  return formulas.flatMap(formulaNames).some((name) => parents[names.get(name) ?? -1] === index);
 }
 
 function readersOf({ variables }: CalculationGroup, { children }: Variable): Variable[] {

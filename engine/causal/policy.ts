@@ -6,7 +6,7 @@ import type {
   PolicyObjective,
   PolicyReport,
 } from '../../common/routes/causalRouteTypes';
-import { settingsOf } from '../calculation/calculatedCase';
+import { settingsOf } from '../calculation/caseForAnalyses';
 import { record, records, texts } from '../document/foreignRecords';
 import { standardError } from '../results/errors';
 import { Refusal } from '../work/refusal';

@@ -2,7 +2,7 @@ import type { Case, Model, Observation } from '../../common/document/documentTyp
 import type { CausalReference } from '../../common/routes/analysisRouteTypes';
 import type { ParticlePrior } from '../../common/routes/calculationTypes';
 import type { CausalConfig, NodeSetting } from '../../common/routes/causalRouteTypes';
-import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
+import { type AnalysisRequest, settingsOf } from '../calculation/caseForAnalyses';
 import { completePriors } from '../calculation/particlePriors';
 import { engineModelOf } from '../document/engineModel';
 import { readCase } from '../document/findings';

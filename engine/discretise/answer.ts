@@ -3,8 +3,8 @@ import type { GroupAnswer, GroupTask, VariableAnswer } from '../document/groupAn
 import type { Variable } from '../document/networkModel';
 import type { Stop } from '../work/stop';
 import { binDraws } from './binDraws';
+import { type Moments, missingMoment, momentsOf } from './binMoments';
 import { type Axis, finiteBins } from './bins';
-import { type Moments, missingMoment, momentsOf } from './moments';
 import { binErrors, sumOf } from './refine';
 import { type StepTables, UNTOLD } from './stepTables';
 import { toldRanges } from './toldRanges';

@@ -2,7 +2,7 @@ import type { Law } from '../../common/laws/lawTypes';
 import type { Window } from '../../common/laws/truncation';
 import type { CompiledExpression } from '../expressions/compileNode';
 import type { Axis } from './bins';
-import type { ExpressionStep } from './plan';
+import type { ExpressionStep } from './discretisePlan';
 import { gridOf, run } from './rows';
 
 /*

@@ -7,7 +7,7 @@ import { readModel } from '../document/readModel';
 import { type Clique, cliquesOf } from '../exact/cliques';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
-import { cellsWithFewestBins, MOST_CELLS, type Plan, tooManyInputs } from './plan';
+import { cellsWithFewestBins, MOST_CELLS, type Plan, tooManyInputs } from './discretisePlan';
 import { domainsOf, planThatFits } from './planThatFits';
 
 /** How large a network's tree gets when each of its numeric nodes without states has so many. */

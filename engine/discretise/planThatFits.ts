@@ -1,7 +1,7 @@
 import type { GroupTask } from '../document/groupAnswer';
 import { cliquesOf } from '../exact/cliques';
 import type { Stop } from '../work/stop';
-import { type Plan, planOf, type Writing } from './plan';
+import { type Plan, planOf, type Writing } from './discretisePlan';
 
 /** Bins of a number, when the size of a tree is looked at beforehand. */
 const BINS = 20;

@@ -1,6 +1,6 @@
 import type { DdSettings } from '../../common/document/documentTypes';
+import { bodyOf, type Moments, missingMoment, momentsOf } from './binMoments';
 import { type Axis, finiteBins, setBins, shapeOf } from './bins';
-import { bodyOf, type Moments, missingMoment, momentsOf } from './moments';
 
 interface BinErrors {
   /** How far the density in each bin may be from an even one, weighed by the bin's share: its relative entropy. */

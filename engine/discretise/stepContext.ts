@@ -1,7 +1,7 @@
 import type { CompiledExpression } from '../expressions/compileNode';
 import type { Stop } from '../work/stop';
 import type { Axis } from './bins';
-import type { ExpressionStep } from './plan';
+import type { ExpressionStep } from './discretisePlan';
 import { type Pieces, type Points, piecesOf } from './points';
 import { type Fineness, inBin, pointsFor, type Rows, rowsOf } from './rows';
 import { partsFor, type Spreads, spreadsOf } from './spreads';

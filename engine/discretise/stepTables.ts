@@ -3,12 +3,8 @@ import type { Variable } from '../document/networkModel';
 import type { Factor } from '../exact/factors';
 import { Refusal } from '../work/refusal';
 import type { Solved } from './answer';
+import { bodyOf, momentsOf } from './binMoments';
 import { type Axis, addBin, addValueless, finiteBins, MOST_CUTS, setBins } from './bins';
-import { tailBy } from './endless';
-import { firstBins, type Outline, reachOf, type Stretch, widthOf } from './firstBins';
-import { type Given, givenLikelihood, givenOutline, givenShares } from './given';
-import { bodyOf, momentsOf } from './moments';
-import { outlineOfStep } from './outline';
 import {
   cellsWithFewestBins,
   type ExpressionStep,
@@ -17,11 +13,15 @@ import {
   type Range,
   type Step,
   tooManyInputs,
-} from './plan';
+} from './discretisePlan';
+import { tailBy } from './endless';
+import { firstBins, type Outline, reachOf, type Stretch, widthOf } from './firstBins';
+import { type Given, givenLikelihood, givenOutline, givenShares } from './given';
+import { outlineOfStep } from './outline';
 import { NOTHING, type RefineOptions } from './refine';
 import { run } from './rows';
 import type { StepTable, TableOptions } from './stepContext';
-import { tableOfStep, waysAcross } from './tables';
+import { tableOfStep, waysAcross } from './tableOfStep';
 import { cutAtTurns, cutAtWindow, passCutsOn, type TurnsOnAxes, turnsOnAxes } from './turns';
 
 /** What lies inside of bins may be a smaller part of a formula's spread than of a state. */

@@ -1,7 +1,7 @@
 import type { CompiledExpression } from '../expressions/compileNode';
 import { lawColumns } from '../expressions/lawColumns';
+import { momentsOf } from './binMoments';
 import type { Axis } from './bins';
-import { momentsOf } from './moments';
 import type { Pieces, Points } from './points';
 import { type Rows, rowsOf, run } from './rows';
 import type { Context } from './stepContext';

@@ -1,5 +1,5 @@
+import { bodyOf, type Moments } from './binMoments';
 import { type Axis, shapeOf, shareBetween } from './bins';
-import { bodyOf, type Moments } from './moments';
 
 interface Range {
   from: number;

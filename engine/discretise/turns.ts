@@ -4,7 +4,7 @@ import { columnRunner } from '../expressions/columns';
 import type { CompiledExpression } from '../expressions/compileNode';
 import { type Axis, endAtCuts, finiteBins, MOST_CUTS } from './bins';
 import { isTruth } from './chains';
-import type { ExpressionStep } from './plan';
+import type { ExpressionStep } from './discretisePlan';
 
 /*
  * An expression may turn to something else at a place inside a bin, as at the 720 hours of if(life < 720, …). Then the

@@ -13,7 +13,7 @@ import { divisorsIn, hasLimits } from './turns';
  */
 
 /** By axis: the formula by which it follows from others, then the same with all that is calculated written out. */
-export type WrittenValues = ReadonlyMap<number, readonly Formula[]>;
+type WrittenValues = ReadonlyMap<number, readonly Formula[]>;
 
 /** Values that a formula reads, at most, for the ways to write them out to be tried. */
 const MOST_VALUES = 4;

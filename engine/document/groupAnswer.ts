@@ -11,8 +11,8 @@ import type { CalculationGroup, CaseSetting } from './networkModel';
 
 /*
  * What stands between the order of a calculation and the mathematics: a solver gets one group of networks in one case,
- * and answers what is known of each of its variables. Three solvers exist: exact/discreteGroup.ts, particles/calculate.ts
- * and discretise/calculate.ts. Each exports a `GroupSolver`.
+ * and answers what is known of each of its variables. Three solvers exist: exact/discreteGroup.ts, particles/solveParticles.ts
+ * and discretise/solveDiscretised.ts. Each exports a `GroupSolver`.
  *
  * A solver sees no links between groups. What they pass is part of the group already:
  * - a number (the source's mean, the probability of a state …) is a constant of the case, or do() on the target;
@@ -62,6 +62,8 @@ export interface Feed {
    * Absent: the source is independent of all others, or was solved by dynamic discretisation, and `marginal` says it all.
    */
   draws?: Float64Array;
+  /** See `JointDraws`. */
+  different?: number;
   /** Where the draws don't weigh alike: what each counts, by the group that says so; all feeds with draws from there name it. */
   weights?: ReadonlyMap<number, Float64Array>;
   /** Where the source was solved exactly and other sources go with it: its own calculation, to be solved along. */
@@ -86,6 +88,8 @@ export interface GroupAnswer {
   draws?: JointDraws;
   /** So many draws of earlier groups agree with what was found here; absent where nothing chose among them. */
   sourceDraws?: number;
+  /** All that is read of them was found itself: of the answer, only `logEvidence` rests on them. */
+  sourcesFound?: boolean;
   /** Makes joint draws of equal weight, when the group was solved exactly. */
   drawJointly?(count: number): JointDraws;
   /** The same for later groups: rare states that matter to them come more often, and weigh the less. */
@@ -146,6 +150,8 @@ export interface JointDraws {
   columns: Float64Array[];
   /** Any scale, 0 included. Absent: all weigh alike. */
   weights?: Float64Array;
+  /** They follow from so many draws that came from elsewhere and were taken again and again; absent where none was. */
+  different?: number;
   /**
    * Draws come in this many independent runs of equal length, one after another: the errors are those of their figures.
    * 1 for draws from an exact solution.

@@ -91,7 +91,11 @@ function certainState(
   return new Set(left).size === 1 ? left[0] : undefined;
 }
 
-function rangesOf(found: Exclude<Finding, { kind: 'value' | 'ranges' }>, states: NodeStates): WeighedRange[] {
+/** Where the number lies by a finding on its node. */
+export function rangesOf(
+  found: Exclude<Finding, { kind: 'value' | 'ranges' }>,
+  states: NodeStates,
+): WeighedRange[] {
   const { lower, upper } = states;
   // A number between two states belongs to a single one of them, as `stateHolding` says.
   const isRange = (state: number) => lower![state] < upper![state];
@@ -128,7 +132,7 @@ const LEAST = 1e-150;
 const NEXT = 0.7 * Number.EPSILON;
 
 /** The number next to it, above or below. */
-function nextTo(x: number, way: 1 | -1): number {
+export function nextTo(x: number, way: 1 | -1): number {
   return x + way * Math.max(LEAST, Math.abs(x) * NEXT);
 }
 

@@ -18,11 +18,11 @@ import {
   type ShareError,
   weightyPoints,
 } from './learnFixed';
-import { type Calculation, likelihoodsOf, pointsAt } from './likelihoods';
 import { type LinearAnswer, type LinearSeries, linearSteps, type NormalSeries } from './linearSteps';
 import { mixtureBands, mixtureFigures } from './mixtureFigures';
 import type { Parameters, Points } from './parameters';
 import { resampled } from './particleSteps';
+import { type Calculation, likelihoodsOf, pointsAt } from './pointLikelihoods';
 import { figureColumns, fixedStateSeries, type Paths, stateSeries, withCurves } from './series';
 import type { StepModel } from './stepModel';
 

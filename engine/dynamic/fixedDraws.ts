@@ -1,9 +1,9 @@
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { SEED } from './calculateStep';
 import { type FixedPosterior, learnFixed } from './learnFixed';
-import { type Calculation, likelihoodsOf } from './likelihoods';
 import { type Points, priorPoints } from './parameters';
 import { resampled } from './particleSteps';
+import { type Calculation, likelihoodsOf } from './pointLikelihoods';
 
 import type { StepRoute } from './stepRoute';
 import { stepRoute } from './stepRoute';

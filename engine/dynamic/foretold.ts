@@ -5,9 +5,9 @@ import { SEED } from './calculateStep';
 import { discreteSolver } from './discreteSteps';
 import { learnedFixed } from './fixedDraws';
 import { weightyPoints } from './learnFixed';
-import { blocksOf, type Calculation, POINT_PARTICLES } from './likelihoods';
 import { linearSteps } from './linearSteps';
 import { filterParticles } from './particleSteps';
+import { blocksOf, type Calculation, POINT_PARTICLES } from './pointLikelihoods';
 import type { StepModel } from './stepModel';
 import { type StepRoute, stepRoute } from './stepRoute';
 

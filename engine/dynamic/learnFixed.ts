@@ -3,9 +3,9 @@ import type { RandomKey } from '../numeric/random';
 import { valuesOf } from '../particles/sampling';
 import { Refusal } from '../work/refusal';
 import { varianceFromOrigins } from './givenDraws';
-import { type Calculation, type LearnedPoints, type LikelihoodOf, pointsAt } from './likelihoods';
 import type { Parameters, Points } from './parameters';
-import { posteriorPoints } from './posterior';
+import { type Calculation, type LearnedPoints, type LikelihoodOf, pointsAt } from './pointLikelihoods';
+import { posteriorPoints } from './posteriorPoints';
 import { fixedStateSeries, parameterOf, stateShares } from './series';
 import type { StepModel } from './stepModel';
 

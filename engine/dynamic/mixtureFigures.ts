@@ -1,7 +1,7 @@
 import type { CumulativeShares } from '../../common/document/resultTypes';
 import { standardNormalCdf, standardNormalDensity } from '../../common/laws/standardNormal';
 import { CUTS, shortNumbers } from '../../common/results/cumulativeShares';
-import { CURVE_POINTS, densityOf, type FigureOptions, type Figures, LEVELS } from './figures';
+import { CURVE_POINTS, densityOf, type FigureOptions, type Figures, LEVELS } from './drawnFigures';
 
 /** Normal laws, of which those without variance are single values; the weights sum to 1. */
 interface Mixture {

@@ -2,7 +2,7 @@ import { standardNormalCdf } from '../../common/laws/standardNormal';
 import type { Variable } from '../document/networkModel';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type RandomKey, randomStream } from '../numeric/random';
-import { emptyDraws } from '../particles/plan';
+import { emptyDraws } from '../particles/particlePlan';
 import { columnsFor, type Draws, readsPlace, valuesOf } from '../particles/sampling';
 import { type Step, stepOf } from '../particles/steps';
 import { neverStop } from '../work/stop';

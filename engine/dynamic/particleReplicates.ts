@@ -3,9 +3,9 @@ import type { ParentColumns } from '../expressions/variableColumns';
 import type { RandomKey } from '../numeric/random';
 import { sharedColumn } from '../work/sharedColumns';
 import type { Run, TaskContext } from '../work/taskContext';
-import type { Calculation } from './likelihoods';
 import { type Parameters, parametersOf, priorPoints } from './parameters';
 import { filterParticles, type ParticleRun, type ParticleStep } from './particleSteps';
+import type { Calculation } from './pointLikelihoods';
 import { type StepModel, stepModel } from './stepModel';
 import { drawTrajectories, type Trajectories } from './trajectories';
 

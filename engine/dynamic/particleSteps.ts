@@ -2,7 +2,7 @@ import { numbersInside } from '../expressions/stateNumbers';
 import type { ParentColumns } from '../expressions/variableColumns';
 import { type RandomKey, randomStream } from '../numeric/random';
 import { noiseOf } from '../particles/noise';
-import { emptyDraws } from '../particles/plan';
+import { emptyDraws } from '../particles/particlePlan';
 import { columnsFor, type Draws, readsPlace, valuesOf } from '../particles/sampling';
 import { stepOf } from '../particles/steps';
 import { Refusal } from '../work/refusal';

@@ -3,10 +3,10 @@ import { valuesOf } from '../particles/sampling';
 import type { Run } from '../work/taskContext';
 import type { StepClass } from './classify';
 import { discreteSolver } from './discreteSteps';
-import { blocksOf, POINT_PARTICLES, pointsAt } from './likelihoods';
 import { linearSteps } from './linearSteps';
 import type { Points } from './parameters';
 import { filterParticles } from './particleSteps';
+import { blocksOf, POINT_PARTICLES, pointsAt } from './pointLikelihoods';
 import type { StepModel } from './stepModel';
 import { drawTrajectories } from './trajectories';
 

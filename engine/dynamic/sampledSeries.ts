@@ -1,6 +1,6 @@
 import type { DbnNodeSeries } from '../../common/document/resultTypes';
 import { standardError } from '../results/errors';
-import { drawnFigures } from './figures';
+import { drawnFigures } from './drawnFigures';
 import { type Origins, varianceFromOrigins } from './givenDraws';
 import { numberSeries, stateSeries, stateShares } from './series';
 import type { ChangingNode } from './stepModel';

@@ -6,7 +6,7 @@ import { withKnownWrittenOut } from './knownNodes';
 import { type StepRoute, stepRoute } from './stepRoute';
 
 /** A step as one, or in parts that have nothing to do with one another, each by its own route. */
-export interface StepRoutes extends Pick<StepRoute, 'model' | 'kind'> {
+interface StepRoutes extends Pick<StepRoute, 'model' | 'kind'> {
   parts: StepRoute[];
 }
 

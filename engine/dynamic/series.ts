@@ -1,5 +1,5 @@
 import type { DbnNodeSeries, DbnParameter } from '../../common/document/resultTypes';
-import { drawnFigures, type Figures } from './figures';
+import { drawnFigures, type Figures } from './drawnFigures';
 import type { ChangingNode, StepModel } from './stepModel';
 
 /** More figures than this get no density curves: the answer is kept in the model's file. */

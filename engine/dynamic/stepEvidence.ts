@@ -1,6 +1,6 @@
 import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { calculateStep, SEED } from './calculateStep';
-import type { Calculation } from './likelihoods';
+import type { Calculation } from './pointLikelihoods';
 
 /** Runs with random numbers of their own: how they differ tells the error. */
 const RUNS = 4;

@@ -2,7 +2,7 @@ import type { Node, ParentLink } from '../../common/document/documentTypes';
 import { entryOf } from '../../common/document/entryOf';
 import type { DbnStepPlan, StepNode } from '../../common/routes/dynamicTypes';
 import { Refusal } from '../work/refusal';
-import { drawnFigures } from './figures';
+import { drawnFigures } from './drawnFigures';
 import { firstSteps, nodeOfLaw, nodeWith, ordinaryNodes } from './ordinaryNodes';
 import { clock, completePlan, inputCells, withInputStates } from './stepModel';
 

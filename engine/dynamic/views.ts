@@ -6,8 +6,8 @@ import type { DbnStepPlan } from '../../common/routes/dynamicTypes';
 import { records } from '../document/foreignRecords';
 import { Refusal } from '../work/refusal';
 import { calculateStep, type StepOptions } from './calculateStep';
-import type { Calculation } from './likelihoods';
 import { nodeWith } from './ordinaryNodes';
+import type { Calculation } from './pointLikelihoods';
 import { clock, completePlan, inputCells } from './stepModel';
 
 /** Ordinary networks that write a dynamic network out over its steps, with the findings of a case. */

@@ -8,8 +8,8 @@ import type {
   FittedFigures,
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
-import { HELD, movedFactors, nameOf, valueWords } from './answers';
 import { type Column, type Parts, partKey, referenceCase, statePosition } from './design';
+import { HELD, movedFactors, nameOf, valueWords } from './expertAnswers';
 import type { Rows } from './leastSquares';
 
 type Constraint = NonNullable<ElicitationFitRequest['constraints']>[number];

@@ -5,7 +5,6 @@ import type {
   FitAnswer,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
-import { nameOf } from './answers';
 import {
   type Column,
   type ColumnShape,
@@ -16,6 +15,7 @@ import {
   rowOf,
 } from './design';
 import type { Quantity } from './effectFit';
+import { nameOf } from './expertAnswers';
 import { actingGroups, actingIn, multiplied } from './jointRules';
 import { jointSquares, openDirections } from './leastSquares';
 

@@ -8,10 +8,10 @@ import type {
 import { gridCells, gridRows } from '../document/grid';
 import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
-import { caseKey, caseWords, trueStateOf } from './answers';
 import { designColumns, predictorTerms, referenceCase, rowOf, statePosition } from './design';
 import { sharesOf } from './discreteFit';
 import { oddsTerms } from './effectTerm';
+import { caseKey, caseWords, trueStateOf } from './expertAnswers';
 import { checkCells } from './expressionTable';
 import { fitCases } from './fit';
 import { widestCase } from './undecidedCase';

@@ -5,7 +5,7 @@ import type {
   FactorValue,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
-import { nameOf, valueWords } from './answers';
+import { nameOf, valueWords } from './expertAnswers';
 import { numberText, type Term, valueText } from './writing';
 
 /** One coefficient's part in every case: what it is multiplied by, as a function and as a formula. */
@@ -48,7 +48,7 @@ export interface Parts {
   home: string;
 }
 
-export const INTERCEPT: Column = {
+const INTERCEPT: Column = {
   key: 'intercept',
   label: 'Baseline',
   intercept: true,

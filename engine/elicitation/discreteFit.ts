@@ -1,10 +1,10 @@
 import type { ElicitationFitRequest, FitAlternative } from '../../common/routes/elicitationRouteTypes';
-import { logit, movedFactors } from './answers';
 import { type CaseFit, directionConflicts, isKnown, missingEffects, openColumns, statusOf } from './caseFit';
 import { chooseDesign } from './chooseDesign';
 import { type Parts, partKey, rowOf } from './design';
 import { AS_GOOD, type EffectFit, fitEffects, type Quantity } from './effectFit';
 import { oddsTerms } from './effectTerm';
+import { logit, movedFactors } from './expertAnswers';
 import { canBeCauses, causesExpression, causeTerm, independentCauses } from './independentCauses';
 import { causesAdded, mirrored, multiplied, usualCauses } from './jointRules';
 import { isPinned, openDirections } from './leastSquares';

@@ -9,9 +9,9 @@ import type {
 } from '../../common/routes/elicitationRouteTypes';
 import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
-import { caseWords, openShares, weightOf } from './answers';
 import { chooseFamily } from './chooseFamily';
 import { designColumns, partKey, rowOf } from './design';
+import { caseWords, openShares, weightOf } from './expertAnswers';
 import { curveError, PARAMETER_COST, parameterCount } from './familyFit';
 import { type FamilyLaw, saysNever } from './familyLaw';
 import { leastSquares } from './leastSquares';

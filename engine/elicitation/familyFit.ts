@@ -5,11 +5,11 @@ import type {
   FitAnswer,
   FitFactor,
 } from '../../common/routes/elicitationRouteTypes';
-import { errorOf, movedFactors, weightOf } from './answers';
 import { openColumns } from './caseFit';
 import type { ChosenDesign } from './chooseDesign';
 import { type Column, designColumns, type Parts, rowOf } from './design';
 import { type EffectFit, fitEffects, type Quantity } from './effectFit';
+import { errorOf, movedFactors, weightOf } from './expertAnswers';
 import { type FamilyFacts, type FamilyRow, STATED_WIDTH } from './families';
 import { type FamilyLaw, saysNever, saysNone } from './familyLaw';
 import { type JointRule, type JointRuleOf, widest } from './jointRules';

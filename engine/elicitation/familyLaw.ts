@@ -9,7 +9,7 @@ import type {
   FitChild,
   FittedFigures,
 } from '../../common/routes/elicitationRouteTypes';
-import { logit } from './answers';
+import { logit } from './expertAnswers';
 import { type FamilyFacts, type FamilyRow, STATED_WIDTH } from './families';
 import { halved, rootNear, smoothCdf, smoothQuantile } from './lawSearch';
 import { numberText, powerText, sumText, type Term } from './writing';

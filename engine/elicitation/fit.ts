@@ -9,11 +9,11 @@ import type {
 import { gridRows } from '../document/grid';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
-import { movedFactors } from './answers';
 import type { CaseFit } from './caseFit';
 import { askedValues, type HungFactor, isDiscrete, type Parts } from './design';
 import { fitDiscrete } from './discreteFit';
 import { fitEveryCase } from './everyCase';
+import { movedFactors } from './expertAnswers';
 import { checkCells, expressionTable, QUICK_POINTS } from './expressionTable';
 import { fitNumeric } from './numericFit';
 import { fitPartitions } from './partitions';

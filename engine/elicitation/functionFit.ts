@@ -1,10 +1,10 @@
 import type { ElicitationFitRequest, FittedAnswer } from '../../common/routes/elicitationRouteTypes';
-import { contradictions, errorOf, HELD } from './answers';
 import { type CaseFit, directionConflicts, isKnown, missingEffects, openColumns, statusOf } from './caseFit';
 import { chooseDesign } from './chooseDesign';
 import { isDiscrete, type Parts, rowOf } from './design';
 import { fitEffects } from './effectFit';
 import { effectTerm } from './effectTerm';
+import { contradictions, errorOf, HELD } from './expertAnswers';
 import { multiplied } from './jointRules';
 import { isPinned, openDirections } from './leastSquares';
 import { suggestionsFor } from './suggestions';

@@ -1,6 +1,6 @@
 import type { ElicitationFitRequest, FitFactor, FitTerm } from '../../common/routes/elicitationRouteTypes';
-import { nameOf, valueWords } from './answers';
 import type { Parts } from './design';
+import { nameOf, valueWords } from './expertAnswers';
 import { HAZARDS } from './jointRules';
 import { numberText } from './writing';
 

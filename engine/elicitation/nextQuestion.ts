@@ -4,9 +4,9 @@ import type {
   FitFactor,
   NextQuestion,
 } from '../../common/routes/elicitationRouteTypes';
-import { caseKey, weightOf } from './answers';
 import { missingEffects, openColumns } from './caseFit';
 import { askedValues, designColumns, isDiscrete, referenceCase, rowOf } from './design';
+import { caseKey, weightOf } from './expertAnswers';
 import { checkRequest } from './fit';
 import { openDirections, totalVariance } from './leastSquares';
 import { undecidedCase } from './undecidedCase';

@@ -5,13 +5,13 @@ import type {
   FittedAnswer,
   MissingEffect,
 } from '../../common/routes/elicitationRouteTypes';
-import { contradictions, errorOf, HELD, nameOf } from './answers';
 import { type CaseFit, directionConflicts, isKnown, missingEffects, statusOf } from './caseFit';
 import { type ActedOn, type ChosenDesign, chooseDesign } from './chooseDesign';
 import { chooseFamily } from './chooseFamily';
 import { isDiscrete, type Parts, referenceCase, rowOf } from './design';
 import { AS_GOOD, type EffectFit, residualOf } from './effectFit';
 import { effectTerm } from './effectTerm';
+import { contradictions, errorOf, HELD, nameOf } from './expertAnswers';
 import type { FamilyRow } from './families';
 import { type FamilyFit, fitFamily, quantityOf } from './familyFit';
 import { DIGITS, type FamilyLaw, type StatedValue, saysNone } from './familyLaw';

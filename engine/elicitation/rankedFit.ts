@@ -8,9 +8,9 @@ import type {
   FitSuggestion,
   FitTerm,
 } from '../../common/routes/elicitationRouteTypes';
-import { caseWords, nameOf, weightOf } from './answers';
 import { type CaseFit, isKnown, missingEffects, openColumns, statusOf } from './caseFit';
 import { designColumns, type Parts, partKey, rowOf, statePosition } from './design';
+import { caseWords, nameOf, weightOf } from './expertAnswers';
 import { isPinned, leastSquares, openDirections } from './leastSquares';
 import {
   closestCurve,

@@ -16,9 +16,9 @@ import type {
 } from '../../common/routes/elicitationRouteTypes';
 import { dot } from '../numeric/linear';
 import { Refusal } from '../work/refusal';
-import { valueWords } from './answers';
 import type { CaseFit } from './caseFit';
 import { isDiscrete, referenceCase, rowOf } from './design';
+import { valueWords } from './expertAnswers';
 import { checkRequest, fitCases } from './fit';
 import { numberText } from './writing';
 

@@ -3,7 +3,7 @@ import type {
   FitAnswer,
   FittedAnswer,
 } from '../../common/routes/elicitationRouteTypes';
-import { contradictions, errorOf, HELD, logit, openShares, trueStateOf } from './answers';
+import { contradictions, errorOf, HELD, logit, openShares, trueStateOf } from './expertAnswers';
 
 /** Answers as the fits of nodes with named states read them. */
 export interface ShareAnswers {

@@ -5,8 +5,8 @@ import type {
   FitSuggestion,
   FittedAnswer,
 } from '../../common/routes/elicitationRouteTypes';
-import { movedFactors, nameOf } from './answers';
 import { isDiscrete, type Parts } from './design';
+import { movedFactors, nameOf } from './expertAnswers';
 
 /** What could bring the fit to the answers that it misses. */
 export function suggestionsFor(

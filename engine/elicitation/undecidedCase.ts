@@ -6,9 +6,9 @@ import type {
   FittedFigures,
   NextQuestion,
 } from '../../common/routes/elicitationRouteTypes';
-import { caseKey, movedFactors } from './answers';
 import { type CaseFit, expectedSign } from './caseFit';
 import { askedValues, isDiscrete, referenceCase } from './design';
+import { caseKey, movedFactors } from './expertAnswers';
 import { saysNever } from './familyLaw';
 import { fitCases } from './fit';
 

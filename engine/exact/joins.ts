@@ -1,5 +1,5 @@
 import type { Stop } from '../work/stop';
-import { cellsOf } from './steps';
+import { cellsOf } from './stepWriter';
 
 /*
  * A clique tree whose cliques are taken apart into joins of two tables: z = Σ x·y. A table passes everything

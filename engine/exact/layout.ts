@@ -1,6 +1,6 @@
 import { STEP_WORDS } from '../numeric/kernels';
 import { type Join, type Joiner, NO_TABLE, type Table } from './joins';
-import { ONE, type Operand, StepWriter } from './steps';
+import { ONE, type Operand, StepWriter } from './stepWriter';
 
 /** Where the tables lie and the steps that fill them. All addresses are bytes from the start of the tree's region. */
 export interface Layout {

@@ -99,7 +99,7 @@ export function weighNearness(
   else if (missed !== 0) weight[i] = -Infinity;
 }
 
-/** `parents` are then in the order of `expressionInputs`. */
+/** Its functions take the parents in the order of the variable. */
 export function variableColumns(
   group: CalculationGroup,
   variable: Variable,

@@ -43,7 +43,7 @@ export function variableTable(
   });
 }
 
-/** One of a variable's expressions, ready to run on columns in the order of `expressionInputs`. */
+/** One of a variable's expressions, ready to run on the columns of the variable's parents. */
 export function compileVariable(
   group: CalculationGroup,
   variable: Variable,

@@ -1,5 +1,5 @@
 import type { Case, Model } from '../../common/document/documentTypes';
-import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation/calculatedCase';
+import { type AnalysisRequest, calculatedCase, settingsOf } from '../calculation/caseForAnalyses';
 import {
   drawsOf,
   type HeldDraws,

@@ -5,7 +5,7 @@ import { entryOf } from '../../common/document/entryOf';
 import { foundEntryText } from '../../common/document/readFinding';
 import type { NetworkDiagnostics, NodeResult } from '../../common/document/resultTypes';
 import { readZipEntries } from '../../common/files/zipEntries';
-import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
+import { type AnalysisRequest, settingsOf } from '../calculation/caseForAnalyses';
 import { basisOf } from '../calculation/heldBasis';
 import {
   type HeldDraws,

@@ -9,9 +9,9 @@ import type {
 } from '../../common/routes/learningRouteTypes';
 import { Refusal } from '../work/refusal';
 import type { Stop } from '../work/stop';
-import { isLearned, isShared } from './kinds/groups';
 import type { FittedLaw, KindRules } from './kinds/kindRules';
 import { kindRules, specOf } from './kinds/kindTable';
+import { isLearned, isShared } from './kinds/rowGroups';
 import { type BuiltNetwork, type NetworkWriter, networkWriter } from './networkWriter';
 import { exportRegression } from './regression/exportRegression';
 

@@ -11,8 +11,8 @@ import { grouped } from '../../common/text/countTexts';
 import { deviationOf, meanOf } from '../numeric/moments';
 import { Refusal } from '../work/refusal';
 import { kindRules, specOf } from './kinds/kindTable';
-import { correlation } from './regression/checks';
-import { designOf } from './regression/design';
+import { correlation } from './regression/regressionChecks';
+import { designOf } from './regression/regressionDesign';
 import { classicalRows } from './regression/rowDiagnostics';
 
 /** From here on two regressors say nearly the same. */

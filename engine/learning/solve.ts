@@ -4,23 +4,23 @@ import type { LearningConstruct } from '../../common/document/learningTypes';
 import type { ExactForm, LearnedNode } from '../../common/document/resultTypes';
 import type { GroupAnswer, GroupTask, SolverContext } from '../document/groupAnswer';
 import { nodeKey } from '../document/networkModel';
-import { solveParticles } from '../particles/calculate';
-import { type Plan, planOf } from '../particles/plan';
+import { type Plan, planOf } from '../particles/particlePlan';
 import { calculate, emptyPopulation } from '../particles/population';
 import { drawGroup, sizesOf } from '../particles/replicates';
 import { aboveFindings, isFound, type Sampling, samplingOf } from '../particles/sampling';
+import { solveParticles } from '../particles/solveParticles';
 import type { Step } from '../particles/steps';
 import { Refusal } from '../work/refusal';
 import { sharedColumn } from '../work/sharedColumns';
 import { neverStop } from '../work/stop';
 import { answersOf } from './answers';
+import { constructInNodes } from './dataTokens';
 import { differentDraws, effectiveSample } from './effectiveSample';
 import { heldFit } from './heldFit';
 import type { KindRules } from './kinds/kindRules';
 import { isLearnable, kindRules } from './kinds/kindTable';
 import { type SolvedPart, solvedPart } from './solvedPart';
 import { finiteText, isGenerated, solveFromSpec } from './solveFromSpec';
-import { constructInNodes } from './tokens';
 
 /**
  * Solves the network of a learning construct: parameters with conjugate priors in closed form, others together around

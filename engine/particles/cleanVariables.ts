@@ -2,7 +2,7 @@ import type { Variable } from '../document/networkModel';
 import { readsLaws } from '../document/nodeExpression';
 import { isLinear } from './linearForms';
 import { isFoundLaw } from './ownLaws';
-import { joinedParts } from './plan';
+import { joinedParts } from './particlePlan';
 import { aboveFindings, isConstant, type Sampling } from './sampling';
 import { isSummed, statesWithTables } from './statedNumbers';
 

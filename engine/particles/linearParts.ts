@@ -3,7 +3,7 @@ import { type LinearNode, type LinearSolution, solveLinear } from '../exact/gaus
 import { randomStream } from '../numeric/random';
 import { sharedColumn } from '../work/sharedColumns';
 import { isLinear, linearNode } from './linearForms';
-import { joinedParts } from './plan';
+import { joinedParts } from './particlePlan';
 import type { GivenDraws } from './replicates';
 import { isConstant, type Sampling } from './sampling';
 import { toldNumbers } from './statedNumbers';

@@ -12,7 +12,7 @@ import { constantValue, type Sampling } from './sampling';
 import { combinationCount, combinationsOf, evaluated, isLawOfStates } from './stateLaws';
 
 /** The laws of a number by the states above it, then by its own: as long as these are the same, for all cases. */
-export interface OwnLaws {
+interface OwnLaws {
   name: string;
   state?: Variable;
   upon: number[];

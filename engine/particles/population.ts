@@ -3,7 +3,7 @@ import type { ParentColumns } from '../expressions/variableColumns';
 import type { RandomKey } from '../numeric/random';
 import { fillByWeight } from '../results/equalWeights';
 import { fillNoise } from './noise';
-import { emptyDraws } from './plan';
+import { emptyDraws } from './particlePlan';
 import { columnsFor, type Draws, type Sampling } from './sampling';
 import type { Step } from './steps';
 

@@ -3,7 +3,7 @@ import type { RandomKey } from '../numeric/random';
 import { randomStream } from '../numeric/random';
 import type { Stop } from '../work/stop';
 import { fillNoise } from './noise';
-import { emptyDraws, type Plan } from './plan';
+import { emptyDraws, type Plan } from './particlePlan';
 import {
   calculate,
   emptyPopulation,

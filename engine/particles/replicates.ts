@@ -5,7 +5,7 @@ import { sharedColumn } from '../work/sharedColumns';
 import { spread } from '../work/spread';
 import type { TaskContext } from '../work/taskContext';
 import { samplingWithTables } from './calculatedParents';
-import { type Plan, planOf } from './plan';
+import { type Plan, planOf } from './particlePlan';
 import { type BlockReport, type Handling, type ReplicateReport, runReplicate } from './replicate';
 import type { Sampling } from './sampling';
 
@@ -31,6 +31,7 @@ export interface SampledGroup {
   built: ReplicateReport['built'];
   /** See `GroupAnswer`. */
   sourceDraws?: number;
+  sourcesFound: boolean;
   /** Share of the draws that moved at the end of the ladder, for the variables of each block. */
   moved: (number | undefined)[];
 }
@@ -104,12 +105,15 @@ export async function sampleGroup(
   const all = reports.flatMap(({ blocks }) => blocks);
   const evidence = plan.blocks.map((_, i) => evidenceOf(reports.map(({ blocks }) => blocks[i])));
   const plain = plainWeights(weights);
+  const rows = reports.map((report) => report.rows);
+  const passed = Math.min(
+    ...[...sampling.feeds.values()].map((feed) => feed.different ?? feed.draws?.length ?? Infinity),
+  );
+  const different = () => Math.ceil(differentRows(rows, plain, passed) ?? passed);
   return {
-    draws: { count, columns, replicates, weights: plain },
-    sourceDraws: differentRows(
-      reports.map(({ rows }) => rows),
-      plain,
-    ),
+    draws: { count, columns, replicates, weights: plain, ...(passed < count && { different: different() }) },
+    sourceDraws: differentRows(rows, plain),
+    sourcesFound: !tellsMore(sampling),
     plan,
     logEvidence: evidence.reduce((sum, { log }) => sum + log, 0),
     certain: plan.blocks.flat().every(({ noises, apart }) => !noises && !apart),
@@ -124,13 +128,27 @@ export async function sampleGroup(
   };
 }
 
-/** How many draws of earlier groups would tell as much if each counted alike. */
-function differentRows(runs: (Float64Array | undefined)[], weights?: Float64Array): number | undefined {
+/** Whether draws of earlier groups tell anything that is not found here. */
+function tellsMore({ group: { variables }, feeds, known }: Sampling): boolean {
+  // A number on its way into another's states is no node's own.
+  const isOpen = (index: number): boolean =>
+    (known[index].set ?? known[index].value) === undefined &&
+    (variables[index].as.length > 0 || variables[index].children.some(isOpen));
+  return [...feeds].some(([index, { draws }]) => draws && isOpen(index));
+}
+
+/** How many draws of earlier groups would tell as much if each counted alike; `passed`: there are only so many, taken in turn. */
+function differentRows(
+  runs: (Float64Array | undefined)[],
+  weights?: Float64Array,
+  passed = Infinity,
+): number | undefined {
   if (!runs[0]) return undefined;
   const sums = new Map<number, number>();
   runs.forEach((rows, run) => {
     rows!.forEach((row, i) => {
-      sums.set(row, (sums.get(row) ?? 0) + (weights ? weights[run * rows!.length + i] : 1));
+      const from = row % passed;
+      sums.set(from, (sums.get(from) ?? 0) + (weights ? weights[run * rows!.length + i] : 1));
     });
   });
   return effectiveSize({ count: sums.size, weights: Float64Array.from(sums.values()) });

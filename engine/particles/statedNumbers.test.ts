@@ -6,7 +6,7 @@ import type { GroupTask } from '../document/groupAnswer';
 import { groupTask } from '../document/groupTask';
 import type { ModelNode, Variable } from '../document/networkModel';
 import { neverStop } from '../work/stop';
-import { solveParticles } from './calculate';
+import { solveParticles } from './solveParticles';
 import { quietRun, type SmallModel, smallCase, smallDocument } from './testing/smallModels';
 
 const COUNT = 40_000;

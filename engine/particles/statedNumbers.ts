@@ -9,6 +9,7 @@ import { sharedColumn } from '../work/sharedColumns';
 import { fillPlaces } from './noise';
 import { lawsInRanges, MOST_CELLS, ownLaws } from './numberLaws';
 import { aboveFindings, constantValue, type Sampling } from './sampling';
+import { ancestorsOf } from './solving';
 import {
   combinationCount,
   combinationsOf,
@@ -84,6 +85,10 @@ export const statedNumbers = keptFor((sampling: Sampling): ReadonlyMap<number, S
     const told = ranges && statesTold(sampling, stated);
     if (told || !ranges) for (const member of members) found.set(member, { ...stated, found: told });
   }
+  // The states that a summed number hangs on are drawn before it, and with them the numbers that lie in these.
+  const summed = [...found.values()].flatMap((own) => (own.summed ? own.index : []));
+  const before = ancestorsOf(group.variables, summed);
+  for (const own of found.values()) own.summed ||= before.has(own.index);
   return found;
 });
 

@@ -113,7 +113,8 @@ function fillOf(
   const { value, weights, ranges, set } = known;
   if (set !== undefined) return { noises: 0, run: (out, { count }) => out.fill(set, 0, count) };
   const feed = sampling.feeds.get(variable.index);
-  if (feed?.draws) return weighedAfter(fedFilling(feed.draws, weighed), variable, known, fedSpread(feed));
+  if (feed?.draws)
+    return weighedAfter(fedFilling(feed.draws, weighed), variable, known, fedSpread(feed, known));
   if (readsLaws(variable) && !feed)
     return weighedAfter(
       builtFilling(sampling, variable),
@@ -246,7 +247,10 @@ function weighPoints(
 ) {
   const near = { ...window, outside };
   for (let i = 0; i < count; i++) {
-    if (Number.isNaN(out[i])) continue;
+    if (Number.isNaN(out[i])) {
+      weight[i] = -Infinity;
+      continue;
+    }
     const missed = ({ lower }: WeighedRange) => Math.abs(out[i] - lower);
     const nearest = points.reduce((a, b) => (missed(b) < missed(a) ? b : a));
     weight[i] += Math.log(nearest.weight);
@@ -308,8 +312,10 @@ function fedFilling(source: Float64Array, weighed: readonly Float64Array[] = [])
   };
 }
 
-/** The usual width of a smoothed density of draws. */
-function fedSpread(feed: Feed) {
+/** The usual width of a smoothed density of draws. None where all were found: their source was asked for these alone. */
+function fedSpread(feed: Feed, { ranges = [] }: Knowledge) {
+  const isFound = (value: number) => ranges.some(({ lower, upper }) => lower <= value && value <= upper);
+  if (feed.draws!.every(isFound)) return 0;
   return 1.06 * spreadOf(feed.draws!, weightsOf(feed)) * feed.draws!.length ** -0.2;
 }
 

@@ -15,18 +15,21 @@ const MOST_CELLS = 20_000;
 
 /**
  * Whole numbers as they were drawn, without the hills that chance makes of them. What chance can't make stays: a number that
- * stands out, and all of them where no smooth law fits.
+ * stands out, and all of them where no smooth law fits. Nothing where so many are possible that hardly one was drawn twice.
  */
 export function pictureOfDrawnCounts(
   { values, shares }: DrawnNumbers,
   draws: number,
+  /** Hardly one is drawn only once. */
+  isEachTold: boolean,
 ): LawPicture | undefined {
   const told = pictureOfValues({ values, shares }, true);
   const step = stepOf(values) ?? 1;
   const cells = Math.round((values.at(-1)! - values[0]) / step) + 1;
   // Between numbers that lie apart in no even steps, nothing is to be smoothed.
-  const areApart = step === 1 && !!told?.points.length;
-  if (values.length <= FEW || cells > MOST_CELLS || areApart) return told;
+  const areApart = isEachTold && step === 1 && !!told?.points.length;
+  if (values.length <= FEW || areApart) return told;
+  if (cells > MOST_CELLS) return undefined;
   const counts = new Float64Array(cells);
   for (const [i, value] of values.entries())
     counts[Math.round((value - values[0]) / step)] = draws * shares[i];

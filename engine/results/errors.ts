@@ -133,7 +133,8 @@ export function samplingErrors(
   const error = errorOf(({ mean }) => mean);
   return {
     ...(Number.isFinite(error) && { particleSamplingError: error }),
-    ...(runs.length < 2 && UNKNOWN_ERROR),
+    // Without any value there is no figure that could be unsure.
+    ...(runs.length === 1 && UNKNOWN_ERROR),
     percentileSamplingErrors: percentileFigures(
       (share) => far?.(share) ?? errorOf(({ quantile }) => quantile(share)),
     ),

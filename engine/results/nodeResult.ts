@@ -129,25 +129,34 @@ export function variableResult(variable: Variable, answer: Told): Figures {
   return { ...result, summaryStatistics: { ...result.summaryStatistics, ...statistics } };
 }
 
-function numberResult(answer: Told, index: number, whole: boolean, { table }: ModelNode): Figures {
+function numberResult(
+  answer: Told,
+  index: number,
+  whole: boolean,
+  { table }: ModelNode,
+  steps?: ArrayLike<number>,
+): Figures {
   const { marginal } = answer.variables[index];
   return marginal.kind === 'draws'
     ? drawnResult(answer, index, whole, table)
-    : numericResult(marginal as Computed, whole, answer.mode === 'dd');
+    : numericResult(marginal as Computed, whole, answer.mode === 'dd', steps);
 }
 
 /** A number that is told by states: all its own figures, and how likely each state is. */
 function rangesResult(variable: Variable, states: NodeStates, answer: Told): Figures {
   const { index, node, state } = variable;
+  // The density of a number that follows from its state jumps from one to the next.
+  const followsState = state !== undefined && state < index;
   const { resultValues: numbers, summaryStatistics } = numberResult(
     answer,
     index,
     node.type === 'IntegerInterval',
     node,
+    followsState ? states.lower : undefined,
   );
   const { shares, column } = statesOf(variable, states, answer);
   const { exact, ...errors } = summaryStatistics!;
-  const guessed = state !== undefined && state < index ? guessedShare(states, shares) : 0;
+  const guessed = followsState ? guessedShare(states, shares) : 0;
   return {
     resultValues: states.labels.map((label, i) => ({ label, value: shares[i] })),
     numbers,
@@ -298,7 +307,7 @@ function unseenValues({ values, missing }: SortedDraws, particles: number): Summ
 
 type Computed = Exclude<Marginal, { kind: 'draws' | 'states' }>;
 
-function numericResult(marginal: Computed, whole: boolean, dd: boolean): Figures {
+function numericResult(marginal: Computed, whole: boolean, dd: boolean, steps?: ArrayLike<number>): Figures {
   const distribution = lawOfKnown(marginal, whole)!;
   const exact: SummaryStatistics = dd ? {} : { exact: true };
   if (!dd && marginal.kind === 'form') exact.exactForm = marginal.form;
@@ -307,7 +316,7 @@ function numericResult(marginal: Computed, whole: boolean, dd: boolean): Figures
     summaryStatistics: {
       ...numericStatistics(distribution, !dd),
       ...exact,
-      picture: pictureOfMarginal(marginal, whole),
+      picture: pictureOfMarginal(marginal, whole, steps),
     },
   };
 }

@@ -59,6 +59,13 @@ test('a broad hump and two close ones are no even law', () => {
   expect(time.curve[0][0]).toBeGreaterThan(0);
 });
 
+test('a few rare draws far out hold no more than they are', () => {
+  const far = Array.from({ length: 8 }, (_, i) => 1e6 * (i + 0.5));
+  const draws = sortDraws(Float64Array.from([...far, ...Array.from({ length: 992 }, () => 5 + normal())]));
+  const rare = pictureOfDraws(draws, { whole: false, effective: 1000 })!;
+  expect(shareBetween(rare, 15, Infinity)).toBeLessThan(0.02);
+});
+
 test('many draws show what only looks simple, and leave no gaps between each other', () => {
   const sloping = drawn(() => 10 * random() + 2 * random(), { count: 8000 });
   expect(sloping.curve.length).toBeGreaterThan(2);
@@ -78,10 +85,23 @@ test('counts lose the hills that chance makes, but keep a number that stands out
   const rare = drawn(() => (random() < 0.9 ? 0 : 300 + poisson(30)), { whole: true });
   expect(shareBetween(rare, 0, 0)).toBeCloseTo(0.9, 1);
   expect(held(rare)).toBeCloseTo(1, 2);
+  // Hardly a number of the rare ones comes twice, and one by one they would not be seen.
+  const wide = drawn(() => (random() < 0.92 ? 0 : Math.round(1000 + 32 * normal())), { whole: true });
+  expect([wide.points, wide.step]).toEqual([[], 1]);
+  expect(lineHeight(wide.curve, 1000)).toBeGreaterThan(5e-4);
   const inSteps = drawn(() => 25 * poisson(12), { whole: true });
   expect(inSteps.points.every(([x]) => x % 25 === 0)).toBe(true);
   const squares = drawn(() => poisson(12) ** 2, { whole: true });
   expect([squares.curve, squares.points.every(([x]) => Number.isInteger(Math.sqrt(x)))]).toEqual([[], true]);
+});
+
+test.each([50_000, 5_000_000])('whole numbers up to %d are a line, beside one that stands out', (most) => {
+  const customers = () => Math.floor((random() < 0.5 ? 0.1 : 1) * most * random());
+  const wide = drawn(customers, { whole: true });
+  expect([wide.points, humps(wide)]).toEqual([[], 1]);
+  expect(shareBetween(wide, 0, most / 10)).toBeCloseTo(0.55, 1);
+  const mostlyNone = drawn(() => (random() < 0.8 ? 0 : customers()), { whole: true });
+  expect(mostlyNone.points.map(([x]) => x)).toEqual([0]);
 });
 
 test('infinite values leave the rest its own probability', () => {
@@ -107,6 +127,14 @@ test('ranges of discretisation keep their probability, smooth on slopes and shar
     false,
   )!;
   expect(shareBetween(cliff, 0, 1)).toBeCloseTo(0.92, 3);
+  const typed = bins([0, 25, 0.175], [25, 50 - 1e-9, 0.175], [50 - 1e-9, 100, 0.3], [100, 200, 0.35]);
+  const { curve } = pictureOfMarginal(typed, false, [0, 50, 100])!;
+  expect([1, 49, 51, 99, 101, 199].map((x) => lineHeight(curve, x).toFixed(4))).toEqual(
+    ['0.0070', '0.0060', '0.0035'].flatMap((height) => [height, height]),
+  );
+  // However far the last state reaches.
+  const far = bins([0, 0.5, 0.35], [0.5, 1, 0.35], [1, 100, 0.2], [100, 1e11, 0.1]);
+  expect(shareBetween(pictureOfMarginal(far, false, [0, 1, 100])!, 0, 1)).toBeCloseTo(0.7, 3);
   const apart = pictureOfMarginal(bins([20, 30, 0.35], [30, 40, 0.45], [40, 60, 0], [60, 80, 0.2]), false)!;
   expect(shareBetween(apart, 41, 59)).toBe(0);
   // Single bins and ranges of the same numbers in steps.

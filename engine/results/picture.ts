@@ -13,10 +13,11 @@ import { type Range, smoothRanges, stepLine } from './rangesLine';
 import { smoothLine } from './smoothLine';
 import { drawShare, evenReadings, infiniteShare, type SortedDraws } from './sortedDraws';
 
-/** What the law of a number looks like, where it was computed. */
+/** What the law of a number looks like, where it was computed; `steps`: where its density is known to jump. */
 export function pictureOfMarginal(
   marginal: Exclude<Marginal, { kind: 'draws' | 'states' }>,
   whole: boolean,
+  steps?: ArrayLike<number>,
 ): LawPicture | undefined {
   switch (marginal.kind) {
     case 'form':
@@ -28,7 +29,7 @@ export function pictureOfMarginal(
       const ranges = Array.from(shares, (share, i) => ({ from: lower[i], to: upper[i], share }));
       const finite = ranges.filter(({ from, to }) => to - from < Infinity);
       if (!finite.some(({ share }) => share > 0)) return undefined;
-      const picture = whole ? pictureOfCounts(finite) : pictureOfRanges(finite);
+      const picture = whole ? pictureOfCounts(finite) : pictureOfRanges(finite, steps);
       return withTotal(picture, finite.length < ranges.length ? shareOf(finite) : 1);
     }
   }
@@ -69,13 +70,13 @@ function evenNumbersLine(ranges: readonly Range[]): CurvePoint[] {
   });
 }
 
-function pictureOfRanges(ranges: readonly Range[]): LawPicture {
+function pictureOfRanges(ranges: readonly Range[], steps?: ArrayLike<number>): LawPicture {
   const points = ranges.filter(({ from, to, share }) => from === to && share > 0);
   const spread = ranges.filter(({ from, to }) => to > from);
   const isDust = points.length >= MANY_POINTS && shareOf(spread) < LEAST_SPREAD;
   return lawPicture(
     points.map(({ from, share }) => [from, share]),
-    isDust ? [] : smoothRanges(spread),
+    isDust ? [] : smoothRanges(spread, steps),
   );
 }
 
@@ -150,13 +151,20 @@ export function pictureOfDraws(draws: SortedDraws, number: DrawnNumber): LawPict
 
 function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture | undefined {
   const draws = withoutRounding(finite);
-  if (number.whole) return pictureOfDrawnCounts(distinctValues(draws)!, number.effective);
   const { heaps: repeated, alone, distinct } = repeatedValues(draws);
   const isEachTold = draws.values.length === 1 || alone <= MOST_ALONE * draws.values.length;
-  const told = isEachTold ? pictureOfValues(distinctValues(draws)!, false) : undefined;
+  const values = number.whole || isEachTold ? distinctValues(draws)! : undefined;
+  const told =
+    values &&
+    (number.whole
+      ? pictureOfDrawnCounts(values, number.effective, isEachTold)
+      : pictureOfValues(values, false));
   if (told) return told;
-  // Copies of draws are no values that come again.
-  const heaps = repeated.length > MOST_HEAPS ? repeated.filter(({ share }) => share >= GREAT_HEAP) : repeated;
+  // Copies of draws are no values that come again, nor are whole numbers that were drawn twice by chance.
+  const heaps =
+    number.whole || repeated.length > MOST_HEAPS
+      ? repeated.filter(({ share }) => share >= GREAT_HEAP)
+      : repeated;
   const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(({ value }) => value))) : draws;
   const rest = 1 - shareOf(heaps);
   // Copies of a draw tell no more than the one.

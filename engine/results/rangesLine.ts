@@ -24,12 +24,30 @@ const PLACES_IN_HALF = 4;
 
 /**
  * The smooth density behind ranges: a line that has the probability of each under it, and no hump that they don't have.
- * Where one even stretch ends and a far lower one begins, it falls at once.
+ * Where one even stretch ends and a far lower one begins, it falls at once, as it does at the known `steps`.
  */
-export function smoothRanges(told: readonly Range[]): CurvePoint[] {
-  const ranges = withoutDust(told);
-  const starts = ranges.flatMap((_, i) => (i === 0 || isJump(ranges, i) ? [i] : []));
+export function smoothRanges(told: readonly Range[], steps: ArrayLike<number> = []): CurvePoint[] {
+  const known = [...new Set(Array.from(steps))];
+  const ranges = withoutDust(known.length ? endingAt(known, told) : told);
+  const starts = ranges.flatMap(({ from }, i) =>
+    i === 0 || known.includes(from) || isJump(ranges, i) ? [i] : [],
+  );
   return joinedLines(starts.map((first, k) => smoothStretch(ranges.slice(first, starts[k + 1]))));
+}
+
+/** Of the way to the next step: discretisation ends ranges such a trace beside a step, and has some as narrow as that. */
+const TRACE = 1e-9;
+
+function endingAt(steps: readonly number[], ranges: readonly Range[]): Range[] {
+  const width = ranges.reduce((sum, { from, to }) => sum + to - from, 0);
+  const traces = steps.map((step, i) => {
+    const [before = -Infinity, next = Infinity] = [steps[i - 1], steps[i + 1]];
+    return TRACE * Math.min(width, step - before, next - step);
+  });
+  const end = (x: number) => steps.find((step, i) => Math.abs(step - x) <= traces[i]) ?? x;
+  return ranges
+    .map(({ from, to, share }) => ({ from: end(from), to: end(to), share }))
+    .filter(({ from, to }) => to > from);
 }
 
 const heightOf = ({ from, to, share }: Range) => share / (to - from);

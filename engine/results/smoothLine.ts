@@ -157,7 +157,7 @@ function endOf(draws: SortedDraws, width: number, way: 1 | -1): End {
 const foldOf = ({ outer, inner }: End) =>
   inner > 0 ? Math.min(1, Math.max(-1, 6 * (outer / inner) - 3.2)) : 1;
 
-/** Close enough for each bell, also where no draws are. */
+/** Close enough for each bell: on a long way between readings, ever farther apart from either end. */
 function placesBetween(first: number, last: number, at: Float64Array, widths: Float64Array): number[] {
   const places = [first];
   for (let i = 0; i <= at.length; i++) {
@@ -165,8 +165,11 @@ function placesBetween(first: number, last: number, at: Float64Array, widths: Fl
     const from = places[places.length - 1];
     const step = Math.min(widths[Math.max(0, i - 1)], widths[Math.min(at.length - 1, i)]) / 6;
     if (next - from < step / 2 && i < at.length) continue;
-    const parts = Math.min(24, Math.ceil((next - from) / step));
-    for (let k = 1; k <= parts; k++) places.push(k === parts ? next : from + ((next - from) * k) / parts);
+    const start = places.length;
+    // So close that there is no number between them, they have no step.
+    for (let x = step; x > 0 && x < (next - from) / 2; x += Math.max(step, x / 4)) places.push(from + x);
+    for (let k = places.length - 1; k >= start; k--) places.push(next - (places[k] - from));
+    if (next > from) places.push(next);
   }
   return places;
 }

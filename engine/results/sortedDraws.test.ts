@@ -5,6 +5,7 @@ import { marginalBins } from '../../common/results/marginalBins';
 import { randomStream } from '../numeric/random';
 import { drawnValues } from './drawnRanges';
 import { fillByWeight } from './equalWeights';
+import { drawnErrors, sortedRuns } from './errors';
 import { drawsDistribution, sortDraws } from './sortedDraws';
 
 const numbers = (count: number, of: (uniform: number, normal: number) => number) => {
@@ -101,6 +102,18 @@ describe('sampled results', () => {
     expect(resultValues.map(({ label }) => label)).toEqual(['0', '1', '2']);
     for (const { value } of resultValues) expect((value * 1000) % 1).toBeCloseTo(0, 9);
   });
+});
+
+test.each([
+  ['no draw has a value', [], { percentileSamplingErrors: {} }],
+  ['a single draw has one', [5], { particleRelativeError: 1, percentileSamplingErrors: {} }],
+])('errors where %s', (_, values, errors) => {
+  const column = Float64Array.from({ length: 1000 }, (__, i) => values[i] ?? Number.NaN);
+  const draws = { count: column.length, replicates: 4, columns: [column] };
+  const ordered = sortedRuns(draws, column);
+  const law = drawsDistribution(ordered.all);
+  expect(drawnErrors(draws, ordered, law, { whole: false })).toEqual(errors);
+  expect(law.cdf(0)).toBe(0);
 });
 
 test('whole numbers in ranges have the moments of whole numbers', () => {

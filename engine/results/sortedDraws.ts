@@ -145,8 +145,8 @@ export function drawShare({ values, upTo }: SortedDraws, i: number): number {
 
 /** Share of the draws from one place in the order to before another. */
 export function shareOfPlaces({ values, upTo }: SortedDraws, first: number, end: number): number {
-  if (!upTo) return (end - first) / values.length;
-  return end > first ? upTo[end - 1] - (first ? upTo[first - 1] : 0) : 0;
+  if (!(end > first)) return 0;
+  return upTo ? upTo[end - 1] - (first ? upTo[first - 1] : 0) : (end - first) / values.length;
 }
 
 export function drawsDistribution(draws: SortedDraws, whole = false): Distribution {
@@ -266,7 +266,7 @@ function wholeMode(
 }
 
 /** The entropy is that of fifty even shares. */
-export function smoothShape(quantile: (share: number) => number) {
+function smoothShape(quantile: (share: number) => number) {
   const at = evenQuantiles(quantile);
   const entropy = at.slice(1).reduce((sum, end, i) => {
     const width = end - at[i];

@@ -138,7 +138,8 @@ function possibleFigures(
   let next = 0;
   for (const { at } of NORMAL) {
     const more = Math.exp(at * spread);
-    if (value >= start) {
+    // A single draw has no tail, and nothing is known.
+    if (!(value < start)) {
       const rise = Math.log((more * share) / size);
       for (const { shape, scale } of laws) {
         const above = (scale / shape) * Math.expm1(shape * rise);

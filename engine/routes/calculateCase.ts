@@ -102,7 +102,11 @@ export async function calculateOn(
     }
     const found = request.logPeOnly ? [] : await resultsOf(model, plan, run.solved, context);
     tellSharpenedPercentile(model, found, run.solved);
-    const told = widenedByFew(withReadErrors(model, found, run.solved.values()), run.solved.values());
+    const told = widenedByFew(
+      document,
+      withReadErrors(model, found, run.solved.values()),
+      run.solved.values(),
+    );
     results = told.map((each) => widenedResult(each, lasting.get(`${each.network}|${each.node}`)));
     const replicates = new Map(
       [...run.solved.values()].flatMap((done) =>

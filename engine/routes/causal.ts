@@ -5,7 +5,7 @@ import type {
   IdentifyConfig,
   PolicyConfig,
 } from '../../common/routes/causalRouteTypes';
-import { type AnalysisRequest, settingsOf } from '../calculation/calculatedCase';
+import { type AnalysisRequest, settingsOf } from '../calculation/caseForAnalyses';
 import { counterfactualReport } from '../causal/counterfactual';
 import { effectsReport } from '../causal/effects';
 import { generatedNetwork } from '../causal/generate';

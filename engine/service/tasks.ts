@@ -18,9 +18,9 @@ export const TASKS = {
   learnedDraws: async () => (await import('../learning/solveFromSpec')).learnedDraws,
   seriesClassical: async () => (await import('../analyses/seriesClassical')).seriesClassical,
   variableFigures: async () => (await import('../results/nodeResult')).variableFigures,
-  dynamicCase: async () => (await import('../dynamic/calculateCase')).dynamicCase,
+  dynamicCase: async () => (await import('../dynamic/dynamicCase')).dynamicCase,
   dynamicReplicate: async () => (await import('../dynamic/particleReplicates')).dynamicReplicate,
-  pointLikelihoods: async () => (await import('../dynamic/likelihoods')).pointLikelihoods,
+  pointLikelihoods: async () => (await import('../dynamic/pointLikelihoods')).pointLikelihoods,
   /** Loads all that a calculation needs, then has the runtime compile its innermost loops. */
   warmUp: async () => {
     await Promise.all([import('../routes/calculation'), import('../routes/calculateCase')]);

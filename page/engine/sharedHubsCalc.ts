@@ -22,6 +22,7 @@ import {
   hearsOfData,
   type SharedHubGroup,
   sharedInputsOf,
+  withStepsApartNote,
 } from './commonSources/sharedHubs';
 import {
   chainAnswerFromShared,
@@ -238,7 +239,8 @@ async function calculateWithDraws(run: GroupRun): Promise<boolean> {
       chains.flatMap((id) => {
         const own = entryOf(answer.chains, id);
         if (own?.refused) tellDynamicFailure(id, nameOf(model, id), new Error(own.refused), 'failed');
-        return own && !own.refused ? [[id, chainAnswerFromShared(steps[id], own, answer)]] : [];
+        if (!own || own.refused) return [];
+        return [[id, withStepsApartNote(chainAnswerFromShared(steps[id], own, answer), model, id)]];
       }),
     );
     storeTogether(run, isCombined ? hubFindingsFromShared(model, answer) : { results: [] }, answers);

@@ -1,6 +1,6 @@
 import type { FitCheck } from '../../../common/routes/learningRouteTypes';
 import { meanOf } from '../../numeric/moments';
-import { checkOf } from './checks';
+import { checkOf } from './fitChecks';
 
 /**
  * Whether classes come as often as the network says: rows in order of their predicted share, in parts of equal counts.

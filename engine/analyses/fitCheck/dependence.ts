@@ -5,7 +5,7 @@ import { deviationOf, meanOf } from '../../numeric/moments';
 import type { RandomStream } from '../../numeric/random';
 import type { Stop } from '../../work/stop';
 import { holm } from '../hypothesis/classicalSignificance';
-import { quantileOf } from './checks';
+import { quantileOf } from './fitChecks';
 
 const SHUFFLES = 499;
 const MOST_SETS = 200;

@@ -3,7 +3,7 @@ import { standardNormalCdf, standardNormalQuantile } from '../../../common/laws/
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import type { FitCheck, FitCheckReport } from '../../../common/routes/learningRouteTypes';
 import { type Foretold, foretoldReadings } from '../../dynamic/foretold';
-import type { Calculation } from '../../dynamic/likelihoods';
+import type { Calculation } from '../../dynamic/pointLikelihoods';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import { type RandomStream, randomStream } from '../../numeric/random';
 import { scorePanel } from './quantilePlot';

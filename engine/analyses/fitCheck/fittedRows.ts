@@ -6,9 +6,9 @@ import type { Law, LawParameters } from '../../../common/laws/lawTypes';
 import { standardNormalCdf, standardNormalQuantile } from '../../../common/laws/standardNormal';
 import { readExpression } from '../../document/nodeExpression';
 import { buildNetwork } from '../../learning/build';
-import { groupsOf, isShared } from '../../learning/kinds/groups';
-import { type Design, designOf, shownTerms } from '../../learning/regression/design';
+import { groupsOf, isShared } from '../../learning/kinds/rowGroups';
 import { suffixesOf } from '../../learning/regression/equations';
+import { type Design, designOf, shownTerms } from '../../learning/regression/regressionDesign';
 import { Refusal } from '../../work/refusal';
 
 /** One value of the data, with the law that the network gives it under each draw of its parameters. */

@@ -2,7 +2,7 @@ import { standardNormalQuantile } from '../../../common/laws/standardNormal';
 import type { FitCheck, QuantilePanel } from '../../../common/routes/learningRouteTypes';
 import { deviationOf, meanOf } from '../../numeric/moments';
 import type { RandomStream } from '../../numeric/random';
-import { checkOf, quantileOf } from './checks';
+import { checkOf, quantileOf } from './fitChecks';
 
 /** From so many values on a line can be told from chance. */
 const ENOUGH = 8;

@@ -1,4 +1,4 @@
-import { quantileOf } from './checks';
+import { quantileOf } from './fitChecks';
 import type { FittedRow } from './fittedRows';
 
 /** Places at which survival curves are held against each other. */

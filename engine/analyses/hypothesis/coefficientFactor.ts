@@ -1,6 +1,6 @@
 import type { GlmSpec, LearningConstruct } from '../../../common/document/learningTypes';
-import { designOf } from '../../learning/regression/design';
-import { gaussianModel } from '../../learning/regression/gaussian';
+import { gaussianModel } from '../../learning/regression/gaussianModel';
+import { designOf } from '../../learning/regression/regressionDesign';
 import type { Stop } from '../../work/stop';
 import type { Parameter } from './parameter';
 

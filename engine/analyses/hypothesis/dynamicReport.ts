@@ -2,7 +2,7 @@ import type { HypothesisConfig } from '../../../common/routes/analysisRouteTypes
 import type { DbnStepPlan } from '../../../common/routes/dynamicTypes';
 import type { HypothesisReport } from '../../../common/routes/hypothesisRouteTypes';
 import { fixedDraws } from '../../dynamic/fixedDraws';
-import type { Calculation } from '../../dynamic/likelihoods';
+import type { Calculation } from '../../dynamic/pointLikelihoods';
 import { differentDraws } from '../../learning/effectiveSample';
 import { beliefFrom, EVEN_DRAWS, type Parameter } from './parameter';
 import { parameterReport } from './parameterReport';

@@ -8,7 +8,7 @@ import type {
 } from '../../../common/document/learningTypes';
 import { splitRows } from '../../../common/learning/groupIds';
 import type { GroupData } from '../../../common/routes/analysisRouteTypes';
-import { groupsOf, sum } from '../../learning/kinds/groups';
+import { groupsOf, sum } from '../../learning/kinds/rowGroups';
 import type { TestedGroup } from './classicalSignificance';
 
 /** The data that a network was learned from, group by group; nothing for kinds without groups. */

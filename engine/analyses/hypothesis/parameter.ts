@@ -1,7 +1,7 @@
 import type { ExactForm } from '../../../common/document/resultTypes';
 import type { Distribution } from '../../../common/results/distribution';
 import type { DensityCurve, LawFigures, ParameterFigures } from '../../../common/routes/hypothesisRouteTypes';
-import type { ReadNode } from '../../calculation/calculatedCase';
+import type { ReadNode } from '../../calculation/caseForAnalyses';
 import { randomStream } from '../../numeric/random';
 import { lawOf } from '../../results/calculatedNode';
 import { densityCurve } from '../../results/drawnDensity';
@@ -24,6 +24,8 @@ export interface Parameter extends Belief {
   exact: boolean;
   /** So many draws of equal weight would tell as much. */
   effective: number;
+  /** The error of the mean, where the calculation tells it. */
+  meanError?: number;
   prior?: Belief;
 }
 
@@ -42,6 +44,7 @@ export function parameterOf(
     draws: draws(law),
     exact,
     effective: exact ? Infinity : node.block.effective,
+    meanError: node.result.summaryStatistics?.particleSamplingError,
     form: node.known.kind === 'form' ? node.known.form : undefined,
     prior,
   };
@@ -73,14 +76,14 @@ const HARDLY_LEARNED = 0.8;
 
 /** The figures of one parameter; its interval leaves out equal tails. */
 export function parameterFigures(parameter: Parameter, level: number): ParameterFigures {
-  const { node, label, law, exact, effective, prior } = parameter;
+  const { node, label, law, exact, effective, meanError, prior } = parameter;
   const sd = Math.sqrt(law.variance);
   const share = prior && sd / Math.sqrt(prior.law.variance);
   return {
     node,
     label,
     ...lawFigures(law, level),
-    ...(exact ? { exact } : { meanSe: sd / Math.sqrt(effective) }),
+    ...(exact ? { exact } : { meanSe: meanError ?? sd / Math.sqrt(effective) }),
     ...(share !== undefined &&
       Number.isFinite(share) && { sdShareOfPrior: share, notLearned: share > HARDLY_LEARNED }),
   };

@@ -3,8 +3,8 @@ import type { GlmSpec, LearningConstruct } from '../../../common/document/learni
 import { isNewGroupParameter } from '../../../common/learning/groupIds';
 import { coefficientId, regressionTerms } from '../../../common/learning/regressionTerms';
 import type { ModelNetwork, ModelNode } from '../../document/networkModel';
-import { designOf, type Term } from '../../learning/regression/design';
 import { suffixesOf } from '../../learning/regression/equations';
+import { designOf, type Term } from '../../learning/regression/regressionDesign';
 import { inclusionPrior } from '../../learning/regression/selection';
 
 /** Parameters that can be compared with one another. */

@@ -6,7 +6,7 @@ import { groupTask } from '../../document/groupTask';
 import { type SmallModel, smallCase, smallDocument } from '../../particles/testing/smallModels';
 import { nodeResults } from '../../results/nodeResult';
 import { neverStop } from '../../work/stop';
-import { solveDiscretised } from '../calculate';
+import { solveDiscretised } from '../solveDiscretised';
 
 /** A network whose mean and standard deviation are known in closed form, by node. */
 interface KnownAnswer extends SmallModel {

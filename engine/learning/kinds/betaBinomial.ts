@@ -6,6 +6,7 @@ import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/l
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
+import type { KindRules } from './kindRules';
 import {
   finite,
   fittedIds,
@@ -16,8 +17,7 @@ import {
   poolingAlternatives,
   predictedParameter,
   sum,
-} from './groups';
-import type { KindRules } from './kindRules';
+} from './rowGroups';
 
 type Row = BetaBinomialSpec['rows'][number];
 

@@ -16,6 +16,10 @@ import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw, type Support } from '../priorLaws';
 import { groupParameters, parameterOf } from './eventRate';
+import { heldPosterior, heldToken } from './heldValues';
+import type { KindRules } from './kindRules';
+import { mixtureClassical, mixtureLaw } from './mixtureFit';
+import { buildMixture, CLASS_VALUES, mixturePosterior, mixturePriors } from './normalMixture';
 import {
   finite,
   fittedIds,
@@ -28,11 +32,7 @@ import {
   predictedParameter,
   type RowGroup,
   sum,
-} from './groups';
-import { heldPosterior, heldToken } from './heldValues';
-import type { KindRules } from './kindRules';
-import { mixtureClassical, mixtureLaw } from './mixtureFit';
-import { buildMixture, CLASS_VALUES, mixturePosterior, mixturePriors } from './normalMixture';
+} from './rowGroups';
 
 type Spec = DistributionFitSpec;
 type PriorKey = 'paramPrior' | 'nuisancePrior' | 'shapePrior' | 'meanPrior' | 'spreadPrior';

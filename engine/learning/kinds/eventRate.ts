@@ -5,6 +5,8 @@ import { NEW_GROUP } from '../../../common/learning/groupIds';
 import type { ClassicalFitRecord, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
 import type { NetworkWriter } from '../networkWriter';
+import type { KindRules } from './kindRules';
+import { RATE_INTERVAL, rateModel, ratePriorOf, rateSlots } from './ratePriors';
 import {
   finite,
   fittedIds,
@@ -16,9 +18,7 @@ import {
   predictedParameter,
   type RowGroup,
   sum,
-} from './groups';
-import type { KindRules } from './kindRules';
-import { RATE_INTERVAL, rateModel, ratePriorOf, rateSlots } from './ratePriors';
+} from './rowGroups';
 
 /** Events over an exposure: each group's rate has a Gamma prior, which may be a population that is learned. */
 export const eventRate: KindRules<EventRateSpec> = {

@@ -8,14 +8,14 @@ import { deviationOf, meanOf } from '../../numeric/moments';
 import { Refusal } from '../../work/refusal';
 import { neverStop } from '../../work/stop';
 import { waldTerm } from '../classicalTerms';
+import { dataToken } from '../dataTokens';
 import { highestLikelihood } from '../likelihoodSearch';
 import { logDeterminantOf } from '../multivariate/wishart';
 import { digits } from '../normalChain';
 import { soughtPosterior } from '../soughtPosterior';
-import { dataToken } from '../tokens';
 import { type FactorLoadings, likelyFactors } from './factorSearch';
-import { leftOutNote, usedRows } from './groups';
 import type { KindRules } from './kindRules';
+import { leftOutNote, usedRows } from './rowGroups';
 
 const MOST_VARIABLES = 15;
 /** The rows that the prior of the means is worth. */

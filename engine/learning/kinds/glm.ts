@@ -17,22 +17,22 @@ import { regressionTerms } from '../../../common/learning/regressionTerms';
 import { factorise, solveLower } from '../../numeric/linear';
 import { Refusal } from '../../work/refusal';
 import { caseGroup, noteGone, UNKNOWN } from '../caseGroup';
+import { dataToken } from '../dataTokens';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import { regressionAlternatives } from '../regression/alternatives';
-import { regressionChecks } from '../regression/checks';
-import { classicalRegression } from '../regression/classical';
-import { type Design, designOf, shownTerms, type Term } from '../regression/design';
+import { classicalRegression } from '../regression/classicalRegression';
 import { CUT_PRIOR, FIRST_CUT, parametersOf, suffixesOf } from '../regression/equations';
-import { countTerm } from '../regression/likelihoods';
-import { regressionPosterior } from '../regression/posterior';
 import { atZero, coefficientLaw, residualPrior } from '../regression/priors';
+import { regressionChecks } from '../regression/regressionChecks';
+import { type Design, designOf, shownTerms, type Term } from '../regression/regressionDesign';
+import { countTerm } from '../regression/regressionLikelihoods';
+import { regressionPosterior } from '../regression/regressionPosterior';
 import { shownFactors } from '../regression/scales';
 import { checkSelection, selectionPosterior } from '../regression/selection';
-import { dataToken } from '../tokens';
-import { leftOutNote } from './groups';
 import type { KindRules } from './kindRules';
 import { spreadNode } from './normal';
+import { leftOutNote } from './rowGroups';
 
 /** Regressions: an outcome whose mean follows from covariates and from the levels of groups. */
 export const glm: KindRules<GlmSpec> = {

@@ -3,15 +3,15 @@ import type { LearningKind, LearningSpec } from '../../../common/document/learni
 import { calculationGroup } from '../../document/calculationGroup';
 import { readCase } from '../../document/findings';
 import { readModel } from '../../document/readModel';
-import { planOf } from '../../particles/plan';
+import { planOf } from '../../particles/particlePlan';
 import { type Sampling, samplingOf, valuesOf } from '../../particles/sampling';
 import type { Step } from '../../particles/steps';
 import { temper } from '../../particles/temper';
 import type { Stop } from '../../work/stop';
+import { dataToken } from '../dataTokens';
 import { mergedData } from '../mergedData';
 import { networkWriter } from '../networkWriter';
 import { type SolvedPart, solvedPart } from '../solvedPart';
-import { dataToken } from '../tokens';
 import type { KindPosterior, KindRules } from './kindRules';
 
 export function heldToken(kind: LearningKind, spec: LearningSpec): string {

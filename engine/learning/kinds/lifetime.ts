@@ -11,6 +11,9 @@ import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import { groupParameters, parameterOf, rateFit } from './eventRate';
+import { heldPosterior, heldToken } from './heldValues';
+import type { KindRules } from './kindRules';
+import { rateModel, ratePriorOf, rateSlots } from './ratePriors';
 import {
   fittedIds,
   groupLabel,
@@ -21,10 +24,7 @@ import {
   positive,
   predictedParameter,
   sum,
-} from './groups';
-import { heldPosterior, heldToken } from './heldValues';
-import type { KindRules } from './kindRules';
-import { rateModel, ratePriorOf, rateSlots } from './ratePriors';
+} from './rowGroups';
 
 type Family = LifetimeSpec['family'];
 

@@ -8,16 +8,16 @@ import { deviationOf, meanOf } from '../../numeric/moments';
 import { inverse } from '../../numeric/optimise';
 import { Refusal } from '../../work/refusal';
 import { correlationTerm } from '../classicalTerms';
+import { dataToken } from '../dataTokens';
 import { correlationCount, correlationQuantiles, correlationRoot } from '../multivariate/correlations';
 import { type KnownOutcome, knownOutcomes } from '../multivariate/knownOutcomes';
 import { logDeterminantOf, lowerOf } from '../multivariate/wishart';
 import { chainedMean, digits, normalChain } from '../normalChain';
-import { classicalRegression, predicted, termsInPlace } from '../regression/classical';
-import { designOf, shownTerms } from '../regression/design';
+import { classicalRegression, predicted, termsInPlace } from '../regression/classicalRegression';
+import { designOf, shownTerms } from '../regression/regressionDesign';
 import { soughtPosterior } from '../soughtPosterior';
-import { dataToken } from '../tokens';
-import { leftOutNote, usedRows } from './groups';
 import type { KindRules } from './kindRules';
+import { leftOutNote, usedRows } from './rowGroups';
 
 /** Slopes and intercepts lie within a few units of the outcomes' own spread. */
 const [SLOPE_SD, INTERCEPT_SD] = [2.5, 10];

@@ -6,8 +6,8 @@ import { logChoose } from '../../../common/laws/specialFunctions';
 import { categoryNames } from '../../../common/learning/groupIds';
 import type { Alternative, ClassicalTerm } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
-import { finite, positive, sum } from './groups';
 import type { KindRules } from './kindRules';
+import { finite, positive, sum } from './rowGroups';
 
 type Spec = MultinomialSpec;
 

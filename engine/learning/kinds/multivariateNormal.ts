@@ -8,13 +8,13 @@ import type { Alternative } from '../../../common/routes/learningRouteTypes';
 import type { RandomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
 import { correlationTerm, waldTerm } from '../classicalTerms';
+import { dataToken } from '../dataTokens';
 import { drawCovarianceRoot, logDeterminantOf, logGammaOf, lowerOf } from '../multivariate/wishart';
 import { chainedMean, digits, normalChain } from '../normalChain';
 import { chosenDraws } from '../posteriorPlaces';
 import { tabulatedDensity, tabulatedLaw } from '../tabulated';
-import { dataToken } from '../tokens';
-import { leftOutNote, sum, usedRows } from './groups';
 import type { KindRules } from './kindRules';
+import { leftOutNote, sum, usedRows } from './rowGroups';
 
 const MOST_VARIABLES = 12;
 

@@ -9,6 +9,7 @@ import type { NetworkWriter } from '../networkWriter';
 import { digits } from '../normalChain';
 import { priorLaw } from '../priorLaws';
 import { groupParameters, parameterOf } from './eventRate';
+import type { KindRules } from './kindRules';
 import {
   finite,
   fittedIds,
@@ -21,8 +22,7 @@ import {
   predictedParameter,
   type RowGroup,
   sum,
-} from './groups';
-import type { KindRules } from './kindRules';
+} from './rowGroups';
 
 type Row = NormalSpec['rows'][number];
 

@@ -1,12 +1,12 @@
 import type { DistributionFitSpec } from '../../../common/document/learningTypes';
 import type { PriorSlot } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
+import { dataToken } from '../dataTokens';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
 import { soughtPosterior } from '../soughtPosterior';
-import { dataToken } from '../tokens';
-import { finite } from './groups';
 import type { KindRules } from './kindRules';
+import { finite } from './rowGroups';
 
 type Spec = DistributionFitSpec;
 

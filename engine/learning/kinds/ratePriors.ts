@@ -2,7 +2,7 @@ import type { EventRateSpec, LifetimeSpec } from '../../../common/document/learn
 import type { PriorSlot } from '../../../common/routes/learningRouteTypes';
 import type { NetworkWriter } from '../networkWriter';
 import { priorLaw } from '../priorLaws';
-import { isLearned, positive } from './groups';
+import { isLearned, positive } from './rowGroups';
 
 type RateSpec = Pick<
   EventRateSpec & LifetimeSpec,

@@ -7,8 +7,8 @@ import type { Alternative, ClassicalTerm } from '../../../common/routes/learning
 import { Refusal } from '../../work/refusal';
 import { digits } from '../normalChain';
 import { priorLaw } from '../priorLaws';
-import { groupLabel, positive, sum } from './groups';
 import type { KindRules } from './kindRules';
+import { groupLabel, positive, sum } from './rowGroups';
 
 type Spec = ReliabilityGrowthSpec;
 

@@ -1,4 +1,4 @@
-import type { Design } from './design';
+import type { Design } from './regressionDesign';
 
 /** Cut points in order: the first, and the gaps between the others. */
 export const FIRST_CUT = { mean: 0, variance: 25 };

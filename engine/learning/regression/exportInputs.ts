@@ -8,7 +8,7 @@ import type { FittedNetwork } from '../exportFitted';
 import { lawLikelihood, maximumFit } from '../maximumLikelihood';
 import type { NetworkWriter } from '../networkWriter';
 import { chainedMean, digits, normalChain, signed } from '../normalChain';
-import type { Design } from './design';
+import type { Design } from './regressionDesign';
 
 export interface ExportedInputs {
   /** The nodes of the covariates, in their order, and of the factors by name. */

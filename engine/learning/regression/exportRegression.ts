@@ -9,11 +9,11 @@ import { Refusal } from '../../work/refusal';
 import type { ExportTools, FittedNetwork, LearnedFigures } from '../exportFitted';
 import { type NetworkWriter, networkWriter } from '../networkWriter';
 import { digits, signed } from '../normalChain';
-import { classicalRegression } from './classical';
-import { type Design, designOf, type Term } from './design';
+import { classicalRegression } from './classicalRegression';
 import { suffixesOf } from './equations';
 import { type ExportedInputs, writeInputs } from './exportInputs';
 import { DEFAULT_SCALE } from './priors';
+import { type Design, designOf, type Term } from './regressionDesign';
 import { turnedTo } from './scales';
 
 /** The regression as ordinary nodes: its covariates, and the outcome with the estimates written in. */

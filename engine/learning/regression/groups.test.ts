@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { randomStream } from '../../numeric/random';
 import { neverStop } from '../../work/stop';
-import { classicalRegression } from './classical';
-import { designOf } from './design';
-import { regressionPosterior } from './posterior';
+import { classicalRegression } from './classicalRegression';
+import { designOf } from './regressionDesign';
+import { regressionPosterior } from './regressionPosterior';
 
 const COLUMNS = { outcome: 'y', intercept: true, standardise: true, spreadForm: 'precision' as const };
 

@@ -1,4 +1,4 @@
-import type { Term } from './design';
+import type { Term } from './regressionDesign';
 
 /** Of a column's own length, so much must be new beside those before it. */
 const LEAST_NEW = 1e-7;

@@ -1,7 +1,7 @@
 import type { CoefficientFigures, ExactForm, LearnedNode } from '../../../common/document/resultTypes';
 import { exactDistribution } from '../../../common/results/exactForm';
-import type { Design } from './design';
 import { parametersOf, suffixesOf } from './equations';
+import type { Design } from './regressionDesign';
 import type { ExactRegression } from './regressionModel';
 import { shownScales, sumOfColumns, turnedTo } from './scales';
 

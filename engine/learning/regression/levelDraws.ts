@@ -1,6 +1,6 @@
-import type { Design } from './design';
-import { rowLikelihood, type SparseRow } from './likelihoods';
 import type { ModeFinder, Peak } from './modeFinder';
+import type { Design } from './regressionDesign';
+import { rowLikelihood, type SparseRow } from './regressionLikelihoods';
 
 /** Where a level's law is measured, in standard deviations around the normal law that fits it; beyond it falls steadily. */
 const [REACH, PIECES] = [5, 15];

@@ -2,8 +2,8 @@ import type { GlmSpec } from '../../../common/document/learningTypes';
 import type { RandomStream } from '../../numeric/random';
 import { columnsOf } from '../posteriorPlaces';
 import type { Proposal } from '../proposal';
-import type { Design } from './design';
-import { rowsOf } from './likelihoods';
+import type { Design } from './regressionDesign';
+import { rowsOf } from './regressionLikelihoods';
 import { coefficientLines, type RegressionModel } from './regressionModel';
 
 /** Fewer rows are soon summed, and more coefficients have too many products. */

@@ -1,9 +1,9 @@
 import { type SparseFactor, type SparsePattern, sparsePattern } from '../../numeric/sparse';
 import { neverStop, type Stop } from '../../work/stop';
 import { cutStep } from './cutPoints';
-import type { Design } from './design';
 import { suffixesOf } from './equations';
-import { rowLikelihood, type SparseRow } from './likelihoods';
+import type { Design } from './regressionDesign';
+import { rowLikelihood, type SparseRow } from './regressionLikelihoods';
 import { rowShape } from './rowShapes';
 
 /** Laplace's approximation: the most likely places, with the normal law that fits there. */

@@ -6,11 +6,11 @@ import { guessedWork } from '../../work/guessedWork';
 import type { Stop } from '../../work/stop';
 import type { PosteriorRequest } from '../kinds/kindRules';
 import type { Proposal } from '../proposal';
-import type { Design } from './design';
 import { suffixesOf } from './equations';
 import { levelDraws, levelsApart } from './levelDraws';
-import { rowsOf } from './likelihoods';
 import { modeFinder, type Peak } from './modeFinder';
+import type { Design } from './regressionDesign';
+import { rowsOf } from './regressionLikelihoods';
 import { coefficientLines, spreadLines } from './regressionModel';
 
 /** Cells over one spread, or along each of several. */

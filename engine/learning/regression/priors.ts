@@ -1,9 +1,9 @@
 import { entryOf } from '../../../common/document/entryOf';
 import type { GlmSpec } from '../../../common/document/learningTypes';
 import { gammaQuantile } from '../../../common/laws/inverseFunctions';
-import { positive } from '../kinds/groups';
+import { positive } from '../kinds/rowGroups';
 import { priorLaw } from '../priorLaws';
-import type { Design, Term } from './design';
+import type { Design, Term } from './regressionDesign';
 import { residualSize } from './residualSize';
 
 export const DEFAULT_SCALE = 2.5;

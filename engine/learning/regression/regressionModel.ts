@@ -3,8 +3,8 @@ import type { ExactForm } from '../../../common/document/resultTypes';
 import { standardNormalCdf } from '../../../common/laws/standardNormal';
 import type { RandomStream } from '../../numeric/random';
 import { priorLaw } from '../priorLaws';
-import type { Design } from './design';
 import { coefficientPrior } from './priors';
+import type { Design } from './regressionDesign';
 
 /** Parameters along lines with standard normal priors, and how those of the network follow from them. */
 export interface RegressionModel {

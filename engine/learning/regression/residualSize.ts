@@ -1,7 +1,7 @@
 import { cautious } from '../../../common/learning/dataFigures';
 import { keptFor } from '../../../common/lists/keptFor';
-import type { Design, Term } from './design';
 import { independentTerms, lengthOf, takeAway } from './independentTerms';
+import type { Design, Term } from './regressionDesign';
 
 /** So many steps may be taken to fit all terms. */
 const MOST_STEPS = 2e8;

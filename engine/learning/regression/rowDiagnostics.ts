@@ -1,9 +1,9 @@
 import { standardNormalCdf, standardNormalDensity } from '../../../common/laws/standardNormal';
 import type { ClassicalRows } from '../../../common/routes/learningRouteTypes';
 import { Refusal } from '../../work/refusal';
-import { predicted, solveSquares } from './classical';
-import type { Design, Term } from './design';
+import { predicted, solveSquares } from './classicalRegression';
 import { independentTerms } from './independentTerms';
+import type { Design, Term } from './regressionDesign';
 
 /** Residuals beyond it are outliers. */
 const OUTLIER = 3;

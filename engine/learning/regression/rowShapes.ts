@@ -1,6 +1,6 @@
 import { standardNormalDensity, standardNormalMass } from '../../../common/laws/standardNormal';
-import type { Design } from './design';
-import { rowLikelihood, type SparseRow } from './likelihoods';
+import type { Design } from './regressionDesign';
+import { rowLikelihood, type SparseRow } from './regressionLikelihoods';
 
 /**
  * How a row's log likelihood rises and bends at its predictors, and at the cut points below and above its outcome after

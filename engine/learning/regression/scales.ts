@@ -1,5 +1,5 @@
-import type { Design } from './design';
 import { suffixesOf } from './equations';
+import type { Design } from './regressionDesign';
 
 /** "solved": as the columns of the design have it. */
 type Scale = 'solved' | 'raw' | 'standardised';

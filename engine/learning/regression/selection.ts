@@ -5,14 +5,14 @@ import { Refusal } from '../../work/refusal';
 import type { Stop } from '../../work/stop';
 import type { KindPosterior } from '../kinds/kindRules';
 import { logDeterminantOf, lowerOf } from '../multivariate/wishart';
-import type { Design } from './design';
-import { gaussianModel } from './gaussian';
+import { gaussianModel } from './gaussianModel';
 import { learnedRegression } from './learnedCoefficients';
-import { countTerm, likelihoodModel, rowsOf } from './likelihoods';
 import { modeFinder } from './modeFinder';
-import { regressionPosterior } from './posterior';
 import { coefficientPrior, residualPrior } from './priors';
+import type { Design } from './regressionDesign';
+import { countTerm, likelihoodModel, rowsOf } from './regressionLikelihoods';
 import type { RegressionModel } from './regressionModel';
+import { regressionPosterior } from './regressionPosterior';
 
 /** Every combination of so many regressors is weighed; fewer where an outcome has several equations. */
 const MOST = { one: 12, several: 5 };

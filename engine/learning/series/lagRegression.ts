@@ -1,8 +1,8 @@
 import type { GlmSpec, SeriesSpec } from '../../../common/document/learningTypes';
 import { regularizedBetaI } from '../../../common/laws/incompleteFunctions';
 import { logDeterminantOf, lowerOf } from '../multivariate/wishart';
-import { classicalRegression, termsInPlace } from '../regression/classical';
-import { designOf } from '../regression/design';
+import { classicalRegression, termsInPlace } from '../regression/classicalRegression';
+import { designOf } from '../regression/regressionDesign';
 import type { SeriesData } from './seriesData';
 import type { EstimatedParameter, ForecastPlace, SeriesEstimate } from './seriesEstimate';
 import type { SeriesModel } from './seriesModel';

@@ -13,7 +13,7 @@ import { groupTask } from '../../document/groupTask';
 import { nodeResults } from '../../results/nodeResult';
 import { neverStop } from '../../work/stop';
 import type { Run } from '../../work/taskContext';
-import { solveParticles } from '../calculate';
+import { solveParticles } from '../solveParticles';
 
 /** One network, small enough that tests know its answers. */
 export interface SmallModel {

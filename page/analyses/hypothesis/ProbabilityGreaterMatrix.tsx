@@ -104,7 +104,9 @@ interface CellProps {
 function Cell({ pair, isDiagonal, width, levelLabel }: CellProps) {
   if (isDiagonal) return <rect width={width} height={ROW - 2} rx={2} fill={HINT} fillOpacity={0.06} />;
   if (!pair) return null;
-  const { pGreater, labelA, labelB, difference } = pair;
+  const { pGreater, pEqual = 0, labelA, labelB, difference } = pair;
+  // Ties speak for neither.
+  const leaning = pGreater + pEqual / 2;
   const percent = formatProbabilityAsPercent(pGreater);
   const [lo, hi] = [difference.lo, difference.hi].map(threeSignificant);
   return (
@@ -112,13 +114,13 @@ function Cell({ pair, isDiagonal, width, levelLabel }: CellProps) {
       content={`P(${labelA} > ${labelB}) = ${percent}; ${labelA} − ${labelB}: ${levelLabel} interval ${lo} to ${hi}`}
     >
       <g>
-        <Shade p={pGreater} width={width} height={ROW - 2} rx={2} />
+        <Shade p={leaning} width={width} height={ROW - 2} rx={2} />
         <text
           x={width - 8}
           y={ROW / 2 - 1}
           textAnchor="end"
           fontSize={11}
-          fontWeight={Math.abs(pGreater - 0.5) >= 0.45 ? 700 : 400}
+          fontWeight={Math.abs(leaning - 0.5) >= 0.45 ? 700 : 400}
         >
           {percent}
         </text>

@@ -29,6 +29,8 @@ test('texts and sizes of the response chart', () => {
   const ends = [1_165_000, 1_212_000, 1_259_500];
   const costs = { name: 'Cost', categories: [0, 1].map((i) => ({ lo: ends[i], hi: ends[i + 1] })) };
   expect([0, 1].map((i) => categoryLabel(costs, i))).toEqual(['1165000–1212000', '1212000–1260000']);
+  const frost = { name: 'Frost', categories: [-4.9, -8.7e-4].map((lo) => ({ lo, hi: lo + 4.9 })) };
+  expect([0, 1].map((i) => categoryLabel(frost, i))).toEqual(['−4.9 to 0', '0 to 4.9']);
   expect(cellTitle(surface, 1, 0)).toBe('2 × Sand\nmean 3 — exact (closed form)\nP(cell) = 0.25 · n=0');
   expect(cellTitle(surface, 1, 1)).toBe('2 × Clay\nmean — · n=0');
   expect([tintColour('#2F6FE0', 0), tintColour('#2F6FE0', 1)]).toEqual([

@@ -25,16 +25,22 @@ export function categoryLabel(axis: ResponseSurfaceAxis, i: number): string {
 
 type Range = readonly [low: number, high: number];
 
-const rangeText = (ends: Range, number: NumberText) => ends.map(number).join('–');
+/** A dash beside a minus sign can't be read. */
+const rangeText = (ends: Range, number: NumberText) => ends.map(number).join(ends[0] < 0 ? ' to ' : '–');
 
-/** How an axis writes the ends of its ranges: by their widths where the usual way is too long or makes two ends alike. */
+/** Draws hardly ever end a range at 0 exactly. */
+const endsAboutZero = ([lo, hi]: Range) => lo < 0 && Math.abs(hi) < (hi - lo) / 1000;
+
+/** How an axis writes the ends of its ranges: by their widths where the usual way says too much or makes two ends alike. */
 function endNumber({ categories }: ResponseSurfaceAxis): NumberText {
   const ranges = categories.flatMap(({ lo = Number.NaN, hi = Number.NaN }): Range[] =>
     hi > lo ? [[lo, hi]] : [],
   );
   const isClear = ranges.every(
-    ([lo, hi]) =>
-      axisNumber(lo) !== axisNumber(hi) && rangeText([lo, hi], axisNumber).length <= LONGEST_RANGE,
+    (range) =>
+      axisNumber(range[0]) !== axisNumber(range[1]) &&
+      rangeText(range, axisNumber).length <= LONGEST_RANGE &&
+      !endsAboutZero(range),
   );
   if (isClear) return axisNumber;
   const narrowest = Math.min(...ranges.map(([lo, hi]) => hi - lo));

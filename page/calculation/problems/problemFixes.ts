@@ -61,13 +61,13 @@ function rebuildPartitions({
   setPartitions(nodeId, partitions, undefined, networkId);
   const node = nodeNow();
   const isOpen = node?.configuration.table?.expressions?.some((text) => !text);
-  if (!isOpen || before.every((id) => partitions.includes(id))) return;
+  if (!isOpen || partitions.length > before.length) return;
   notify({
     id: 'kept-grids',
     intent: 'warning',
     timeout: 10_000,
     title: `“${node!.name || nodeId}” waits for an expression`,
-    body: 'It had several, for the states of a parent that is gone, and nobody knows which one holds now. Undo brings them back.',
+    body: 'It had several, for states that are gone, and nobody knows which one holds now. Undo brings them back.',
   });
 }
 

@@ -80,9 +80,6 @@ export function RoutingMap({ layout }: { layout: RoutingMapLayout }) {
             <path d="M0 0 8 4 0 8Z" fill="var(--colorNeutralStrokeAccessible)" />
           </marker>
         </defs>
-        {boxes.map((box) => (
-          <Box key={box.id} box={box} />
-        ))}
         {edges.map(({ parent, child, branch }) => (
           <path
             key={`${parent} ${child}`}
@@ -93,6 +90,9 @@ export function RoutingMap({ layout }: { layout: RoutingMapLayout }) {
             opacity={0.8}
             markerEnd={`url(#${arrow})`}
           />
+        ))}
+        {boxes.map((box) => (
+          <Box key={box.id} box={box} />
         ))}
         {chips.map((chip) => (
           <Chip key={chip.nodeId} chip={chip} />
@@ -111,7 +111,17 @@ function Box({ box: { kind, label, x, y, w, h } }: { box: RoutingBox }) {
   return (
     <>
       <rect x={x} y={y} width={w} height={h} rx={8} fill="none" {...(BOX_LINES[kind] ?? BOX_LINES.sampled)} />
-      <text x={x + 10} y={y + 17} fontSize={11} fontWeight={600} fill="var(--colorNeutralForeground1)">
+      <text
+        x={x + 10}
+        y={y + 17}
+        fontSize={11}
+        fontWeight={600}
+        fill="var(--colorNeutralForeground1)"
+        // Edges pass behind it.
+        stroke="var(--colorNeutralBackground1)"
+        strokeWidth={4}
+        paintOrder="stroke"
+      >
         {label}
       </text>
     </>

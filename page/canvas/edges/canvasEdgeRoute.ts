@@ -24,7 +24,7 @@ export interface EdgeRoute {
 }
 
 /** The point of the line beside which a label stands: above it where the line runs across, else to its left. */
-export interface LabelAnchor {
+interface LabelAnchor {
   at: Point;
   isLevel: boolean;
 }

@@ -31,12 +31,12 @@ const useStyles = makeStyles({
 /** What the width of the links says, or why it says nothing yet. */
 export function InfluenceLegend({ influence }: { influence: ArcInfluences }) {
   const styles = useStyles();
-  const { isShown, edges, cloudMissing, error, cloud } = influence;
-  if (!isShown || !(edges.size || cloudMissing || error)) return null;
+  const { isShown, edges, particlesMissing, error, generation } = influence;
+  if (!isShown || !(edges.size || particlesMissing || error)) return null;
   return (
     <Panel position="bottom-center" className={`nokey ${styles.legend}`} role="status">
-      {cloudMissing ? (
-        <MissingCloud cloud={cloud} />
+      {particlesMissing ? (
+        <MissingParticles generation={generation} />
       ) : error ? (
         `Influence could not be read: ${error}`
       ) : (
@@ -46,7 +46,9 @@ export function InfluenceLegend({ influence }: { influence: ArcInfluences }) {
   );
 }
 
-function MissingCloud({ cloud: { isRunning, failure, start, cancel } }: Pick<ArcInfluences, 'cloud'>) {
+function MissingParticles({
+  generation: { isRunning, failure, start, cancel },
+}: Pick<ArcInfluences, 'generation'>) {
   const calculating = useModelLocked();
   return (
     <>

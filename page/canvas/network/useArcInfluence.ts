@@ -21,24 +21,24 @@ import { caseById, networkById } from '../../model/document/modelLookUps';
 import { useModelStore } from '../../model/store/modelStore';
 import type { EdgeInfluence } from './canvasDecoration';
 import { isInfluenceShown } from './influenceOverlay';
-import { type CloudGeneration, useCloudGeneration } from './useCloudGeneration';
+import { type ParticleGeneration, useParticleGeneration } from './useParticleGeneration';
 
 const store = useModelStore.getState;
 
 interface Reading {
   influences: ReadonlyMap<string, ArcInfluence>;
   /** The engine holds no particles from which the influence could be read. */
-  cloudMissing: boolean;
+  particlesMissing: boolean;
   error: string;
 }
 
-const NOTHING: Reading = { influences: new Map(), cloudMissing: false, error: '' };
+const NOTHING: Reading = { influences: new Map(), particlesMissing: false, error: '' };
 
 export interface ArcInfluences extends Omit<Reading, 'influences'> {
   isShown: boolean;
   /** What the overlay adds to the links, by "<parent>|<child>". */
   edges: ReadonlyMap<string, EdgeInfluence>;
-  cloud: CloudGeneration;
+  generation: ParticleGeneration;
   /** So many links have no figure that could be read without sampling. */
   unjoined: number;
   readSampled(): void;
@@ -66,17 +66,17 @@ export function useArcInfluence(hasLinks: boolean): ArcInfluences {
       return;
     }
     const stopped = new AbortController();
-    const show = (rows: ArcStrength[], { cloudMissing = false, error = '' } = {}) => {
+    const show = (rows: ArcStrength[], { particlesMissing = false, error = '' } = {}) => {
       if (!stopped.signal.aborted)
-        setReading({ influences: arcInfluenceByLink(rows, networkId), cloudMissing, error });
+        setReading({ influences: arcInfluenceByLink(rows, networkId), particlesMissing, error });
     };
     void readInfluence({ networkId, caseId, sample, isCalculated, signal: stopped.signal, show, readAgain });
     return () => stopped.abort();
   }, [isShown, networkId, caseId, lastFullCalcMs, isCalculated, reads, sample]);
 
-  const { influences, cloudMissing, error } = reading;
-  const cloud = useCloudGeneration({
-    isWanted: isShown && cloudMissing && hasLinks,
+  const { influences, particlesMissing, error } = reading;
+  const generation = useParticleGeneration({
+    isWanted: isShown && particlesMissing && hasLinks,
     isShown,
     onEnd: readAgain,
   });
@@ -87,9 +87,9 @@ export function useArcInfluence(hasLinks: boolean): ArcInfluences {
   return {
     isShown: isShown && hasLinks,
     edges,
-    cloudMissing,
+    particlesMissing,
     error,
-    cloud,
+    generation,
     unjoined: sample ? 0 : countUnjoinedParents(influences),
     readSampled: () => setSampledPlace(place),
   };
@@ -109,7 +109,7 @@ interface InfluenceRequest {
   sample: boolean;
   isCalculated: boolean;
   signal: AbortSignal;
-  show(rows: ArcStrength[], trouble?: { cloudMissing?: boolean; error?: string }): void;
+  show(rows: ArcStrength[], trouble?: { particlesMissing?: boolean; error?: string }): void;
   readAgain(): void;
 }
 
@@ -136,11 +136,11 @@ async function readInfluence({
     const isLoaded = await ensureParticlesLoaded(model, caseId ? [caseId] : []);
     if (signal.aborted) return;
     if (isLoaded) readAgain();
-    else show(kept, { cloudMissing: !kept.length });
+    else show(kept, { particlesMissing: !kept.length });
     return;
   }
   if (!isCalculated) {
-    show([], { cloudMissing: true });
+    show([], { particlesMissing: true });
     return;
   }
   const calcId = newUuid();
@@ -149,12 +149,12 @@ async function readInfluence({
   try {
     const rows = await arcStrengths(model, { dataSet: caseId, calcId, sample });
     if (signal.aborted) return;
-    show(rows.length ? rows : kept, { cloudMissing: !isHeld() || !isRead(rows) });
+    show(rows.length ? rows : kept, { particlesMissing: !isHeld() || !isRead(rows) });
     const isCurrent = hasSameBasis(model, store().model, { caseIds: [caseId] });
     if (rows.length && isCurrent && !sameArcRows(kept, rows)) store().setCaseArcStrengths(caseId, rows);
   } catch (error) {
     // Figures that came back by an undo, or with their engine, have no particles there any more.
-    if (reasonOf(error) === 'not_calculated') show(kept, { cloudMissing: true });
+    if (reasonOf(error) === 'not_calculated') show(kept, { particlesMissing: true });
     else show(kept, { error: (error as Error).message });
   } finally {
     signal.removeEventListener('abort', cancel);

@@ -19,11 +19,14 @@ export function toNextBox(event: KeyboardEvent<HTMLElement>) {
   const { key, shiftKey, target, currentTarget } = event;
   const isOnwards = key === 'Enter' || (key === 'Tab' && !shiftKey);
   if (!isOnwards || !(target instanceof HTMLInputElement)) return;
-  const place = boxesIn(currentTarget).indexOf(target);
+  const boxes = boxesIn(currentTarget);
+  const upToHere = boxes.slice(0, boxes.indexOf(target) + 1);
   // A box reads its text when it is left, which may open the one after it, or take away a case that is asked no more.
   flushSync(() => target.blur());
-  const following = boxesIn(currentTarget).slice(target.isConnected ? place + 1 : place);
-  const next = following.find(({ disabled }) => !disabled);
+  const { length: passed } = upToHere.filter(({ isConnected }) => isConnected);
+  const next = boxesIn(currentTarget)
+    .slice(passed)
+    .find(({ disabled }) => !disabled);
   if (!next && key === 'Tab') return;
   event.preventDefault();
   enter(next ?? target);

@@ -5,6 +5,7 @@ import type { ElicitationRecord } from '../../../common/document/tableTypes';
 import { engineForTests } from '../../engine/client/testing/realEngine';
 import { generateNpt } from '../../engine/routes/analysisRoutes';
 import { alignElicitationParents } from '../../model/elicitation/elicitationRecord';
+import { dismissAllNotes, shownNotes } from '../../model/notices/notifications';
 import { useModelStore } from '../../model/store/modelStore';
 import type { ModelStore } from '../../model/store/storeActions';
 import { findModelProblems } from '../../rules/problems/modelProblems';
@@ -156,6 +157,21 @@ test.each<[string, Node, Node[], (store: ModelStore) => void, boolean]>([
   if (node === delay) expect(canAccept(network, network.nodes[0], elicitation)).toBe(isWhole);
   for (const { probabilities } of elicitation!.answers)
     expect(probabilities!.reduce((sum, share) => sum + share, 0)).toBeCloseTo(1);
+});
+
+test('a table that lost a cause is told to be that of its usual case, until it is accepted again', async () => {
+  await accepted(delay, [season(), yesNo('night')]);
+  const problems = () => findModelProblems(useModelStore.getState().model).map(({ code }) => code);
+  const { deleteNodes, undo } = useModelStore.getState();
+  dismissAllNotes();
+  deleteNodes(['night']);
+  expect(shownNotes().map(({ title }) => title)).toEqual(['“DELAY” lost a parent']);
+  expect(problems()).toEqual(['npt.lost-parent']);
+  acceptElicitation('net', 'delay');
+  expect(problems()).toEqual([]);
+  undo();
+  undo();
+  expect(problems()).toEqual([]);
 });
 
 test.each<[string, (store: ModelStore) => void, (store: ModelStore) => void]>([

@@ -175,6 +175,10 @@ const ofLinks = (model: Model, isKept: (link: NetworkLink) => boolean): Model =>
 test('what a network reads One-way of another is there before both read their common source', async () => {
   const { dbnResults } = await calculated(ofLinks(twice(1, { isFed: true }).overTime, () => true));
   expect(['a', 'b'].map((id) => dbnResults[id].result.route)).toEqual(['shared', 'shared']);
+  expect(dbnResults.a.result.warnings).toBeUndefined();
+  expect(dbnResults.b.result.warnings).toEqual([
+    expect.stringMatching(/^“b” reads each step of “a” by itself/),
+  ]);
 });
 
 test('steps that are read one by one are not called exact', async () => {

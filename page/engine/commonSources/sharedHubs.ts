@@ -73,14 +73,23 @@ function stepsApartNote(model: Model, networkId: string): string | null {
 
 /** The answer with those notes among its warnings. */
 export function withOneWayHubNote(result: DbnResult, model: Model, networkId: string): DbnResult {
-  const { warnings = [] } = result;
-  const notes = [
+  return withNotes(result, [
     oneWayHubNote(model, networkId),
     forwardOnlyNote(model, networkId),
     stepsApartNote(model, networkId),
     ...sharedHubGroups(model, [networkId]).notes,
-  ].filter((note): note is string => note !== null && !warnings.includes(note));
-  return notes.length ? { ...result, warnings: [...warnings, ...notes] } : result;
+  ]);
+}
+
+/** The same for an answer at draws of common sources, which other dynamic networks are read without. */
+export function withStepsApartNote(result: DbnResult, model: Model, networkId: string): DbnResult {
+  return withNotes(result, [stepsApartNote(model, networkId)]);
+}
+
+function withNotes(result: DbnResult, notes: readonly (string | null)[]): DbnResult {
+  const { warnings = [] } = result;
+  const added = notes.filter((note): note is string => note !== null && !warnings.includes(note));
+  return added.length ? { ...result, warnings: [...warnings, ...added] } : result;
 }
 
 /** The common sources of one dynamic network. */

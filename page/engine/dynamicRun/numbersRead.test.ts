@@ -104,6 +104,12 @@ test.each<[string, Node, number]>([
     expect(Math.abs((await run([source], { steps, whole: true })).mean! - expected)).toBeLessThan(0.1);
 });
 
+test('a whole number takes a mean as it is', async () => {
+  const source = numberNode('s', 'Uniform(0, 0.8)');
+  for (const steps of [0, 2])
+    expect((await run([source], { steps, whole: true, type: 'Mean' })).mean).toBeCloseTo(0.4);
+});
+
 test('a source in ranges learns where its number lies', async () => {
   const source = inRanges('ContinuousInterval', TENS, 'Uniform(0, 50)');
   const feed = { steps: 3, type: 'Marginals' as const, rows: [['25'], ['24'], ['26']] };

@@ -197,3 +197,41 @@ test.each(['ordinary', 'dynamic'])('a network over time reads values of an %s on
   expect(Math.abs(drawn.sd![1]! / Math.sqrt(0.01 + 0.0002) - 1)).toBeLessThan(0.15);
   expect(Math.abs(both.probabilities![1]![1] - 0.45)).toBeLessThan(0.1);
 });
+
+test('figures tell how few values of a run agree with what is found below them', async () => {
+  const network = (id: string, nodes: Node[], ...links: [string, string][]) => ({
+    id,
+    name: id,
+    nodes,
+    links: links.map(([parent, child]) => ({ parent, child })),
+  });
+  const wear = [numberNode('x', 'Gamma(2, 1)'), numberNode('y', 'Gamma(x, 1)')];
+  const costs = [numberNode('x', 'Normal(0, 1)'), numberNode('y', 'Normal(0, 1)')];
+  useModelStore.getState().setModel(
+    {
+      id: 'wear',
+      networks: [
+        { ...network('run', wear, ['x', 'y']), kind: 'dynamic', dbn: { horizon: 2 } },
+        network('costs', [...costs, numberNode('sum', 'Arithmetic(x + y)')], ['x', 'sum'], ['y', 'sum']),
+      ],
+      links: ['x', 'y'].map((id) => link(`run.${id}`, `costs.${id}`, { type: 'MarginalForward' })),
+      dataSets: [
+        {
+          id: 'Case 1',
+          observations: [
+            { network: 'costs', node: 'sum', entries: [{ value: '', censoring: { min: 14, max: 14.5 } }] },
+          ],
+          results: [],
+        },
+      ],
+      settings: { engine: 'particle', particle: { count: 4000 } },
+    },
+    {},
+  );
+  expect(await calculateCommand()).toBe('ok');
+  const { model, calcWarnings } = useModelStore.getState();
+  const [x] = model.dataSets[0].results.filter(({ network: id, node }) => id === 'costs' && node === 'x');
+  // Of 4000 values about ten agree.
+  expect(x.summaryStatistics!.particleSamplingError).toBeGreaterThan(0.2);
+  expect(calcWarnings).toEqual([expect.stringContaining('agrees with only about')]);
+});

@@ -30,7 +30,9 @@ export function watchTypedField(): () => void {
     const field = target as HTMLInputElement;
     const isEntry = !isStored && isEntryTarget(field);
     const name = field.ariaLabel ?? field.labels?.[0]?.textContent ?? '';
-    getState().setDraft(TYPED_FIELD, isEntry ? { name, text: field.value } : undefined);
+    // The editor of expressions is no input.
+    const text = field.value ?? field.textContent;
+    getState().setDraft(TYPED_FIELD, isEntry ? { name, text } : undefined);
   };
   const onLeave = () => getState().setDraft(TYPED_FIELD);
   window.addEventListener('input', onInputFirst, true);

@@ -39,7 +39,7 @@ const useStyles = makeStyles({
   // All four columns are in sight in a pane of the usual width.
   intervals: {
     '& th, & td': { padding: '0 6px' },
-    '@container (max-width: 340px)': { fontSize: '11px', '& th, & td': { padding: '0 4px' } },
+    '@container (max-width: 340px)': { fontSize: '11px', '& th, & td': { padding: '0 3px' } },
   },
   more: { display: 'flex', flexWrap: 'wrap', alignItems: 'center', gap: '6px' },
 });

@@ -45,7 +45,7 @@ import { useFigureStyles } from './useFigureStyles';
 import { useShownResult } from './useShownResult';
 
 const useStyles = makeStyles({
-  percentiles: { flex: '1 1 150px', display: 'flex', alignItems: 'center', gap: '6px' },
+  percentiles: { flex: '1 1 178px', minWidth: 0, display: 'flex', alignItems: 'center', gap: '6px' },
   // The usual five are seen whole.
   percentilesField: { flex: 1, minWidth: '112px' },
   warning: { color: 'var(--colorStatusWarningForeground1)' },

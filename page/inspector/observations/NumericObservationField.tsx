@@ -33,15 +33,14 @@ interface NumericObservationFieldProps extends EntryPlace {
 export function NumericObservationField(props: NumericObservationFieldProps) {
   const { node, caseId, networkId, title = node.name, entry, intervening, rangeTip } = props;
   const styles = useStyles();
-  const stored = entry ? foundEntryText(entry) : '';
+  // What was observed is not set.
+  const stored = entry && !intervening ? foundEntryText(entry) : '';
   const modelId = useModelStore((state) => state.model.id);
   const [text, setText] = useTypedText(stored, [modelId, node.id, caseId, networkId]);
   const flagged = useFlaggedValue(props);
   const hint = useEntryHint(props);
-  const commit = (typed: string, isEntered = false) => {
-    // The observed value can be set too, but not by merely passing the field.
-    const shown = intervening && isEntered && typed.trim() ? '' : stored;
-    commitNumericObservation(typed, shown, props, intervening);
+  const commit = (typed: string) => {
+    commitNumericObservation(typed, stored, props, intervening);
     // A text that was stored comes back in its stored form: "5.0" as "5".
     setText(stored);
   };
@@ -73,7 +72,7 @@ export function NumericObservationField(props: NumericObservationFieldProps) {
           if (event.key !== 'Enter') return;
           event.preventDefault();
           const field = event.currentTarget;
-          flushSync(() => commit(text, true));
+          flushSync(() => commit(text));
           // Whoever types on means another value: 12 and then 13 are not 1213. A refusal has taken the keyboard.
           if (document.activeElement === field) field.select();
         }}

@@ -149,7 +149,8 @@ interface StateDropdownProps extends EntryPlace {
 function StateDropdown({ node, caseId, networkId, title, value, intervening }: StateDropdownProps) {
   const styles = useStyles();
   const { activeNetworkId, clearObservation, setObservation, setIntervention } = useModelStore.getState();
-  const chosen = value === undefined ? '' : String(value);
+  // What was observed is not set.
+  const chosen = value === undefined || intervening ? '' : String(value);
   const choose = (state: string) => {
     if (intervening) {
       if (state !== NONE) setIntervention(node.id, { state }, caseId, networkId ?? activeNetworkId);

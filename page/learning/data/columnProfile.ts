@@ -11,7 +11,7 @@ import {
 } from '../../model/dataTables/columnTypes';
 
 /** What is found quickly of a column. */
-export interface ColumnOutline {
+interface ColumnOutline {
   kind: 'count' | 'number' | 'yes/no' | 'text';
   /** It holds labels, not numbers. */
   label: boolean;

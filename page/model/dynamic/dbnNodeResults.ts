@@ -227,7 +227,7 @@ export function sourceResult(
   const target = networkById(model, targetNetwork)?.nodes.find(({ id }) => id === targetNode);
   const isNumber = node && target && !isDiscreteNode(target) && !isStatisticLink(link);
   // The first step takes a normal law alone.
-  const isRounded = target?.configuration.type === 'IntegerInterval' && step !== 0;
+  const isRounded = isNumber && target.configuration.type === 'IntegerInterval' && step !== 0;
   const passed = (given: NodeResult | null | undefined) => {
     const result = given && isNumber ? resultOfNumber(node, given) : passedResult(link, node, given);
     return result && isRounded ? roundedResult(result) : result;

@@ -48,7 +48,7 @@ export function withNodeColumnTypes(table: DataTable, { nodes }: Network, naming
   return Object.keys(types).length > Object.keys(table.types ?? {}).length ? { ...table, types } : table;
 }
 
-export type ForecastInputs = Required<Pick<DbnSettings, 'horizon' | 'futureInputs'>>;
+type ForecastInputs = Required<Pick<DbnSettings, 'horizon' | 'futureInputs'>>;
 
 /** What an edited table of forecast steps says of the inputs; those without a column keep their values. */
 export function forecastFromTable(

@@ -37,9 +37,29 @@ export function unaskedStates(network: Pick<Network, 'nodes'>, node: Node): Unas
 
 /** Parents that a formula written from an expert's answers does not read: they came, or came back, after it. */
 export function unreadParents(network: Network, node: Node): Node[] {
-  const { type, elicitation, expressions = [] } = node.configuration.table ?? {};
+  const { type, elicitation, expressions } = node.configuration.table ?? {};
   if (!elicitation || type !== 'Expression' || !tableMatchesElicitation(node)) return [];
-  const isRead = ({ id }: Node) =>
-    expressions.some((text) => renameIdentifiers(text, new Map([[id, '']])) !== text);
-  return nodeParents(network, node).filter((parent) => stateCount(parent) > 1 && !isRead(parent));
+  return nodeParents(network, node).filter(
+    (parent) => stateCount(parent) > 1 && !isRead(parent.id, expressions),
+  );
+}
+
+/**
+ * Parents that went after a formula was written from an expert's answers and read them: it is now that of their usual
+ * values. Who accepts it since then knows that.
+ */
+export function lostParents(network: Network, node: Node): string[] {
+  const { type, elicitation } = node.configuration.table ?? {};
+  if (!elicitation?.former || type === 'Manual' || !tableMatchesElicitation(node)) return [];
+  const { parents, table } = elicitation.former;
+  const left = nodeParents(network, node).map(({ id }) => id);
+  const accepted = elicitation.signOff?.fingerprint as { parents?: Record<string, string[]> } | undefined;
+  return parents
+    .map(({ id }) => id)
+    .filter((id) => !left.includes(id) && (!accepted || accepted.parents?.[id]))
+    .filter((id) => table.partitions?.includes(id) || isRead(id, table.expressions));
+}
+
+function isRead(nodeId: string, expressions: readonly string[] = []) {
+  return expressions.some((text) => renameIdentifiers(text, new Map([[nodeId, '']])) !== text);
 }

@@ -61,7 +61,7 @@ const BAR_HEIGHT = 19.5;
 const MOST_BARS = 10;
 
 /** The height of a node's card once it shows results, so that cards don't grow into one another. */
-export function calculatedHeight(node: Node): number {
+function calculatedHeight(node: Node): number {
   const bars = Math.min(stateCount(node), MOST_BARS);
   return Math.max(LAYOUT_NODE_HEIGHT, HEAD_HEIGHT + bars * BAR_HEIGHT);
 }

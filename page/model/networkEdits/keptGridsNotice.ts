@@ -2,7 +2,7 @@ import type { Network, Node } from '../../../common/document/documentTypes';
 import { isContinuousNode } from '../../../common/document/nodePredicates';
 import { nodeTypeInfo } from '../document/nodeTypes';
 import { tableMatchesElicitation } from '../elicitation/elicitedTableMark';
-import { unaskedStates } from '../elicitation/unaskedStates';
+import { lostParents, unaskedStates } from '../elicitation/unaskedStates';
 import { KEPT_GRIDS_NOTE, notify } from '../notices/notifications';
 import { lostInputs } from '../tables/booleanFunctions';
 import { isExpressionTable } from '../tables/compiledTables';
@@ -41,6 +41,7 @@ export function tellOfKeptGrids(before: Nodes, after: Network | undefined, ...ot
       unfilled.filter((node) => !kept.includes(node)),
       after.nodes.filter(isMore((nodes, node) => unaskedStates(nodes, node).length)),
     ),
+    ...usualTables(changed.filter(isMore((_, node) => lostParents(after, node).length))),
     ...others,
   ];
   if (!news.length) return;
@@ -79,6 +80,17 @@ function waitingTables(unfilled: Node[], accepted: Node[]): News[] {
   ];
   return [
     { title: `${namesOf(waiting)} wait${waiting.length > 1 ? '' : 's'} for numbers`, body: until.join(' ') },
+  ];
+}
+
+/** Formulas of experts, who told the states of a parent apart that went. */
+function usualTables(nodes: Node[]): News[] {
+  if (!nodes.length) return [];
+  return [
+    {
+      title: `${namesOf(nodes)} lost a parent`,
+      body: 'What an expert said of it no longer counts: the table is that of its usual case.',
+    },
   ];
 }
 

@@ -69,6 +69,15 @@ test('what was different for the states of a parent that went is left open', () 
   expect(tableNow().partitionStash?.expressions).toContain('Arithmetic(7)');
 });
 
+test('what was different for the states of a parent that has others now is left open, and waits for them', () => {
+  const expressions = ['1', '2', '3'];
+  const { store, tableNow } = lossStore({ type: 'Partitioned', partitions: ['size'], expressions });
+  store.getState().changeNodeType('size', 'Boolean');
+  expect(tableNow().expressions).toEqual(expressions);
+  store.getState().setPartitions('loss', ['size']);
+  expect(tableNow()).toMatchObject({ expressions: ['', ''], partitionStash: { expressions } });
+});
+
 test('where all is left open, the expressions before tell that the table was written', () => {
   const expressions = ['1', '2', '3', '4', '5', '6'];
   const { store, tableNow } = lossStore({ type: 'Partitioned', partitions: ['size', 'dry'], expressions });

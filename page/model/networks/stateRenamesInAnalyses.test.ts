@@ -12,7 +12,11 @@ test('questions and answers follow the renamed states of their own nodes alone',
         { node: 'skill', network: 'others', state: 'High' },
       ],
     },
-    data: { necessity: { treatment: { node: 'skill', treated: state, control: 'Low' } } },
+    data: {
+      necessity: { treatment: { node: 'skill', treated: state, control: 'Low' } },
+      outcomeLaws: { outcome: 'skill', byCase: { A: [[{ label: state, value: 1 }], null] } },
+      contrasts: { outcome: 'pay', byCase: { A: [[{ label: 'High', value: 1 }]] } },
+    },
   });
   const analysis = (state: string): Analysis => ({
     ...{ id: 'a', kind: 'counterfactual', title: 'A', scope: { networkId: 'jobs' } },

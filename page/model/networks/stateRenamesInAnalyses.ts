@@ -20,7 +20,9 @@ export function renameStatesInAnalysis(
     const inner = mapEntries(value, (entry) => inValue(entry));
     if (!isRecord(inner)) return inner;
     if (isNode(inner.node, inner.network)) return changePlaces(inner, STATE_PLACES, renamed);
-    return isNode(inner.outcomeNode) ? changePlaces(inner, ['event'], renamed) : inner;
+    if (isNode(inner.outcomeNode)) return changePlaces(inner, ['event'], renamed);
+    // How likely each state is, under each policy in each case.
+    return isNode(inner.outcome) ? changePlaces(inner, ['byCase.*.*.*.label'], renamed) : inner;
   };
   return changePlaces(analysis, ['settings', 'data'], inValue);
 }

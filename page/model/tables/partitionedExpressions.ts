@@ -45,8 +45,8 @@ export function expressionsOverPartitions(
 }
 
 /**
- * The table's expressions over those of its partitions that are parents still: what the editor shows and writes
- * while the stored ones wait for the table to be rebuilt.
+ * The table's expressions over those of its partitions that are parents still, and over the states that these have now:
+ * what the editor shows and writes while the stored ones wait for the table to be rebuilt.
  */
 export function expressionsInPlace(
   network: Network,
@@ -55,8 +55,10 @@ export function expressionsInPlace(
   const { partitions = [], expressions = [], initialExpressions } = node.configuration.table ?? {};
   const parents = new Set(partitionableParents(network, node).map(({ id }) => id));
   const left = partitions.filter((id) => parents.has(id));
-  if (left.length === partitions.length) return { partitions, expressions, initialExpressions };
-  const lost = partitions.filter((id) => !parents.has(id));
+  // A parent of another type may have other states altogether.
+  const isKnown = new Set(expressions).size < 2 || countsBehind(network, partitions, expressions.length);
+  const lost = partitions.filter((id) => !isKnown || !parents.has(id));
+  if (!lost.length) return { partitions, expressions, initialExpressions };
   const carried = (texts: string[]) =>
     expressionsOverPartitions(network, { partitions, expressions: texts }, left, { lost });
   return {

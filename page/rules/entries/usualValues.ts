@@ -6,7 +6,7 @@ import { resultQuantiles } from './valueBounds';
 /** Hardly any value lies below the first or above the last, one in ten below the second or above the third. */
 const SHARES = [0.005, 0.1, 0.9, 0.995];
 
-export interface UsualValues {
+interface UsualValues {
   least: number;
   low: number;
   high: number;

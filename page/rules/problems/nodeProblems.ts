@@ -8,7 +8,7 @@ import {
 import { nodeParents, parentStates, statePositions } from '../../../common/document/parentCombinations';
 import { bigNumberWords, isTableTooLarge, nodeTableCellCount } from '../../../common/document/tableSize';
 import { wrapArithmetic } from '../../../common/expressions/expressionCall';
-import { unaskedStates } from '../../model/elicitation/unaskedStates';
+import { lostParents, unaskedStates } from '../../model/elicitation/unaskedStates';
 import { normalisedColumn, unevenColumns } from '../../model/tables/normalisedShares';
 import { isRankedWithParents } from '../../model/tables/rankedTables';
 import { recordedForm } from '../../model/tables/recordedTables';
@@ -113,7 +113,11 @@ function checkTable(context: NodeCheckContext, checked: CheckedNode): NetworkPro
     ...(isGiven
       ? []
       : isComputedNode(node)
-        ? [...checkNodeExpressions(context, checked), ...checkUnasked(context, checked)]
+        ? [
+            ...checkNodeExpressions(context, checked),
+            ...checkUnasked(context, checked),
+            ...checkLostParents(context, checked),
+          ]
         : checkGrid(context, checked)),
   ];
 }
@@ -174,6 +178,20 @@ function checkUnasked({ network }: NodeCheckContext, { node }: CheckedNode): Net
       code: 'npt.unasked-state',
       severity: 'warning',
       message: PROBLEM_TEXTS.unaskedState(parent.name || parent.id, state, others.length),
+      ...onNode(node),
+      target: { kind: 'npt' },
+    },
+  ];
+}
+
+/** A formula made from an expert's answers that has lost a parent. */
+function checkLostParents({ network }: NodeCheckContext, { node }: CheckedNode): NetworkProblem[] {
+  if (!lostParents(network, node).length) return [];
+  return [
+    {
+      code: 'npt.lost-parent',
+      severity: 'warning',
+      message: PROBLEM_TEXTS.lostParent,
       ...onNode(node),
       target: { kind: 'npt' },
     },

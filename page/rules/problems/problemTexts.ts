@@ -27,6 +27,9 @@ export const PROBLEM_TEXTS = {
   unaskedState: (parent: string, state: string, others: number) =>
     `The expert was not asked about ${parent} = ${state}${others ? `, nor about ${counted(others, 'other new state')}` : ''}: the table takes it for the usual case. Ask, and accept the table again.`,
 
+  lostParent:
+    'What the expert said of a parent that is gone no longer counts: the table is that of its usual case. Ask, and accept the table again.',
+
   staleTestedParent: (parent: string, state: string) =>
     `A rule tests "${parent}" for "${state}", but that is no parent any more: it counts as being in another state.`,
 

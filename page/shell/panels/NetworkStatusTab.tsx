@@ -78,7 +78,7 @@ const useStyles = makeStyles({
     display: 'flex',
     alignItems: 'center',
     gap: '6px',
-    flex: '1 0 126px',
+    flex: '1 0 108px',
     width: 0,
     height: '100%',
     background: 'inherit',

@@ -193,6 +193,22 @@ test('a histogram ends at the border of a bar, and shows pins beside its bars', 
   const [drawn] = marginalChartScales(chartOf(loss, { mode: 'histogram', picture })).distributions;
   expect([drawn.bars.length, drawn.pins.length]).toEqual([2, 1]);
   expect(drawn.pins[0].mass).toBeCloseTo(0.92, 2);
+  // A wide bar with next to nothing in it would be the highest one where all else is pins.
+  const apart = states(['-3 - 3', 0.7], ['3 - 500', 0.0001], ['500 - 997', 0.0001], ['997 - 1003', 0.2998]);
+  const humps = lawOf(['Normal', [0, 1], 0.7], ['Normal', [1000, 1], 0.3]);
+  const [far] = marginalChartScales(chartOf(apart, { mode: 'histogram', picture: humps })).distributions;
+  expect([far.bars.length, far.pins.length]).toEqual([0, 2]);
+  // Prices, of which the frequent are told one by one and the rare in ranges.
+  const prices = states(['9.8 - 9.9', 0.2], ['9.9', 0.3], ['10', 0.3], ['10 - 10.2', 0.2]);
+  const tenths: LawPicture = { points: [9.8, 9.9, 10, 10.1].map((x) => [x, 0.25]), curve: [] };
+  const [priced] = marginalChartScales(chartOf(prices, { mode: 'histogram', picture: tenths })).distributions;
+  expect([priced.bars.length, priced.pins.length]).toEqual([0, 4]);
+});
+
+test('counts told in ranges without a picture keep each number that has a chance of its own', () => {
+  const told = states(['907', 0.4999], ['908 - 1912', 0.0001], ['1913', 0.4999], ['1914 - 3000', 0.0001]);
+  const { curve } = resultPicture({ resultValues: told }, true)!;
+  for (const x of [907, 1913]) expect(curve.find(([place]) => place === x)?.[1]).toBeCloseTo(0.5, 2);
 });
 
 test('names of many cases keep to the free side', () => {

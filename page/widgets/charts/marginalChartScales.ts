@@ -6,7 +6,7 @@ import { dashesApart } from '../../kit/charts/seriesPalette';
 import { automaticRange, leftOut, logRange, pictureOn, type ValueRange } from './chartAxis';
 import { labelRoom, valueTicks } from './marginalChartTicks';
 import { LOG_DENSITY_DECADES } from './numberFormats';
-import { hasFewNumbers, type Pin, seenPicture } from './seenPicture';
+import { hasFewNumbers, type Pin, STRAY, seenPicture } from './seenPicture';
 
 /** What is marked over the distribution, by value. */
 export interface ChartOverlay {
@@ -181,14 +181,15 @@ function drawnDistributions(
   range: ValueRange,
   isLog: boolean,
 ): DrawnDistribution[] {
-  const { mode, logY, frame } = main;
+  const { mode, logY, frame, integer } = main;
   const all = [{ ...main, label: focusLabel }, ...series];
   const dashes = dashesApart(all.map(({ color }) => color));
   const singly = isCount(pictures) && pictures.every(hasFewNumbers);
   const isPlain = !isLog && !logY;
   return all.map(({ bins, color, label, summaryStatistics: statistics }, i) => {
     const drawn = { picture: pictures[i], bins, color, label, statistics, dash: dashes[i] };
-    const isHistogram = mode === 'histogram';
+    // Numbers of which only some come have no bars: these would be of very different widths.
+    const isHistogram = mode === 'histogram' && (integer || pictures[i].curve.length > 0);
     const { pins, line } = seenPicture(pictures[i], isPlain ? range : undefined, singly && !isHistogram);
     if (isHistogram) {
       const humps = pins.filter(({ x }) => !pictures[i].points.some(([own]) => own === x));
@@ -310,9 +311,11 @@ function barsIn(bins: readonly MarginalBin[], humps: readonly Pin[], [lo, hi]: V
   const isNear = (bar: MarginalBin) => pins.some(({ x }) => x > bar.lo - room && x < bar.hi + room);
   const [near, others] = [bars.filter(isNear), bars.filter((bar) => !isNear(bar))];
   const highest = others.reduce((most, { density }) => Math.max(most, density), 0);
+  const seen = [...others, ...near.filter((bar) => !isNarrow(bar) || bar.density < highest)];
+  const isStray = pins.length > 0 && seen.reduce((sum, { mass }) => sum + mass, 0) < STRAY;
   return {
     pins: [...held.filter(({ point }) => point).map(({ x, mass }): Pin => ({ x, mass })), ...pins],
-    bars: [...others, ...near.filter((bar) => !isNarrow(bar) || bar.density < highest)],
+    bars: isStray ? [] : seen,
   };
 }
 

@@ -19,7 +19,7 @@ export const LABEL_GAP = 4;
 export const tickFontSize = ({ compact }: Pick<ChartScales, 'compact'>) => (compact ? 10.5 : 11);
 
 /** The whole numbers at the ends of the axis of an integer distribution; null for any other. */
-export function integerRange(
+function integerRange(
   { integer }: Pick<MarginalChartProps, 'integer'>,
   { range: [lo, hi] }: Pick<ChartScales, 'range'>,
 ): [first: number, last: number] | null {

@@ -27,8 +27,8 @@ export function hasFewNumbers(picture: LawPicture): boolean {
 }
 
 const MOST_HUMPS = 5;
-/** Beside pins, so little is no line. */
-const STRAY = 0.005;
+/** Beside pins, so little is neither line nor bars. */
+export const STRAY = 0.005;
 
 /** A law as it is seen over an axis, or over any without one. `singly`: whole numbers one by one. */
 export function seenPicture(picture: LawPicture, range?: ValueRange, singly = false): SeenPicture {

@@ -14,7 +14,7 @@ import {
 } from '../../../../common/protocol/errorCodes';
 import { startEngine } from '../../../../engine/testing/bundledEngine';
 
-export interface RealEngine {
+interface RealEngine {
   /** What the page has asked, the newest last. */
   requests: { route: string; params: Record<string, unknown> }[];
   /** Ends the service at once, as a crash does. */

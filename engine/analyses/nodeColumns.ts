@@ -1,5 +1,5 @@
 import { isLabelType } from '../../common/document/nodeTypeClasses';
-import type { ReadNode } from '../calculation/calculatedCase';
+import type { ReadNode } from '../calculation/caseForAnalyses';
 import { stateNumbers } from '../expressions/stateNumbers';
 import { sortedByDigits } from '../results/ascending';
 import { drawsQuantile, type SortedDraws } from '../results/sortedDraws';

@@ -2,7 +2,7 @@ import type { CompiledExpression } from '../expressions/compileNode';
 import { lawColumns } from '../expressions/lawColumns';
 import { MET, NARROWER } from '../expressions/variableColumns';
 import type { Axis } from './bins';
-import type { ExpressionStep } from './plan';
+import type { ExpressionStep } from './discretisePlan';
 import { CLOSED_POINTS } from './points';
 import { type Rows, run } from './rows';
 import { spreadBelow } from './spreads';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { seededRandom } from '../../common/learning/seededRandom';
 import { countPeaks } from '../../common/results/kernelDensity';
-import { drawnFigures } from './figures';
+import { drawnFigures } from './drawnFigures';
 
 const { rnd: random, gauss: normal } = seededRandom();
 const told = (draw: () => number, whole = false) =>

@@ -4,8 +4,8 @@ import { standardNormalCdf } from '../../../common/laws/standardNormal';
 import { keptFor } from '../../../common/lists/keptFor';
 import type { Stop } from '../../work/stop';
 import { cutStep } from './cutPoints';
-import type { Design } from './design';
 import { suffixesOf } from './equations';
+import type { Design } from './regressionDesign';
 import { coefficientLines, type RegressionModel, share, spreadLines } from './regressionModel';
 
 /**

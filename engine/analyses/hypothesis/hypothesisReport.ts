@@ -10,15 +10,15 @@ import {
   type ReadNode,
   readNodes,
   settingsOf,
-} from '../../calculation/calculatedCase';
+} from '../../calculation/caseForAnalyses';
 import { record, texts } from '../../document/foreignRecords';
 import type { ModelNetwork, ModelNode } from '../../document/networkModel';
-import { isLearned, isShared } from '../../learning/kinds/groups';
 import { kindRules } from '../../learning/kinds/kindTable';
+import { isLearned, isShared } from '../../learning/kinds/rowGroups';
 import { heldSearch } from '../../learning/solveFromSpec';
 import { Refusal } from '../../work/refusal';
 import type { RouteContext } from '../../work/routeContext';
-import { numbersOf } from '../columns';
+import { numbersOf } from '../nodeColumns';
 import { hasComputedLaw } from '../nodeLaw';
 import { seriesReport } from '../seriesReport';
 import { oddsFactor, oddsOf } from './bayesFactors';
@@ -37,7 +37,7 @@ import {
 } from './parameter';
 import { parameterReport } from './parameterReport';
 import { inclusionChances, type ParameterSet, parameterSetsOf } from './parameterSets';
-import { type Population, populationForm } from './population';
+import { type Population, populationForm } from './populationForm';
 import { priorBeliefs } from './priorBeliefs';
 import { priorBound } from './priorBound';
 import { structureFactor } from './structureFactor';

@@ -10,13 +10,13 @@ beforeAll(async () => {
 afterAll(() => engine.stop());
 
 async function tested(kind: LearningKind, spec: object, config: object = {}) {
-  const { token } = await learnedNetwork(engine, kind, spec, { count: 20_000 });
+  const { token, figures } = await learnedNetwork(engine, kind, spec, { count: 20_000 });
   const answer = await engine.ask('tools/hypothesis', {
     modelToken: token,
     config: { networkId: 'net', dataSet: 'case', ...config },
   });
   if (!answer.results) throw new Error(answer.messages.join(' '));
-  return answer.results;
+  return { ...answer.results, figures };
 }
 
 const sites = [
@@ -101,8 +101,11 @@ test.each([
   'groups of a %s that differ stay apart, though the prior allows a population without any spread',
   async (kind, priors, rows, mean) => {
     const spec = { parameter: 'p', pooling: 'perGroup', priorTreatment: 'learned', ...priors, rows };
-    const { parameters } = await tested(kind, spec);
+    const { parameters, figures } = await tested(kind, spec);
     expect(parameters[0].mean / mean).toBeCloseTo(1, 1);
+    // A mean has one error, wherever it is told.
+    const { node, meanSe } = parameters[0];
+    expect(meanSe).toBe(figures(node).particleSamplingError);
   },
 );
 

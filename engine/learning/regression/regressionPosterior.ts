@@ -6,12 +6,12 @@ import type { Stop } from '../../work/stop';
 import type { KindPosterior, PosteriorRequest } from '../kinds/kindRules';
 import { columnsOf, posteriorPlaces, seek, worthIn } from '../posteriorPlaces';
 import type { Proposal } from '../proposal';
-import type { Design } from './design';
-import { gaussianModel } from './gaussian';
+import { gaussianModel } from './gaussianModel';
 import { learnedRegression } from './learnedCoefficients';
-import { countTerm, likelihoodModel } from './likelihoods';
 import { summedRows } from './manyRows';
 import { nestedProposal } from './nestedProposal';
+import type { Design } from './regressionDesign';
+import { countTerm, likelihoodModel } from './regressionLikelihoods';
 import type { RegressionModel } from './regressionModel';
 import { asShown } from './scales';
 

@@ -19,19 +19,19 @@ import {
   calculatedNetwork,
   readNodes,
   settingsOf,
-} from '../../calculation/calculatedCase';
+} from '../../calculation/caseForAnalyses';
 import { heldRun } from '../../calculation/populations';
 import { records } from '../../document/foreignRecords';
 import { specOf } from '../../learning/kinds/kindTable';
-import type { Design } from '../../learning/regression/design';
+import type { Design } from '../../learning/regression/regressionDesign';
 import { type RandomStream, randomStream } from '../../numeric/random';
 import { Refusal } from '../../work/refusal';
 import type { RouteContext } from '../../work/routeContext';
 import type { Stop } from '../../work/stop';
-import { numbersOf } from '../columns';
+import { numbersOf } from '../nodeColumns';
 import { calibrationOf } from './calibration';
-import { checkOf, FIGURES, type FigureSet, misfitCheck } from './checks';
 import { dependences } from './dependence';
+import { checkOf, FIGURES, type FigureSet, misfitCheck } from './fitChecks';
 import {
   builtRows,
   type FittedRow,

@@ -96,6 +96,7 @@ export async function solveParticles(task: GroupTask, context: SolverContext): P
     exactEvidence: sampled.certain,
     draws: sampled.draws,
     sourceDraws,
+    sourcesFound: sampled.sourcesFound,
     mode: islands?.answers.size ? 'islands' : 'sampled',
     route: route ? `${route}, sampling` : 'sampling',
     decisions: [...sampled.built.values()].flatMap(({ decision }) => decision ?? []),

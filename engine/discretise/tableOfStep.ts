@@ -1,10 +1,10 @@
 import type { NodeStates } from '../document/networkModel';
 import { makeRoomForBins } from '../expressions/binShares';
 import { shareAdder } from '../expressions/tableOf';
+import { fillLogLikelihood } from './binLikelihoods';
 import { type Axis, binAbove, goesFar } from './bins';
+import type { ExpressionStep } from './discretisePlan';
 import { addLaws } from './lawShares';
-import { fillLogLikelihood } from './likelihoods';
-import type { ExpressionStep } from './plan';
 import { evenPoints, pointsOf } from './points';
 import { JUMPING, rowsOf, run } from './rows';
 import { spreadBelow } from './spreads';

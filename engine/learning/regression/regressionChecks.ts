@@ -1,5 +1,5 @@
 import { deviationOf, meanOf } from '../../numeric/moments';
-import type { Design } from './design';
+import type { Design } from './regressionDesign';
 
 const NEAR_COPY = 0.999;
 

@@ -9,7 +9,7 @@ import { isModelLocked } from '../../widgets/useModelLocked';
 
 const store = useModelStore.getState;
 
-export interface CloudGeneration {
+export interface ParticleGeneration {
   isRunning: boolean;
   /** Why the last one came to nothing. */
   failure: string;
@@ -17,7 +17,7 @@ export interface CloudGeneration {
   cancel(): void;
 }
 
-interface CloudRequest {
+interface ParticlesWanted {
   /** Something waits for particles. A small model gets them by itself, once. */
   isWanted: boolean;
   isShown: boolean;
@@ -25,7 +25,7 @@ interface CloudRequest {
 }
 
 /** Calculates the active case with particles, so that the engine holds them. */
-export function useCloudGeneration({ isWanted, isShown, onEnd }: CloudRequest): CloudGeneration {
+export function useParticleGeneration({ isWanted, isShown, onEnd }: ParticlesWanted): ParticleGeneration {
   const calculating = useModelStore((state) => state.calculating);
   const opening = useModelStore((state) => state.opening);
   const running = useRef<AbortController>(undefined);

@@ -7,13 +7,13 @@ import { inverse, newtonMaximum } from '../../numeric/optimise';
 import { filledCells, productsIn, sparsePattern } from '../../numeric/sparse';
 import { Refusal } from '../../work/refusal';
 import { neverStop, type Stop } from '../../work/stop';
-import { usedRows } from '../kinds/groups';
-import type { Design, Term } from './design';
+import { usedRows } from '../kinds/rowGroups';
 import { suffixesOf } from './equations';
 import { independentTerms } from './independentTerms';
-import { countTerm, rowLikelihood, rowsOf, type SparseRow } from './likelihoods';
 import { modeFinder } from './modeFinder';
 import { coefficientPrior } from './priors';
+import type { Design, Term } from './regressionDesign';
+import { countTerm, rowLikelihood, rowsOf, type SparseRow } from './regressionLikelihoods';
 import { turnedTo } from './scales';
 
 const Z = 1.959963984540054;

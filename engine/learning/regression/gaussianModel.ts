@@ -5,8 +5,8 @@ import { filledCells, productsIn, type SparseFactor, sparsePattern } from '../..
 import type { Stop } from '../../work/stop';
 import { posteriorRange } from '../gridDraws';
 import { tabulated } from '../tabulated';
-import type { Design } from './design';
 import { residualSpread } from './priors';
+import type { Design } from './regressionDesign';
 import { coefficientLines, type Line, type RegressionModel, share, spreadLines } from './regressionModel';
 import { shownScales, turnedTo } from './scales';
 
