@@ -16,9 +16,14 @@ export interface QuotientFigures extends CredibleInterval {
   exact?: boolean;
 }
 
+/** A law as charts draw it. */
 export interface DensityCurve {
   x: number[];
   y: number[];
+  /** Values with a probability of their own; the curve has the rest. */
+  points?: [value: number, probability: number][];
+  /** Of whole numbers, where the heights are probabilities: how far they lie apart. */
+  step?: number;
 }
 
 /**

@@ -35,6 +35,36 @@ const sized = (...shares: number[]): Node => ({
     table: { type: 'Manual', probabilities: shares.map((share) => [share]) },
   },
 });
+/** A cost that comes with a fire only. */
+const costly = (id: string, fire: number) => ({
+  id,
+  name: id.toUpperCase(),
+  nodes: [
+    {
+      id: 'f',
+      name: 'Fire',
+      configuration: {
+        type: 'Boolean' as const,
+        states: ['False', 'True'],
+        table: { type: 'Manual' as const, probabilities: [[1 - fire], [fire]] },
+      },
+    },
+    {
+      id: 'cost',
+      name: 'Cost',
+      configuration: {
+        type: 'ContinuousInterval' as const,
+        simulated: true,
+        table: {
+          type: 'Partitioned' as const,
+          partitions: ['f'],
+          expressions: ['Arithmetic(0)', 'LogNormal(3, 0.5)'],
+        },
+      },
+    },
+  ],
+  links: [{ parent: 'f', child: 'cost' }],
+});
 const network = (id: string, ...nodes: Node[]) => ({ id, name: id.toUpperCase(), nodes, links: [] });
 const model: Model = {
   id: 'across',
@@ -42,6 +72,8 @@ const model: Model = {
     network('a', numeric('Normal(10, 9)'), ranked(0.2, 0.8), sized(0.8, 0.1, 0.1)),
     network('b', numeric('Normal(5, 16)'), ranked(0.5, 0.5), sized(0.1, 0.2, 0.7)),
     network('c', numeric('Normal(10, 9)')),
+    costly('d', 0.1),
+    costly('e', 0.3),
   ],
   dataSets: [],
   settings: {},
@@ -75,6 +107,18 @@ test('laws that were found apart are compared as independent', async () => {
   expect(found.largest.reduce((sum: number, { p }: { p: number }) => sum + p, 0)).toBeCloseTo(1, 9);
   expect(found.classical.pairwise[0].statistic).toBeCloseTo(1, 9);
   expect(found.bayesOverall.available).toBe(false);
+});
+
+test('what is mostly 0 is drawn with its heap, and so is the difference', async () => {
+  const { parameters, pairwise } = await compare({ networks: ['d', 'e'], node: 'cost' }, ['d', 'e']);
+  const drawn = [...parameters, pairwise[0].difference].map(({ density }) => density);
+  expect(drawn.map(({ points }) => points)).toEqual(
+    [0.9, 0.7, 0.63].map((share) => [[0, expect.closeTo(share, 1)]]),
+  );
+  const areas = drawn.map(({ x, y }: { x: number[]; y: number[] }) =>
+    x.reduce((sum, end, i) => (i ? sum + ((end - x[i - 1]) * (y[i] + y[i - 1])) / 2 : 0), 0),
+  );
+  expect(areas).toEqual([0.1, 0.3, 0.37].map((share) => expect.closeTo(share, 1)));
 });
 
 test('states are compared, and networks without results named', async () => {

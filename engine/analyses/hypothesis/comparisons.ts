@@ -66,7 +66,8 @@ function comparisonOf(a: Parameter, b: Parameter, settings: ComparisonSettings):
     // No draw on one side: how the difference goes on there.
     ...(!exact && (greater === 0 || greater === 1) && { pGreaterTail: normalTail(difference) }),
     difference: {
-      ...{ mean: a.law.mean - b.law.mean, lo, hi, density: curveOf(difference.law) },
+      ...{ mean: a.law.mean - b.law.mean, lo, hi },
+      density: curveOf(difference, { whole: a.law.discrete && b.law.discrete, effective }),
       exact: !!isExact,
     },
     ...(within && {

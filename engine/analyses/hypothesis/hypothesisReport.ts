@@ -29,6 +29,7 @@ import { constructTests } from './constructSignificance';
 import {
   type Belief,
   beliefFrom,
+  curveOf,
   EVEN_DRAWS,
   evenDraws,
   lawFigures,
@@ -261,11 +262,10 @@ function overallLaws(
   population: Population | undefined,
   level: number,
 ) {
-  const law = (id: string, label: string, draws: Float64Array) => ({
-    id,
-    label,
-    ...lawFigures(beliefFrom(draws).law, level),
-  });
+  const law = (id: string, label: string, draws: Float64Array) => {
+    const belief = beliefFrom(draws);
+    return { id, label, ...lawFigures(belief.law, level), density: curveOf(belief) };
+  };
   return [
     ...(population ? [law('population', 'Population average', population.average)] : []),
     ...fresh.flatMap(({ id }) => {

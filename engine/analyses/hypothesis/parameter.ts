@@ -1,10 +1,10 @@
-import type { ExactForm } from '../../../common/document/resultTypes';
+import type { ExactForm, LawPicture } from '../../../common/document/resultTypes';
 import type { Distribution } from '../../../common/results/distribution';
 import type { DensityCurve, LawFigures, ParameterFigures } from '../../../common/routes/hypothesisRouteTypes';
 import type { ReadNode } from '../../calculation/caseForAnalyses';
 import { randomStream } from '../../numeric/random';
 import { lawOf } from '../../results/calculatedNode';
-import { densityCurve } from '../../results/drawnDensity';
+import { pictureOfDraws } from '../../results/picture';
 import { drawsDistribution, sortDraws } from '../../results/sortedDraws';
 import { hasComputedLaw } from '../nodeLaw';
 
@@ -14,6 +14,8 @@ export interface Belief {
   draws: Float64Array;
   /** The exact law, written out. */
   form?: ExactForm;
+  /** What it looks like, where a result tells that. */
+  picture?: LawPicture;
 }
 
 /** A quantity that tests ask about, as the data leave it and as it was before. */
@@ -46,6 +48,7 @@ export function parameterOf(
     effective: exact ? Infinity : node.block.effective,
     meanError: node.result.summaryStatistics?.particleSamplingError,
     form: node.known.kind === 'form' ? node.known.form : undefined,
+    picture: node.result.summaryStatistics?.picture,
     prior,
   };
 }
@@ -70,7 +73,6 @@ export function evenDraws({ quantile }: Distribution, order: number): Float64Arr
   return draws;
 }
 
-const CURVE_POINTS = 200;
 /** A posterior wider than this share of its prior has learned little. */
 const HARDLY_LEARNED = 0.8;
 
@@ -83,6 +85,7 @@ export function parameterFigures(parameter: Parameter, level: number): Parameter
     node,
     label,
     ...lawFigures(law, level),
+    density: curveOf(parameter, { effective }),
     ...(exact ? { exact } : { meanSe: meanError ?? sd / Math.sqrt(effective) }),
     ...(share !== undefined &&
       Number.isFinite(share) && { sdShareOfPrior: share, notLearned: share > HARDLY_LEARNED }),
@@ -100,22 +103,21 @@ export function lawFigures(law: Distribution, level: number): LawFigures {
     q25: quantile(0.25),
     median: quantile(0.5),
     q75: quantile(0.75),
-    density: curveOf(law),
   };
 }
 
-export function curveOf(law: Distribution): DensityCurve {
-  const { quantile } = law;
-  const [from, to] = [quantile(0.001), quantile(0.999)];
-  const margin = 0.05 * (to - from);
-  // What cannot be negative is not drawn below 0 either.
-  const first = Math.max(quantile(0) >= 0 ? 0 : -Infinity, from - margin);
-  const last = to + margin;
-  const x = Array.from({ length: CURVE_POINTS }, (_, i) => first + (i * (last - first)) / (CURVE_POINTS - 1));
-  const density = densityCurve(law);
-  return { x, y: x.map((each) => finite(density(each))) };
-}
-
-function finite(value: number) {
-  return Number.isFinite(value) ? value : 0;
+/** What a law looks like; without a result's picture, that of its draws, which tell as much as so many of equal weight. */
+export function curveOf(
+  { picture, draws }: Belief,
+  { whole = false, effective = draws.length }: { whole?: boolean; effective?: number } = {},
+): DensityCurve | undefined {
+  const drawn = picture ?? pictureOfDraws(sortDraws(draws), { whole, effective });
+  if (!drawn) return undefined;
+  const { points, curve, step } = drawn;
+  return {
+    x: curve.map(([x]) => x),
+    y: curve.map(([, height]) => height),
+    ...(points.length && { points }),
+    ...(step && { step }),
+  };
 }

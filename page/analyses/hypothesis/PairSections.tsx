@@ -10,6 +10,7 @@ import { MutedText } from '../../kit/text/MutedText';
 import { figureText, intervalText } from '../../widgets/charts/figureFormats';
 import { exactnessMark, MeanStatusNote } from '../blocks/FigureMarks';
 import { bayesColumn } from './BayesFigure';
+import { isDrawn } from './DensityMark';
 import { type FigureColumn, FigureTable, figureTableTsv } from './FigureTable';
 import { PairwiseDifferenceGrid } from './PairwiseDifferenceGrid';
 import type { ComparedThing } from './ParametersSection';
@@ -86,7 +87,7 @@ function ByHowMuch({
   const columns = pairColumns(pairs, levelLabel, particles);
   return (
     <>
-      {pairs.some(({ difference }) => difference.density?.x.length) && (
+      {pairs.some(({ difference }) => isDrawn(difference.density)) && (
         <AnalysisSection
           title="By how much"
           note={`Each chart is the difference between ${between}. The blue area is the probability the first is larger, the red area that the second is${band}. A narrow curve around zero means they are the same; a wide one means we don't know.`}

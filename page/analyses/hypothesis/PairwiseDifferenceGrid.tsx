@@ -6,7 +6,9 @@ import { ChartImageMenu } from '../../kit/charts/ChartImageMenu';
 import { chartFontFamily, fitTextWithEllipsis, textWidth, wrapLines } from '../../kit/charts/textMeasure';
 import { TipOnDemand } from '../../kit/controls/Tooltips';
 import { threeSignificant } from '../../kit/text/displayNumbers';
+import { fullRange } from '../../widgets/charts/chartAxis';
 import { useInk } from '../../widgets/charts/useInk';
+import { DensityMark, isDrawn, pictureOfDensity } from './DensityMark';
 import { type PairDifference, probabilityLess } from './pairwiseComparison';
 
 const useStyles = makeStyles({
@@ -35,7 +37,7 @@ export function PairwiseDifferenceGrid({ pairs, baseName }: PairwiseDifferenceGr
     <div className={styles.grid}>
       {pairs.map((pair) => {
         const { density } = pair.difference;
-        return density?.x.length ? (
+        return isDrawn(density) ? (
           <div key={`${pair.a} ${pair.b}`} className={styles.cell}>
             <ChartImageMenu baseName={`${baseName}-difference-${pair.labelA}-minus-${pair.labelB}`}>
               <PairwiseDifferenceChart pair={pair} density={density} />
@@ -73,12 +75,6 @@ function PairwiseDifferenceChart({ pair, density }: { pair: PairDifference; dens
   const place = (value: number) => ((value - lo) / (hi - lo)) * WIDTH;
   const zero = place(0);
   const isZeroShown = lo <= 0 && hi >= 0;
-  const { x, y } = density;
-  const most = Math.max(...y) || 1;
-  const line = x
-    .map((value, i) => `${place(value).toFixed(1)} ${(bottom - (0.94 * PLOT * y[i]) / most).toFixed(1)}`)
-    .join('L');
-  const area = `M${place(x[0])} ${bottom}L${line}L${place(x.at(-1)!)} ${bottom}z`;
   const sides = [
     { color: ink(SMALLER), from: 0, to: zero },
     { color: ink(LARGER), from: zero, to: WIDTH },
@@ -136,11 +132,18 @@ function PairwiseDifferenceChart({ pair, density }: { pair: PairDifference; dens
               <clipPath id={`${id}${i}`}>
                 <rect x={from} y={top} width={to - from} height={PLOT} />
               </clipPath>
-              <path d={area} fill={color} fillOpacity={i ? 0.2 : 0.35} clipPath={`url(#${id}${i})`} />
+              <g clipPath={`url(#${id}${i})`}>
+                <DensityMark
+                  {...{ density, place, color }}
+                  ends={[0, WIDTH]}
+                  base={bottom}
+                  height={0.94 * PLOT}
+                  fillOpacity={i ? 0.2 : 0.35}
+                />
+              </g>
             </g>
           ) : null,
         )}
-        <path d={`M${line}`} fill="none" stroke={ink(LARGER)} strokeWidth={1.5} />
         <path d={`M0 ${bottom}H${WIDTH}`} stroke="var(--colorNeutralStroke1)" />
         {isZeroShown && <path d={`M${zero} ${top}V${bottom}`} stroke={TEXT} strokeDasharray="3 3" />}
         <g fill={HINT} textAnchor="middle">
@@ -184,8 +187,8 @@ function withoutSharedStart(label: string, other: string) {
 }
 
 /** The whole curve, with all of the band around 0 where it reaches into that. */
-function shownRange({ x }: DensityCurve, delta = 0): [number, number] {
-  let [lo, hi] = [x[0], x.at(-1)!];
+function shownRange(density: DensityCurve, delta = 0): [number, number] {
+  let [lo, hi] = fullRange([pictureOfDensity(density)]);
   if (delta > 0 && lo < delta && hi > -delta) [lo, hi] = [Math.min(lo, -delta), Math.max(hi, delta)];
   const room = 0.04 * (hi - lo) || 1;
   return [lo - room, hi + room];

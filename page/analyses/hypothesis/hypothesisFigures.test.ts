@@ -10,7 +10,12 @@ import { adjacentPairDifferences, probabilityGreater } from './pairwiseCompariso
 
 const pair = (a: string, b: string, mean: number, pGreater: number, pEqual?: number): PairwiseComparison => ({
   ...{ a, b, labelA: a, labelB: b, pGreater, pEqual },
-  difference: { mean, lo: mean - 1, hi: mean + 3, density: { x: [-1, 0, 2], y: [0, 1, 0] } },
+  difference: {
+    mean,
+    lo: mean - 1,
+    hi: mean + 3,
+    density: { x: [-1, 0, 2], y: [0, 1, 0], points: [[1, 0.2]] },
+  },
 });
 
 test('a tie makes neither of two the greater one', () => {
@@ -28,7 +33,7 @@ test('neighbours in the ranking are shown as larger minus smaller', () => {
   expect(first).toMatchObject({ a: 'b', b: 'c', pGreater: 0.8 });
   expect(second).toMatchObject({
     ...{ a: 'c', b: 'a', labelA: 'c', pGreater: 0.9 },
-    difference: { mean: 2, lo: -1, hi: 3, density: { x: [-2, -0, 1], y: [0, 1, 0] } },
+    difference: { mean: 2, lo: -1, hi: 3, density: { x: [-2, -0, 1], y: [0, 1, 0], points: [[-1, 0.2]] } },
   });
 });
 

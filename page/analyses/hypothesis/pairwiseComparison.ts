@@ -50,7 +50,14 @@ function flipPairwise({
       mean: -mean,
       lo: -hi,
       hi: -lo,
-      density: density && { x: density.x.map((x) => -x).reverse(), y: [...density.y].reverse() },
+      density: density && {
+        ...density,
+        x: density.x.map((x) => -x).reverse(),
+        y: density.y.toReversed(),
+        ...(density.points && {
+          points: density.points.map(([x, p]): [number, number] => [-x, p]).reverse(),
+        }),
+      },
     },
     delta,
   };

@@ -1,4 +1,5 @@
 import type { LawFigures } from '../../../common/routes/hypothesisRouteTypes';
+import { DensityMark } from './DensityMark';
 
 export type PosteriorMarkStyle = 'curves' | 'forest' | 'box';
 
@@ -26,27 +27,16 @@ export const POSTERIOR_MARKS: Record<PosteriorMarkStyle, (props: PlacedPosterior
 
 /** The curve over its interval, with a dot at the mean. */
 function CurveMark({ row, place, ends, middle, height, color }: PlacedPosterior) {
-  const { x, y } = row.density ?? { x: [], y: [] };
   const base = middle + height / 2 - 6;
-  const top = Math.max(...y);
-  const points = x.flatMap((value, i) => {
-    const at = place(value);
-    return at < ends[0] || at > ends[1]
-      ? []
-      : [`${at.toFixed(1)} ${(base - ((height - 12) * y[i]) / top).toFixed(1)}`];
-  });
-  const line = points.length > 1 && top > 0 ? `M${points.join('L')}` : undefined;
   return (
     <>
-      {line && (
-        <>
-          <path
-            d={`${line}L${points.at(-1)!.split(' ')[0]} ${base}L${points[0].split(' ')[0]} ${base}z`}
-            fill={color}
-            fillOpacity={0.14}
-          />
-          <path d={line} fill="none" stroke={color} strokeWidth={1.5} />
-        </>
+      {row.density && (
+        <DensityMark
+          {...{ place, ends, base, color }}
+          density={row.density}
+          height={height - 12}
+          fillOpacity={0.14}
+        />
       )}
       <Interval {...{ row, place, ends, color }} middle={base} width={2.5} />
       <circle cx={clamped(place(row.mean), ends)} cy={base} r={3.5} fill={color} />

@@ -25,3 +25,11 @@ test('only what is shown counts, and a curve without anything beside its end is 
     drawnHeight([]),
   ]).toEqual([5, 0]);
 });
+
+test('a narrow peak with an end is whole beside a long tail', () => {
+  const curve = Array.from({ length: 471 }, (_, i): [number, number] => [
+    1 + i / 10,
+    1.5 * (1 + i / 10) ** -2.5,
+  ]);
+  expect(drawnHeight(curve)).toBe(1.5);
+});

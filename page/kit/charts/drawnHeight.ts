@@ -4,6 +4,8 @@ import type { CurvePoint } from '../../../common/document/resultTypes';
 const SPIKE = 5;
 /** The share of the width that a cut may take. */
 const NARROW = 0.03;
+/** Over so much of the width the upper half of a peak can be seen: it has an end, and stays whole. */
+const VISIBLE = 0.005;
 
 /**
  * The height up to which a curve is drawn between two values. Some densities rise without end towards an end of their
@@ -17,7 +19,8 @@ export function drawnHeight(curve: readonly CurvePoint[], from = -Infinity, to =
   const [start, end] = [shown[0][0], shown.at(-1)![0]];
   const width = end - start;
   const isAtEnd = Math.min(peak - start, end - peak) <= 0.01 * width;
-  const rest = isAtEnd ? heightBesidePeaks(shown, NARROW * width) : highest;
+  const isWhole = !isAtEnd || heightBesidePeaks(shown, VISIBLE * width) > highest / 2;
+  const rest = isWhole ? highest : heightBesidePeaks(shown, NARROW * width);
   return rest > 0 && highest > SPIKE * rest ? 1.5 * rest : highest;
 }
 
@@ -25,7 +28,7 @@ export function drawnHeight(curve: readonly CurvePoint[], from = -Infinity, to =
 function heightBesidePeaks(curve: readonly CurvePoint[], width: number) {
   const pieces = curve
     .slice(1)
-    .map(([x, y], i) => ({ width: x - curve[i][0], height: (y + curve[i][1]) / 2 }));
+    .map(([x, y], i) => ({ width: x - curve[i][0], height: Math.min(y, curve[i][1]) }));
   pieces.sort((a, b) => b.height - a.height);
   let covered = 0;
   return pieces.find((piece) => (covered += piece.width) > width)?.height ?? 0;

@@ -205,6 +205,18 @@ test('a histogram ends at the border of a bar, and shows pins beside its bars', 
   expect([priced.bars.length, priced.pins.length]).toEqual([0, 4]);
 });
 
+test('the outer bars of an exact law leave out the tails that are told with them', () => {
+  const told = states(['-2 - -1', 0.1587], ['-1 - 0', 0.3413], ['0 - 1', 0.3413], ['1 - 2', 0.1587]);
+  const exactForm = {
+    kind: 'mixture' as const,
+    components: [{ family: 'Normal', params: [0, 1], weight: 1 }],
+  };
+  const picture = pictureOfForm(exactForm, false)!;
+  const chart = chartOf(told, { mode: 'histogram', picture, summaryStatistics: { exactForm } });
+  const heights = marginalChartScales(chart).distributions[0].bars.map(({ density }) => density);
+  expect(heights).toEqual([0.1359, 0.3413, 0.3413, 0.1359].map((height) => expect.closeTo(height, 3)));
+});
+
 test('counts told in ranges without a picture keep each number that has a chance of its own', () => {
   const told = states(['907', 0.4999], ['908 - 1912', 0.0001], ['1913', 0.4999], ['1914 - 3000', 0.0001]);
   const { curve } = resultPicture({ resultValues: told }, true)!;

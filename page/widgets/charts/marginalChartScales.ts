@@ -1,5 +1,5 @@
 import type { CurvePoint, LawPicture, SummaryStatistics } from '../../../common/document/resultTypes';
-import { cutLine } from '../../../common/results/lawPicture';
+import { cutLine, shareBetween } from '../../../common/results/lawPicture';
 import type { MarginalBin } from '../../../common/results/marginalBins';
 import { drawnHeight } from '../../kit/charts/drawnHeight';
 import { dashesApart } from '../../kit/charts/seriesPalette';
@@ -193,7 +193,8 @@ function drawnDistributions(
     const { pins, line } = seenPicture(pictures[i], isPlain ? range : undefined, singly && !isHistogram);
     if (isHistogram) {
       const humps = pins.filter(({ x }) => !pictures[i].points.some(([own]) => own === x));
-      return { ...drawn, ...barsIn(bins, humps, range), line: [] };
+      const own = statistics?.exactForm ? withoutTails(bins, pictures[i], integer) : bins;
+      return { ...drawn, ...barsIn(own, humps, range), line: [] };
     }
     const bow = isPlain ? line : bowed(line, isLog);
     return { ...drawn, pins, line: frame?.log && isLog ? timesValue(bow) : bow, bars: [] };
@@ -296,6 +297,17 @@ function domainOf(
   const hasPinNear = (end: number) =>
     distributions.some(({ pins }) => pins.some(({ x }) => Math.abs(x - end) < room));
   return [hasPinNear(lo) ? lo - room : lo, hasPinNear(hi) ? hi + room : hi];
+}
+
+/** The outer ranges of an exact law are told with all that lies beyond them: their bars stand on their own part of it. */
+function withoutTails(bins: readonly MarginalBin[], picture: LawPicture, integer?: boolean): MarginalBin[] {
+  const ranges = bins.filter(({ point }) => !point);
+  const law = integer ? picture : { ...picture, points: [] };
+  return bins.map((bin) => {
+    if (bin !== ranges[0] && bin !== ranges.at(-1)) return bin;
+    const own = shareBetween(law, bin.lo, bin.hi) / (bin.hi - bin.lo);
+    return { ...bin, density: Math.min(bin.density, own) };
+  });
 }
 
 /** So narrow on the axis, a bar has no area to be seen. */
