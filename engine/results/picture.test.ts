@@ -104,6 +104,16 @@ test.each([50_000, 5_000_000])('whole numbers up to %d are a line, beside one th
   expect(mostlyNone.points.map(([x]) => x)).toEqual([0]);
 });
 
+test('numbers that come again hold their share beside a wide range', () => {
+  const many = { whole: true, count: 16_000 };
+  const usual = drawn(() => (random() < 0.7 ? poisson(10) : Math.round(1e5 * exponential())), many);
+  expect(shareBetween(usual, 0, 60)).toBeCloseTo(0.7, 1);
+  // One hump, without a gap where the most usual ones lie.
+  expect([usual.points, humps(usual)]).toEqual([[], 1]);
+  const single = drawn(() => (random() < 0.04 ? 777 : Math.round(60_000 * random())), many);
+  expect(shareBetween(single, 0, 10_000)).toBeCloseTo(0.2, 1);
+});
+
 test('infinite values leave the rest its own probability', () => {
   const draws = Float64Array.from({ length: 1000 }, (_, i) => (i % 4 ? normal() : Infinity));
   const picture = pictureOfDraws(sortDraws(draws), { whole: false, effective: 1000 })!;

@@ -161,19 +161,41 @@ function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture |
       : pictureOfValues(values, false));
   if (told) return told;
   // Copies of draws are no values that come again, nor are whole numbers that were drawn twice by chance.
-  const heaps =
-    number.whole || repeated.length > MOST_HEAPS
-      ? repeated.filter(({ share }) => share >= GREAT_HEAP)
+  const great = repeated.filter(({ share }) => share >= GREAT_HEAP);
+  const heaps = number.whole
+    ? great.filter((each) => !isAmongAlike(each, repeated))
+    : repeated.length > MOST_HEAPS
+      ? great
       : repeated;
   const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(({ value }) => value))) : draws;
   const rest = 1 - shareOf(heaps);
   // Copies of a draw tell no more than the one.
   const worth = Math.min(rest * number.effective, distinct - heaps.length);
-  const line = (heaps.length ? undefined : simpleLaw(draws, worth, number)) ?? smoothLine(others, worth);
+  const line =
+    (heaps.length ? undefined : simpleLaw(draws, worth, number)) ??
+    smoothLine(number.whole ? withinHalf(others) : others, worth);
   return lawPicture(
     heaps.map(({ value, share }) => [value, share]),
     line,
   );
+}
+
+type Heap = ReturnType<typeof repeatedValues>['heaps'][number];
+
+/** Whether the next whole numbers come about as often: all of them are one hump then. */
+function isAmongAlike({ value, share }: Heap, heaps: readonly Heap[]) {
+  return heaps.some((other) => Math.abs(other.value - value) === 1 && other.share > share / 4);
+}
+
+/** Whole numbers, each anywhere within half a number: a line knows no single ones. */
+function withinHalf(draws: SortedDraws): SortedDraws {
+  const values = new Float64Array(draws.values.length);
+  for (let [start, end] = [0, 0]; start < values.length; start = end) {
+    const value = draws.values[start];
+    while (draws.values[end] === value) end++;
+    for (let i = start; i < end; i++) values[i] = value + (i - start + 0.5) / (end - start) - 0.5;
+  }
+  return { ...draws, values };
 }
 
 const MOST_HEAPS = 20;

@@ -169,6 +169,10 @@ test('a table that lost a cause is told to be that of its usual case, until it i
   expect(problems()).toEqual(['npt.lost-parent']);
   acceptElicitation('net', 'delay');
   expect(problems()).toEqual([]);
+  dismissAllNotes();
+  deleteNodes(['season']);
+  expect(shownNotes().map(({ title }) => title)).toEqual(['“DELAY” lost a parent']);
+  undo();
   undo();
   undo();
   expect(problems()).toEqual([]);

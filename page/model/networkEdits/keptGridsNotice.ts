@@ -8,19 +8,17 @@ import { lostInputs } from '../tables/booleanFunctions';
 import { isExpressionTable } from '../tables/compiledTables';
 import { isTypedGrid } from '../tables/tableStash';
 
-type Nodes = Pick<Network, 'nodes'>;
-
 export interface News {
   title: string;
   body: string;
 }
 
 /** Says in one notice what became of tables that somebody has filled, after nodes, links or states changed. */
-export function tellOfKeptGrids(before: Nodes, after: Network | undefined, ...others: News[]): void {
+export function tellOfKeptGrids(before: Network, after: Network | undefined, ...others: News[]): void {
   if (!after) return;
   const old = new Map(before.nodes.map((node) => [node.id, node]));
   const changed = after.nodes.filter((node) => node !== old.get(node.id));
-  const isMore = (count: (nodes: Nodes, node: Node) => number) => (node: Node) => {
+  const isMore = (count: (network: Network, node: Node) => number) => (node: Node) => {
     const was = old.get(node.id);
     return count(after, node) > (was ? count(before, was) : 0);
   };
@@ -39,9 +37,9 @@ export function tellOfKeptGrids(before: Nodes, after: Network | undefined, ...ot
     ...keptGrids(kept),
     ...waitingTables(
       unfilled.filter((node) => !kept.includes(node)),
-      after.nodes.filter(isMore((nodes, node) => unaskedStates(nodes, node).length)),
+      after.nodes.filter(isMore((network, node) => unaskedStates(network, node).length)),
     ),
-    ...usualTables(changed.filter(isMore((_, node) => lostParents(after, node).length))),
+    ...usualTables(changed.filter(isMore((network, node) => lostParents(network, node).length))),
     ...others,
   ];
   if (!news.length) return;
@@ -94,13 +92,13 @@ function usualTables(nodes: Node[]): News[] {
   ];
 }
 
-function lostFunctions(before: Nodes, after: Network): News[] {
+function lostFunctions(before: Network, after: Network): News[] {
   const old = new Map(before.nodes.map((node) => [node.id, node]));
   const isReader = ({ configuration: { table } }: Node) => !!table?.boolean && table.mode === 'boolean';
   return after.nodes.filter(isReader).flatMap((node) => {
     const was = old.get(node.id);
     const lost = lostInputs(after, node);
-    if (!was || !lost.length || lostInputs({ ...after, ...before }, was).length) return [];
+    if (!was || !lost.length || lostInputs(before, was).length) return [];
     // Those deleted before have no name any more.
     const names = lost.flatMap((id) => (old.has(id) ? `“${old.get(id)!.name || id}”` : [])).join(', ');
     return {

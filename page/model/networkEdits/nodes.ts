@@ -153,7 +153,7 @@ export function nodeActions({ get, guardedUpdate, mergingUpdate, textUpdate }: S
     });
     if (!added) return [];
     const copied = clipboard.nodes.map((node, i) => ({ ...node, id: newIds[i] }));
-    tellOfKeptGrids({ nodes: [...network.nodes, ...copied] }, networkById(pasted, network.id));
+    tellOfKeptGrids({ ...network, nodes: [...network.nodes, ...copied] }, networkById(pasted, network.id));
     return newIds;
   }
   const pasteNodes: NodeActions['pasteNodes'] = ({ offset = COPY_OFFSET, at } = {}) => {
