@@ -1,4 +1,4 @@
-import { readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { type Application, startApplication } from './application';
@@ -77,6 +77,15 @@ test('the description takes pasted pictures, is saved, and shows in a window of 
   await panel.waitFor({ state: 'detached' });
   await own.close({ runBeforeUnload: true });
   await panel.waitFor();
+
+  // What is typed next must not go into the next model.
+  await panel.getByRole('button', { name: 'Edit' }).click();
+  await description.waitFor();
+  const other = join(application.documents, 'Quay.cmpx');
+  copyFileSync(path, other);
+  await dropFile(application, other);
+  await titleShows(application, 'Quay.cmpx');
+  await description.waitFor({ state: 'detached' });
 });
 
 test('a formula that is wider than its note covers no card beside it', async () => {

@@ -97,7 +97,7 @@ function withFewerDraws(solved: Solved, count: number): Solved {
 }
 
 /** Fewer than these may all lie at the same end of what is possible. */
-const FEW = 20;
+export const FEW = 20;
 
 /** How many draws of its sources a group rests on, where these are too few to tell its figures. */
 function tooFew(solved: Solved): number | undefined {

@@ -15,7 +15,7 @@ import { variableResult } from '../results/nodeResult';
 import { isTooLarge, Refusal } from '../work/refusal';
 import type { TaskContext } from '../work/taskContext';
 import { byPart, type Doubts, doubtedSource, fewDraws, hasErrors } from './doubts';
-import { solveWithEnough } from './enoughDraws';
+import { FEW, solveWithEnough } from './enoughDraws';
 import { feedsOf } from './feeds';
 import { isEnough, sourcesAsFound } from './findingsBelow';
 import { withGuesses } from './guessedNumbers';
@@ -136,7 +136,11 @@ export function planOf(
     const isRare =
       !!found && !isEnough(share, settings.particle.count) && !isLearning(preparedGroup(model, source));
     const tellsAll =
-      passesDistribution(link) && held.has(id) && !isRare && !preparedGroup(model, source).numbers.length;
+      passesDistribution(link) &&
+      held.has(id) &&
+      !isRare &&
+      !restsOnFew(result) &&
+      !preparedGroup(model, source).numbers.length;
     return !isSampled(result) || tellsAll;
   }
 }
@@ -147,6 +151,12 @@ function isVague({ summaryStatistics: statistics }: Partial<NodeResult> = {}) {
 
 function isSampled({ summaryStatistics: statistics }: Partial<NodeResult> = {}) {
   return !!statistics?.percentiles && hasErrors(statistics);
+}
+
+/** Its draws alone would look surer: all runs have taken the same few of an earlier network. */
+function restsOnFew({ summaryStatistics: statistics }: Partial<NodeResult> = {}) {
+  const { standardDeviation, particleSamplingError: error = 0 } = statistics ?? {};
+  return error ** 2 * FEW > (standardDeviation ?? Infinity) ** 2;
 }
 
 /** The plan for what is held of the case. */

@@ -427,6 +427,30 @@ describe('sampled networks', () => {
     expect(part.results).toEqual(whole.results.filter(({ network }) => network === 'B'));
   });
 
+  test('a network that is calculated alone is as unsure as in the whole model of what rests on few draws', async () => {
+    const nodes = [
+      ...reader.nodes.slice(0, 2),
+      number('sum', 'Arithmetic(p + q)'),
+      number('r', 'Normal(p, 1)'),
+    ];
+    const links = [...['p', 'q'].map((parent) => ({ parent, child: 'sum' })), { parent: 'p', child: 'r' }];
+    const last = { id: 'C', name: 'C', nodes: [number('r', 'Normal(0, 1)')], links: [] };
+    const chain = {
+      ...model({ count: 1000 }),
+      networks: [source, { ...reader, nodes, links }, last],
+      links: [...model().links!, { ...oneWay('r', 'r'), sourceNetwork: 'B', targetNetwork: 'C' }],
+    };
+    const censoring = { min: 20, max: 20.001 };
+    const observations = [{ network: 'B', node: 'sum', entries: [{ value: '', weight: 1, censoring }] }];
+    const whole = await calculated(chain, { observations });
+    const results = whole.results.filter(({ network }) => network !== 'C');
+    const alone = await calculated(chain, { observations, results }, { networkIds: ['C'] });
+    expect(whole.of('C', 'r').summaryStatistics!.particleSamplingError).toBeGreaterThan(0.2);
+    expect(alone.of('C', 'r')).toEqual(whole.of('C', 'r'));
+    const warning = [expect.stringContaining('agrees with only about')];
+    expect([whole, alone].map(({ answer }) => answer.warnings)).toEqual([warning, warning]);
+  });
+
   test('a finding on one input says something of the others that came with it', async () => {
     const nodes = [number('x', 'Normal(0, 1)'), number('square', 'Normal(x, 0.01)')];
     const normal = { ...model(), networks: [{ ...source, nodes }, reader] };

@@ -110,14 +110,17 @@ function usePanelRequests() {
   }, [request]);
 }
 
-/** The description goes with its model: beside the next one it would be another, or none. */
+/** The description goes with its model: beside the next one, or over it, it would be another, or none. */
 function useStoryOfModel() {
+  const { closeAbout, closePanel } = useAboutModel.getState();
   useEffect(
     () =>
       useModelStore.subscribe(({ opening }, before) => {
-        if (opening !== before.opening) useAboutModel.getState().closePanel();
+        if (opening === before.opening) return;
+        closeAbout();
+        closePanel();
       }),
-    [],
+    [closeAbout, closePanel],
   );
 }
 

@@ -178,6 +178,20 @@ test('a calculation that waits for a file without end keeps no other model from 
   expect(await calculateCommand()).toBe('ok');
 });
 
+test('waiting for a file is shown and can be cancelled, also where it began by itself', async () => {
+  setLinkedFileReader(() => new Promise(() => {}));
+  const link = { absPath: '/data/log.parquet', format: 'parquet' };
+  const log = { id: 'log', name: 'Log', columns: [], rows: [], link };
+  open(gardenModel({ dataTables: [log] as never }));
+  const asked = [{ auto: true }, {}].map((request) => calculateCommand(request));
+  await vi.waitFor(() => expect(store().calcProgress?.label).toBe('Reading data files…'));
+  store().calcCancel!();
+  expect(await Promise.all(asked)).toEqual(['busy', 'busy']);
+  setLinkedFileReader(async () => {});
+  expect(store()).toMatchObject({ calcProgress: null, calcCancel: null, calcIsAuto: false });
+  expect(calculations()).toEqual([]);
+});
+
 test('a double click calculates once', async () => {
   open(gardenModel());
   await Promise.all([calculateCommand(), calculateCommand(), calculateWithAncestors('garden')]);

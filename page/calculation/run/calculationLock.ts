@@ -19,12 +19,15 @@ export async function withCalculationLock<Outcome>(
     if ((await running.ended) === 'cancelled') return 'busy';
   }
   if (running || isCalculating(useModelStore.getState())) return 'busy';
-  let end: (outcome?: Outcome) => void = () => {};
+  let end: (outcome?: unknown) => void = () => {};
   running = { auto, ended: new Promise((resolve) => (end = resolve)) };
   let outcome: Outcome | undefined;
   if (auto) useModelStore.setState({ calcIsAuto: true });
   try {
-    if (!(await linkedFilesRead())) return 'busy';
+    if (!(await filesAwaited())) {
+      end('cancelled');
+      return 'busy';
+    }
     outcome = await run();
     return outcome;
   } finally {
@@ -33,4 +36,19 @@ export async function withCalculationLock<Outcome>(
     // The next one may belong to the user.
     if (useModelStore.getState().calcIsAuto) useModelStore.setState({ calcIsAuto: false });
   }
+}
+
+/** Shows that files are being read, if any are, and lets the user cancel that; false when nothing is to be calculated then. */
+async function filesAwaited(): Promise<boolean> {
+  const { model } = useModelStore.getState();
+  if (!model.dataTables?.some(({ link, rows }) => link && !rows.length)) return linkedFilesRead();
+  const cancelled = new Promise<false>((resolve) =>
+    useModelStore.setState({
+      calcProgress: { label: 'Reading data files…', current: 0, total: 0 },
+      calcCancel: () => resolve(false),
+    }),
+  );
+  return Promise.race([linkedFilesRead(), cancelled]).finally(() =>
+    useModelStore.setState({ calcProgress: null, calcCancel: null }),
+  );
 }

@@ -6,6 +6,7 @@ import {
   dynamicLinkNames,
   isValueLink,
 } from '../../../common/document/linkedValueNames';
+import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
 import { agreeByPlace } from '../../../common/document/statesByPlace';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
@@ -193,7 +194,8 @@ function misfitOf(
     if (!isLabelType(type)) return null;
     return { severity: 'error', message: PROBLEM_TEXTS.passedNumber(target, source, linkPassingText(link)) };
   }
-  if (from.configuration.type !== type || (type !== 'Labelled' && type !== 'DiscreteReal')) return null;
+  if (from.configuration.type !== type) return overTime ? null : misfitOfTypes(from, to, source);
+  if (type !== 'Labelled' && type !== 'DiscreteReal') return null;
   const isNumber = type === 'DiscreteReal';
   const meaning = (label: string) => (isNumber ? Number(label) : label.trim());
   const known = new Set(states.map(meaning));
@@ -214,4 +216,17 @@ function misfitOf(
     severity: isNumber ? 'warning' : 'error',
     message: PROBLEM_TEXTS.missingPassedState(target, source, missing, isNumber),
   };
+}
+
+/** Between different types, names go to their namesakes alone; a number without states takes any value. */
+function misfitOfTypes(from: Node, to: Node, source: string) {
+  const isPlainNumber = (node: Node) => isContinuousNode(node) && isSimulationNode(node);
+  if (isPlainNumber(to) || ![from, to].some(({ configuration }) => isLabelType(configuration.type)))
+    return null;
+  const target = to.name || to.id;
+  const severity = 'error' as const;
+  if (isPlainNumber(from)) return { severity, message: PROBLEM_TEXTS.numberForNames(target, source) };
+  const missing = from.configuration.states?.find((label) => !hasState(to, label));
+  if (missing === undefined) return null;
+  return { severity, message: PROBLEM_TEXTS.missingPassedState(target, source, missing, false) };
 }

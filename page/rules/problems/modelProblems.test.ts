@@ -490,6 +490,25 @@ test('an input that a link feeds must have the states of what it takes', () => {
   for (const type of ['Boolean', 'Ranked'] as const) expect(told(type, ['No/Yes', 'Off/On'])).toEqual([]);
 });
 
+test('a link whose ends have become different types passes names only to their namesakes', () => {
+  const wind = formula('wind', 'Normal(5, 1)');
+  const ranges = node('depth', { type: 'ContinuousInterval', states: ['0 - 1', '1 - 2'] });
+  const names = node('mood', { type: 'Labelled', states: ['Calm', 'Rough'] });
+  const cases: [from: Node, to: Node, told: string[]][] = [
+    [node('flag', {}), names, ['has no state "False"']],
+    [names, ranges, ['has no state "Calm"']],
+    [wind, names, ['which is a number, but its own states are names']],
+    [node('flag', {}), node('sign', { type: 'Labelled', states: ['True', 'False'] }), []],
+    [names, wind, []],
+    [node('level', { type: 'Ranked', states: ['Low', 'High'] }), ranges, []],
+  ];
+  for (const [from, to, told] of cases) {
+    const ends = { sourceNetwork: 'a', sourceNode: from.id, targetNetwork: 'b', targetNode: to.id };
+    const found = findModelProblems(model([network('a', [from]), network('b', [to])], { links: [ends] }));
+    expect(found.map(({ message }) => message)).toEqual(told.map((text) => expect.stringContaining(text)));
+  }
+});
+
 test('an expression that a grid took the place of says nothing any more', () => {
   const size = node('size', { type: 'Labelled', states: ['S', 'L'] });
   const given = (type: 'Manual' | 'Expression', expression: string) => {

@@ -91,6 +91,9 @@ export const PROBLEM_TEXTS = {
   passedNumber: (node: string, source: string, passed: string) =>
     `"${node}" takes ${passed} of ${source}, which is a number, but its own states are names. Let the link pass the distribution.`,
 
+  numberForNames: (node: string, source: string) =>
+    `"${node}" takes the value of ${source}, which is a number, but its own states are names. Give both nodes the same type.`,
+
   lostPassedState: (node: string, source: string, state: string | undefined) =>
     `"${node}" takes the probability of a state of ${source}, which has ${state ? `no state "${state}"` : 'not been chosen'}. Choose the state in the link.`,
 
