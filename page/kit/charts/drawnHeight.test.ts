@@ -32,4 +32,12 @@ test('a narrow peak with an end is whole beside a long tail', () => {
     1.5 * (1 + i / 10) ** -2.5,
   ]);
   expect(drawnHeight(curve)).toBe(1.5);
+  // However few points the line has.
+  expect(
+    drawnHeight([
+      [0, 10],
+      [4, 1],
+      [100, 1],
+    ]),
+  ).toBe(10);
 });

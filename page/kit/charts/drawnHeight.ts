@@ -19,16 +19,25 @@ export function drawnHeight(curve: readonly CurvePoint[], from = -Infinity, to =
   const [start, end] = [shown[0][0], shown.at(-1)![0]];
   const width = end - start;
   const isAtEnd = Math.min(peak - start, end - peak) <= 0.01 * width;
-  const isWhole = !isAtEnd || heightBesidePeaks(shown, VISIBLE * width) > highest / 2;
+  const isWhole = !isAtEnd || widthAbove(shown, highest / 2) > VISIBLE * width;
   const rest = isWhole ? highest : heightBesidePeaks(shown, NARROW * width);
   return rest > 0 && highest > SPIKE * rest ? 1.5 * rest : highest;
+}
+
+function widthAbove(curve: readonly CurvePoint[], height: number) {
+  return curve.slice(1).reduce((sum, [x, y], i) => {
+    const [from, before] = curve[i];
+    const [low, high] = [Math.min(y, before), Math.max(y, before)];
+    if (high <= height) return sum;
+    return sum + (x - from) * (low >= height ? 1 : (high - height) / (high - low));
+  }, 0);
 }
 
 /** The height above which the curve rises over so much of its width. */
 function heightBesidePeaks(curve: readonly CurvePoint[], width: number) {
   const pieces = curve
     .slice(1)
-    .map(([x, y], i) => ({ width: x - curve[i][0], height: Math.min(y, curve[i][1]) }));
+    .map(([x, y], i) => ({ width: x - curve[i][0], height: (y + curve[i][1]) / 2 }));
   pieces.sort((a, b) => b.height - a.height);
   let covered = 0;
   return pieces.find((piece) => (covered += piece.width) > width)?.height ?? 0;

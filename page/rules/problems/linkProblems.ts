@@ -8,6 +8,7 @@ import {
 } from '../../../common/document/linkedValueNames';
 import { isContinuousNode, isSimulationNode } from '../../../common/document/nodePredicates';
 import { isLabelType } from '../../../common/document/nodeTypeClasses';
+import { namedState } from '../../../common/document/readFinding';
 import { agreeByPlace } from '../../../common/document/statesByPlace';
 import { unlinkedInputsAndOutputs } from '../../model/links/networkLinkRules';
 import { readsPassedValue } from '../../model/links/passedValues';
@@ -168,16 +169,13 @@ function lostStep(link: NetworkLink, to: Node, source: string, run: Network | un
 }
 
 function lostState({ type, passState }: NetworkLink, from: Node, to: Node, source: string) {
-  if (type !== 'State' || (passState !== undefined && hasState(from, passState.trim()))) return null;
+  if (type !== 'State' || (passState !== undefined && hasState(from, passState))) return null;
   const message = PROBLEM_TEXTS.lostPassedState(to.name || to.id, source, passState);
   return { severity: 'error' as const, message };
 }
 
-/** As the engine finds a state. */
-function hasState({ configuration: { type, states = [] } }: Node, label: string) {
-  if (type === 'Boolean' && ['False', 'True'].includes(label)) return true;
-  const isNumber = type === 'DiscreteReal';
-  return states.some((state) => state.trim() === label || (isNumber && Number(state) === Number(label)));
+function hasState({ configuration }: Node, label: string) {
+  return namedState(configuration, label) >= 0;
 }
 
 /** `source`: the node that the value comes from, in words. */

@@ -499,6 +499,11 @@ test('a link whose ends have become different types passes names only to their n
     [names, ranges, ['has no state "Calm"']],
     [wind, names, ['which is a number, but its own states are names']],
     [node('flag', {}), node('sign', { type: 'Labelled', states: ['True', 'False'] }), []],
+    [
+      node('tide', { type: 'Labelled', states: ['Low ', 'High'] }),
+      node('level', { type: 'Ranked', states: ['Low', 'High'] }),
+      [],
+    ],
     [names, wind, []],
     [node('level', { type: 'Ranked', states: ['Low', 'High'] }), ranges, []],
   ];
