@@ -1,5 +1,6 @@
 import { Input, type InputProps } from '@fluentui/react-components';
 import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { firstControl } from '../blocks/useFocusReturn';
 import { isEnteredAgain } from './leaveField';
 
@@ -47,8 +48,9 @@ export function InlineNameField({ name, ariaLabel, appearance, onCommit, onClose
         if (event.key !== 'Enter' && event.key !== 'Escape') return;
         event.preventDefault();
         const place = event.currentTarget.closest('.fui-Input')!.parentElement!;
-        finish(event.key === 'Enter');
-        requestAnimationFrame(() => focusName(place));
+        // Before the next key comes.
+        flushSync(() => finish(event.key === 'Enter'));
+        focusName(place);
       }}
     />
   );
