@@ -106,6 +106,22 @@ test('no key reaches a window of the workbench while another page covers it', as
   }
 });
 
+test('nodes are named one after the other while the page is too busy for its timers', async () => {
+  const application = await startApplication();
+  const { page } = application;
+  await startNetwork(application, 'New model');
+  await addNode(application, 'Rain');
+  await page.evaluate(() => {
+    const { setTimeout } = window;
+    window.setTimeout = ((run: () => void, ms = 0) => setTimeout(run, ms + 300)) as typeof setTimeout;
+  });
+  for (const name of ['Snow', 'Flood', 'Ice']) {
+    await addNode(application, name);
+    await page.waitForTimeout(400);
+  }
+  for (const name of ['Rain', 'Snow', 'Flood', 'Ice']) await card(application, name).waitFor();
+});
+
 test('after the name of a simulation node, the next letters look for its law', async () => {
   const application = await startApplication();
   const { page } = application;

@@ -66,6 +66,17 @@ test('a few rare draws far out hold no more than they are', () => {
   expect(shareBetween(rare, 15, Infinity)).toBeLessThan(0.02);
 });
 
+test('draws that were copied as often as they weigh make no single values', () => {
+  const copied = Array.from({ length: 920 }, (_, i) => Array(i < 4 ? 10 : i < 40 ? 2 : 1).fill(normal()));
+  const pictureFrom = (least: number) => {
+    const draws = sortDraws(Float64Array.from(copied.flat(), (x) => Math.max(least, x)));
+    return pictureOfDraws(draws, { whole: false, effective: 900 })!;
+  };
+  const [whole, cut] = [-Infinity, -1.7].map(pictureFrom);
+  expect([whole, cut].map(({ points }) => points.map(([x]) => x))).toEqual([[], [-1.7]]);
+  expect([humps(whole), humps(cut)]).toEqual([1, 1]);
+});
+
 test('many draws show what only looks simple, and leave no gaps between each other', () => {
   const sloping = drawn(() => 10 * random() + 2 * random(), { count: 8000 });
   expect(sloping.curve.length).toBeGreaterThan(2);

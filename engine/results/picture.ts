@@ -162,18 +162,20 @@ function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture |
   if (told) return told;
   // Copies of draws are no values that come again, nor are whole numbers that were drawn twice by chance.
   const great = repeated.filter(({ share }) => share >= GREAT_HEAP);
+  // Where draws were copied as often as they weigh, most copies are too few for a heap.
+  const areCopies = distinct - alone - repeated.length > repeated.length;
   const heaps = number.whole
     ? great.filter((each) => !isAmongAlike(each, repeated))
     : repeated.length > MOST_HEAPS
       ? great
-      : repeated;
+      : repeated.filter(({ share }) => !areCopies || share >= MORE_THAN_COPIES);
   const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(({ value }) => value))) : draws;
   const rest = 1 - shareOf(heaps);
   // Copies of a draw tell no more than the one.
   const worth = Math.min(rest * number.effective, distinct - heaps.length);
   const line =
     (heaps.length ? undefined : simpleLaw(draws, worth, number)) ??
-    smoothLine(number.whole ? withinHalf(others) : others, worth);
+    smoothLine(number.whole || areCopies ? sideBySide(others, number.whole) : others, worth);
   return lawPicture(
     heaps.map(({ value, share }) => [value, share]),
     line,
@@ -187,19 +189,29 @@ function isAmongAlike({ value, share }: Heap, heaps: readonly Heap[]) {
   return heaps.some((other) => Math.abs(other.value - value) === 1 && other.share > share / 4);
 }
 
-/** Whole numbers, each anywhere within half a number: a line knows no single ones. */
-function withinHalf(draws: SortedDraws): SortedDraws {
-  const values = new Float64Array(draws.values.length);
-  for (let [start, end] = [0, 0]; start < values.length; start = end) {
-    const value = draws.values[start];
-    while (draws.values[end] === value) end++;
-    for (let i = start; i < end; i++) values[i] = value + (i - start + 0.5) / (end - start) - 0.5;
+/**
+ * Draws of one value side by side, as a line knows no single ones: whole numbers anywhere within half a number, copies of
+ * a draw up to half way to the next ones.
+ */
+function sideBySide(draws: SortedDraws, whole: boolean): SortedDraws {
+  const told = draws.values;
+  const values = told.slice();
+  for (let [start, end] = [0, 0]; start < told.length; start = end) {
+    const value = told[start];
+    while (told[end] === value) end++;
+    if (end === start + 1) continue;
+    const [from, to] = whole
+      ? [value - 0.5, value + 0.5]
+      : [told[start - 1] ?? value, told[end] ?? value].map((next) => (value + next) / 2);
+    for (let i = start; i < end; i++) values[i] = from + ((i - start + 0.5) / (end - start)) * (to - from);
   }
   return { ...draws, values };
 }
 
 const MOST_HEAPS = 20;
 const GREAT_HEAP = 0.05;
+/** No single draw of a posterior weighs so much. */
+const MORE_THAN_COPIES = 0.02;
 /** A law of single values has so few that are drawn once. */
 const MOST_ALONE = 0.02;
 

@@ -13,10 +13,9 @@ interface SameDataBarProps {
 
 /** Offers to make one data set of several that hold the same. */
 export function SameDataBar({ table, onMerged }: SameDataBarProps) {
-  const tables = useModelStore(({ model }) => model.dataTables) ?? [];
-  const copies = tablesWithSameData(tables, table);
+  const { model, copies } = useCopies(table);
   if (!copies.length) return null;
-  const all = tables.filter((each) => each === table || copies.includes(each));
+  const all = model.dataTables!.filter((each) => each === table || copies.includes(each));
   const [kept, ...others] = all;
   const merge = () => {
     mergeDuplicateTables(
@@ -47,8 +46,7 @@ export function SameDataBar({ table, onMerged }: SameDataBarProps) {
 
 /** "Same data as “Pumps”", for a line in a list. */
 export function SameDataMark({ table }: { table: DataTable }) {
-  const tables = useModelStore(({ model }) => model.dataTables) ?? [];
-  const copies = tablesWithSameData(tables, table);
+  const { copies } = useCopies(table);
   if (!copies.length) return null;
   return (
     <AppTooltip
@@ -58,6 +56,12 @@ export function SameDataMark({ table }: { table: DataTable }) {
       <span>Same data as {copies.length > 1 ? `${copies.length} others` : namesOf(copies)}</span>
     </AppTooltip>
   );
+}
+
+function useCopies(table: DataTable) {
+  const model = useModelStore((state) => state.model);
+  const drafts = useModelStore((state) => state.drafts);
+  return { model, copies: tablesWithSameData({ model, drafts }, table) };
 }
 
 function namesOf(tables: DataTable[]) {

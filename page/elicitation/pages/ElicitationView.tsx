@@ -180,7 +180,7 @@ function Notices({ session, written, isBehind, onQuestion }: NoticesProps) {
   const onlyState = answersInOneState(node, record);
   const warnings = [
     onlyState &&
-      `All these answers lie in one state of ${node.name}, ${onlyState}, so its results cannot show them. Divide it under States beside the network.`,
+      `All these answers lie in one state of ${node.name}, ${onlyState}, so tables that go by its states can’t tell them apart. Divide it under States beside the network.`,
     !written &&
       wasWritten &&
       'The node’s expression has changed since it was written from these answers. Writing the table again replaces that change.',

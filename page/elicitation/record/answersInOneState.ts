@@ -4,8 +4,8 @@ import { formatIntervalState, intervalBoundaries } from '../../../common/documen
 import type { ElicitationRecord } from '../../../common/document/tableTypes';
 
 /**
- * The state of a number with fixed states that holds all that the expert said: the results, which tell only the
- * states apart, would then show nothing of it. A node that was just made numeric has such states.
+ * The state of a number with fixed states that holds all that the expert said: typed tables below, which tell only the
+ * states apart, would then know nothing of it. A node that was just made numeric has such states.
  */
 export function answersInOneState(node: Node, { answers }: ElicitationRecord): string | undefined {
   const { type, states = [] } = node.configuration;

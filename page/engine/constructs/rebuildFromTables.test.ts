@@ -9,6 +9,7 @@ import { hasSameBasis } from '../../model/basis/basis';
 import { parseModelText } from '../../model/document/readModelText';
 import { serializeModel } from '../../model/document/writeModelText';
 import { withGivenLaws } from '../../model/learning/givenLaws';
+import type { Draft } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
 import { linkedModel, yesNoNode } from '../../model/store/testing/storeFixture';
 import { dataRefusal } from '../planning/calculationRefusal';
@@ -28,6 +29,7 @@ import {
   mergeDuplicateTables,
   sameDataTable,
   shareConstructDataTable,
+  tablesWithSameData,
   writeConstructDataBack,
 } from './sharedDataTables';
 
@@ -387,4 +389,17 @@ test('tables are the same by their columns and cells', () => {
   expect(sameDataTable(ab, { ...ab, name: 'B', types: { a: 'integer' } })).toBe(true);
   expect(sameDataTable(ab, { ...ab, rows: [['1', undefined as never]] })).toBe(true);
   expect(sameDataTable(ab, ba)).toBe(false);
+});
+
+test('what a file brought is no copy of an empty table while it is not saved', () => {
+  const empty = [table('a', ['']), table('b', ['']), table('c', [''])];
+  const model = linkedModel({ dataTables: empty });
+  const copies = (drafts: Draft[]) =>
+    empty.map((each) =>
+      tablesWithSameData({ model, drafts }, each)
+        .map(({ id }) => id)
+        .join(),
+    );
+  expect(copies([])).toEqual(['b,c', 'a,c', 'a,b']);
+  expect(copies([{ place: { table: 'b' }, value: table('b', ['7']) }])).toEqual(['c', '', 'a']);
 });

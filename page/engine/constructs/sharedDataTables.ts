@@ -9,7 +9,9 @@ import {
 } from '../../model/dataTables/constructTables';
 import { newDataTableId, uniqueTableName } from '../../model/dataTables/dataTables';
 import { refusedWhileCalculating } from '../../model/modelEdits/replaceModel';
+import { draftAt } from '../../model/store/drafts';
 import { useModelStore } from '../../model/store/modelStore';
+import type { StoreState } from '../../model/store/storeState';
 import { networkNameOf, saveDataTableExcept } from './rebuildFromTables';
 
 /*
@@ -140,9 +142,16 @@ function sameTexts(a: string[], b: string[]) {
   return a.length === b.length && a.every((text, i) => (text ?? '') === (b[i] ?? ''));
 }
 
-/** The other tables with the same content; a table without rows has no copies. */
-export function tablesWithSameData(tables: readonly DataTable[], table: DataTable): DataTable[] {
-  return table.rows.length ? tables.filter((each) => each !== table && sameDataTable(each, table)) : [];
+/** The other tables with the same content. A table without rows has no copies, and one that is being edited is none. */
+export function tablesWithSameData(
+  { model, drafts }: Pick<StoreState, 'model' | 'drafts'>,
+  table: DataTable,
+): DataTable[] {
+  const isEdited = ({ id }: DataTable) => draftAt(drafts, { table: id }) !== undefined;
+  if (!table.rows.length || isEdited(table)) return [];
+  return (model.dataTables ?? []).filter(
+    (each) => each !== table && !isEdited(each) && sameDataTable(each, table),
+  );
 }
 
 /** Lets the readers of tables with the same content read the kept one, and removes the others. */

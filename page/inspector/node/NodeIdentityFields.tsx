@@ -13,7 +13,7 @@ import { nodeOf } from '../../model/networkEdits/editedNodes';
 import { nodeIdProblem } from '../../model/networks/nodeIdProblem';
 import { useModelStore } from '../../model/store/modelStore';
 import { useCurrentNetworkId } from '../../widgets/NetworkContext';
-import { nodeNameField } from './nodeNaming';
+import { endNaming, nodeNameField } from './nodeNaming';
 
 const useStyles = makeStyles({
   row: { display: 'flex', alignItems: 'center', gap: '6px' },
@@ -96,7 +96,10 @@ export function NodeNameField({ node, after }: { node: Node; after?: ReactNode }
           onBlur={commit}
           onKeyDown={(event) => {
             // The keys belong to the canvas again: N adds the next node.
-            if (event.key === 'Enter') event.currentTarget.blur();
+            if (event.key === 'Enter') {
+              endNaming();
+              event.currentTarget.blur();
+            }
             if (event.key === 'Escape') restore();
           }}
         />

@@ -6,12 +6,18 @@ export const nodeNameField = (nodeId: string) => ({ 'data-names-node': nodeId })
 /** New nodes fill the view from the left; a window stays wholly in view. */
 const BESIDE_NEW_NODES = { x: 10_000, y: 140 };
 
+/** The field still has to take the focus once more. */
+let naming: ReturnType<typeof setTimeout>;
+
+/** The name is entered, maybe before any timer ran: from here on the keys are not for its field. */
+export const endNaming = () => clearTimeout(naming);
+
 /** Lets the user type the name of a node just added: in the inspector, or in a window while that is closed. */
 export function typeNodeName(nodeId: string) {
   // The field is there when the page has been drawn again. Letters typed meanwhile come before any timer.
   queueMicrotask(() => focusName(nodeId));
   // A menu that closes gives the focus back first.
-  setTimeout(() => {
+  naming = setTimeout(() => {
     if (focusName(nodeId)) return;
     const { cardPositions, openFloatingSection } = useModelStore.getState();
     openFloatingSection('node', cardPositions.node ?? BESIDE_NEW_NODES);

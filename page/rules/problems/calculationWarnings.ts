@@ -14,6 +14,7 @@ import { counted } from '../../../common/text/countTexts';
 import { planProblems } from '../../model/basis/canBePlanned';
 import { findFindingEntry, findObservationEntry } from '../../model/cases/observationIndex';
 import { networkById } from '../../model/document/modelLookUps';
+import { incomingLinksOf } from '../../model/links/linkRoles';
 import { isGeneratedNetwork } from '../../model/networks/generatedNetworks';
 import { isExpressionTable } from '../../model/tables/compiledTables';
 import { rangeText } from '../entries/entryChecks';
@@ -74,7 +75,8 @@ export function checkOpenStates(model: Model): ModelProblem[] {
       const { type, states = [] } = node.configuration;
       const open = states.filter((label) => intervalBoundaries([label], false).some(isEndless));
       if (!open.length || isSimulationNode(node) || !isContinuousNode(node)) return [];
-      const isTyped = !isExpressionTable(node);
+      // A link passes the numbers themselves, and the node's own table is not used.
+      const isTyped = !isExpressionTable(node) && !incomingLinksOf(model, network.id, node.id).length;
       if (!isTyped && !isReadByState(network, node)) return [];
       const shares = open.map((label) => ({ label, ...shareOfState(model, network.id, node.id, label) }));
       const { label, share, caseId } = shares.reduce((most, each) => (each.share > most.share ? each : most));

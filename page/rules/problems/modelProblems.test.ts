@@ -309,17 +309,19 @@ test('warnings about how the networks are calculated', () => {
 test('a node whose values lie beyond its states is told', () => {
   const states = ['-Infinity - -1', '-1 - 1', '1 - Infinity'];
   const heat = node('heat', { type: 'ContinuousInterval', states });
-  const messagesFor = (shares: number[], observed = false) => {
+  const fed = [{ sourceNetwork: 'A', sourceNode: 'x', targetNetwork: 'N', targetNode: 'heat' }];
+  const messagesFor = (shares: number[], observed = false, links: NetworkLink[] = []) => {
     const resultValues = states.map((label, i) => ({ label, value: shares[i] }));
     const observations = observed ? [{ node: 'heat', entries: [{ value: 24 }] }] : [];
     const dataSets = [{ id: 'A', observations, results: [{ network: 'N', node: 'heat', resultValues }] }];
-    return checkOpenStates(model([network('N', [heat])], { dataSets })).map(({ message }) => message);
+    return checkOpenStates(model([network('N', [heat])], { dataSets, links })).map(({ message }) => message);
   };
   expect(messagesFor([0, 0.004, 0.996])[0]).toMatch(
     /^100 % of the probability lies in the state "1 - Infinity"/,
   );
   expect(messagesFor([0.05, 0.9, 0.05])).toEqual([]);
   expect(messagesFor([0, 0, 1], true)).toEqual([]);
+  expect(messagesFor([0, 0, 1], false, fed)).toEqual([]);
 });
 
 test('a tail in an open state matters only to tables and choices that go by it, where its own law is known', () => {
