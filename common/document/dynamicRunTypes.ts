@@ -27,6 +27,8 @@ export interface DbnDiagnostics extends Omit<DbnPrecision, 'precision'> {
   trajectories?: number;
   trajectoriesEach?: number;
   distinctTrajectories?: number;
+  /** By step: how many independent draws would tell as much. */
+  trajectoriesWorth?: number[];
   trajectoriesWhy?: string;
   parameterDraws?: number;
   parameterEss?: number;

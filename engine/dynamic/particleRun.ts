@@ -106,12 +106,13 @@ async function learnedApart(
   return { ...answerOf(model, parameters, [filter], trajectories, posterior.logEvidence, run), final: true };
 }
 
-function someOf({ count, values, fixed, distinct }: Trajectories, kept: Int32Array): Trajectories {
+function someOf({ count, values, fixed, distinct, worth }: Trajectories, kept: Int32Array): Trajectories {
   return {
     count: kept.length,
     values: values.map((nodes) => nodes.map((columns) => picked(columns, kept))),
     fixed: new Map([...fixed].map(([id, columns]) => [id, picked(columns, kept)])),
     distinct: Math.round((distinct * kept.length) / count),
+    worth: worth.map((all) => (all * kept.length) / count),
   };
 }
 
@@ -181,6 +182,9 @@ function answerOf(
         errorDf: replicates.length - 1,
         trajectories: total,
         distinctTrajectories: replicates.reduce((sum, each) => sum + each.distinct, 0),
+        trajectoriesWorth: Array.from({ length: steps }, (_, step) =>
+          Math.round(replicates.reduce((sum, { worth }) => sum + worth[step], 0)),
+        ),
       },
     },
     paths: changing.map((_, node) =>

@@ -4,6 +4,7 @@ import { linearSteps } from './linearSteps';
 import { parametersOf, priorPoints } from './parameters';
 import { filterParticles } from './particleSteps';
 import { stepModel } from './stepModel';
+import { drawTrajectories } from './trajectories';
 
 const QUIET = { stop: { stopped: false, check() {} }, done() {}, report() {} };
 
@@ -83,5 +84,44 @@ test('a found value that one state takes from an earlier step is as likely in ea
   for (const { values, weights } of run.steps) {
     const earlier = weights.reduce((sum, weight, i) => sum + weight * values[0].states![i], 0);
     expect(Math.abs(earlier - 2 / 3)).toBeLessThan(0.06);
+  }
+});
+
+test('trajectories say how many draws their early steps are worth', () => {
+  const chance = 0.3;
+  const plan: DbnStepPlan = {
+    nodes: [
+      { id: 'drift', role: 'static', expression: 'Normal(1, 0.01)' },
+      {
+        id: 'wear',
+        role: 'dynamic',
+        expression: 'Normal(Previous(wear) + drift, 1)',
+        initial: 'Normal(0, 1)',
+      },
+      { id: 'y', role: 'dynamic', expression: 'Normal(wear, 0.1)' },
+      {
+        id: 'failed',
+        role: 'dynamic',
+        states: ['False', 'True'],
+        nodeType: 'Boolean',
+        parents: [],
+        probabilities: [[1 - chance], [chance]],
+      },
+    ],
+    table: { columns: ['y'], rows: [[null], [null], [3], [5], [6], [8]] },
+    horizon: 1,
+  };
+  const runs = Array.from({ length: 100 }, (_, seed) => {
+    const { model, run } = filtered(plan, 400, seed);
+    const { values, worth } = drawTrajectories(model, run, 400, { seed }, QUIET);
+    const share = values[0][2].states!.reduce((sum, state) => sum + state, 0) / 400;
+    return { worth, squared: ((share - chance) ** 2 * worth[0]) / (chance * (1 - chance)) };
+  });
+  const squared = runs.reduce((sum, each) => sum + each.squared, 0) / runs.length;
+  expect(squared).toBeGreaterThan(0.6);
+  expect(squared).toBeLessThan(1.6);
+  for (const { worth } of runs) {
+    expect(worth[0]).toBeLessThan(100);
+    expect(worth[6]).toBeGreaterThan(150);
   }
 });

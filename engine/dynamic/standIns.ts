@@ -102,6 +102,7 @@ export function standInsOf(model: Model, networkIds?: string[]): StandIns {
           name: source.name,
           nodes: [...nodes.values()].map(({ node }) => node),
           links: own,
+          settings: { engine: 'particle' as const },
         })),
       ],
       links: solvedAlong(links, made, model),

@@ -15,6 +15,8 @@ export interface Trajectories {
   fixed: Points;
   /** Different particles of the first step among them. */
   distinct: number;
+  /** By step: as many independent draws would tell as much. They are few where many trajectories come from one particle. */
+  worth: Float64Array;
 }
 
 const TRAJECTORIES = 1003;
@@ -52,7 +54,9 @@ export function drawTrajectories(
   }
   const fixed = new Map([...filter.fixed].map(([id, columns]) => [id, picked(columns, chosen)]));
   const values: ParentColumns[][] = new Array(model.steps);
+  const worth = new Float64Array(model.steps);
   const take = (step: number) => {
+    worth[step] = count ** 2 / sumOfSquares(timesChosen(chosen, filter.count));
     values[step] = filter.steps[step].values.map((columns) => picked(columns, chosen));
   };
   take(last);
@@ -84,7 +88,17 @@ export function drawTrajectories(
     run.report({ step: model.steps - step });
     run.done(1);
   }
-  return { count, values, fixed, distinct: new Set(chosen).size };
+  return { count, values, fixed, distinct: new Set(chosen).size, worth };
+}
+
+function timesChosen(chosen: Int32Array, particles: number) {
+  const times = new Int32Array(particles);
+  for (const particle of chosen) times[particle]++;
+  return times;
+}
+
+function sumOfSquares(values: Int32Array) {
+  return values.reduce((sum, value) => sum + value ** 2, 0);
 }
 
 /** How likely the steps after this one are for each trajectory if it had gone through that particle. */

@@ -3,7 +3,12 @@ import { isDynamicNetwork } from '../../../common/document/engineChoice';
 import { entryOf } from '../../../common/document/entryOf';
 import type { NodeResult } from '../../../common/document/resultTypes';
 import { networkById } from '../../model/document/modelLookUps';
-import { type DbnView, isGivenAtStep, nodeResultAtStep } from '../../model/dynamic/dbnNodeResults';
+import {
+  type DbnView,
+  drawsAtStep,
+  isGivenAtStep,
+  nodeResultAtStep,
+} from '../../model/dynamic/dbnNodeResults';
 import { dbnStepCount, stepLabels } from '../../model/dynamic/dbnResult';
 import { shownStep } from '../../model/dynamic/shownStep';
 import { timeWithUnit } from '../../model/links/stepLinks';
@@ -17,7 +22,7 @@ export interface DbnStepShown {
   resultFor(nodeId: string): NodeResult | null;
   /** The node has no result because its value is known there. */
   isGiven(nodeId: string): boolean;
-  /** How many courses were drawn for the figures that are not exact. */
+  /** How many independent draws the figures that are not exact are worth. */
   drawn: number;
 }
 
@@ -41,7 +46,7 @@ export function useDbnStepLabel(networkId: string): DbnStepShown {
       label: timeWithUnit(time || 'Step', at),
       resultFor: (nodeId) => nodeResultAtStep(result, nodeId, step, view as DbnView),
       isGiven: (nodeId) => isGivenAtStep(network, nodeId, result, step),
-      drawn: result.diagnostics?.trajectories ?? 0,
+      drawn: drawsAtStep(result, step),
     };
   }, [model, networkId, stored, step, view]);
 }

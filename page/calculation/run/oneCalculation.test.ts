@@ -112,6 +112,14 @@ test.each([0, 3, 4, 13])('one calculation gives the figures of its stages (%i)',
   expect(await figures(given, true)).toEqual(await figures(given, false));
 });
 
+test('what reads a run on the particle engine may stand in a model on dynamic discretisation', async () => {
+  const given = walk(0);
+  given.settings = { engine: 'dd' };
+  for (const each of given.networks) each.settings = { engine: 'particle' };
+  const { results } = await figures(given, true);
+  expect(results).toEqual((await figures(walk(0), true)).results);
+});
+
 const noted = () => shownNotes().map(({ title }) => title);
 const inOneRequests = () => engine.requests.filter(({ params }) => params.dbnRuns).length;
 

@@ -15,6 +15,8 @@ import { BRAND_BLUE } from '../../kit/charts/displayColours';
 import { DelayedTooltip } from '../../kit/controls/Tooltips';
 import { isOnParticles } from '../../model/cases/isOnParticles';
 import { caseById } from '../../model/document/modelLookUps';
+import { drawsAtStep } from '../../model/dynamic/dbnNodeResults';
+import { shownStep } from '../../model/dynamic/shownStep';
 import { useModelStore } from '../../model/store/modelStore';
 import { crossLinksOfNode } from '../../rules/links/linkWords';
 import { CompactMarginalChart } from '../../widgets/charts/CompactMarginalChart';
@@ -128,9 +130,11 @@ function SingleResult({ nodeId, data }: ResultBodyProps) {
 /** What a run of particles says of the states that none of them reached. */
 function particleBounds(data: CanvasNodeData) {
   const { networkId, cases, summaryStatistics } = data;
-  const { model, activeCaseId, dbnResults } = useModelStore.getState();
-  const courses = entryOf(dbnResults, networkId)?.result.diagnostics?.trajectories;
-  if (courses && summaryStatistics?.stateSamplingErrors) return { zeroBound: wilsonUpperBound(0, courses) };
+  const state = useModelStore.getState();
+  const { model, activeCaseId } = state;
+  const run = entryOf(state.dbnResults, networkId)?.result;
+  const draws = run && drawsAtStep(run, shownStep(state, networkId));
+  if (draws && summaryStatistics?.stateSamplingErrors) return { zeroBound: wilsonUpperBound(0, draws) };
   const each = caseById(model, cases[0]?.id ?? activeCaseId);
   if (!isOnParticles(each, networkId)) return {};
   return {

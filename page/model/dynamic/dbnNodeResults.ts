@@ -51,6 +51,11 @@ export function hasNormalLaws({ route }: Pick<DbnResult, 'route'>): boolean {
   return route === 'kalman';
 }
 
+/** How many independent draws the sampled figures of a step, from 0, are worth. */
+export function drawsAtStep({ diagnostics }: DbnResult, step: number): number {
+  return diagnostics?.trajectoriesWorth?.[step] ?? diagnostics?.trajectories ?? 0;
+}
+
 function statesAtStep(
   result: DbnResult,
   nodeId: string,
