@@ -621,6 +621,25 @@ test('what grows with a loss without a mean or a variance has none either', asyn
   ]);
 });
 
+test('counts and limits that findings lead to are not taken for copies of a few draws', async () => {
+  const { results } = await solveSmall({
+    nodes: {
+      n: 'Poisson(3)',
+      loss: 'LogNormal(3, 1)',
+      year: 'CompoundSum(loss, n)',
+      other: 'LogNormal(4, 1)',
+      paid: 'Arithmetic(min(year, 300.5))',
+      all: 'Arithmetic(paid + other)',
+    },
+    links: 'loss year, n year, year paid, paid all, other all',
+    findings: { year: '300 - 9000', all: '700 - 9000' },
+  });
+  const [n, paid] = ['n', 'paid'].map((node) => results.get(node)!.summaryStatistics!);
+  expect(n.moveFraction).toBeGreaterThan(0);
+  expect(n.distinctFraction).toBeUndefined();
+  expect(paid.distinctFraction).toBeGreaterThan(0.5);
+});
+
 test('a state that depends on a number can be set by do()', async () => {
   const { results } = await solveSmall({
     nodes: {

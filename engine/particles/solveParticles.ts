@@ -123,10 +123,21 @@ function temperedFigures({ plan, moved, draws }: SampledGroup): Map<number, Summ
   plan.blocks.forEach((steps, i) => {
     const moveFraction = moved[i];
     if (moveFraction === undefined) return;
-    for (const { variable } of steps) {
-      const continuous = !variable.node.states && variable.node.type !== 'IntegerInterval';
-      const distinct = continuous && new Set(draws.columns[variable.index]).size / draws.count;
-      figures.set(variable.index, { moveFraction, ...(distinct && { distinctFraction: distinct }) });
+    for (const { variable, reads, noises, apart } of steps) {
+      const column = draws.columns[variable.index];
+      // Whole numbers come again without being copies.
+      const continuous = !variable.node.states && column.some((value) => Math.abs(value % 1) > 0);
+      let distinct = continuous ? new Set(column).size / draws.count : Infinity;
+      // So does the limit of a formula, whose copies are those of what it reads.
+      if (!noises && !apart)
+        distinct = Math.max(
+          distinct,
+          Math.min(...reads.map((each) => figures.get(each)?.distinctFraction ?? Infinity)),
+        );
+      figures.set(variable.index, {
+        moveFraction,
+        ...(distinct < Infinity && { distinctFraction: distinct }),
+      });
     }
   });
   return figures;

@@ -7,6 +7,7 @@ const [weather, road] = linkedModel().networks;
 const [first, second] = linkedModel().dataSets;
 const [rain, wet] = weather.nodes;
 const finding = (node: string, value: string) => ({ network: 'weather', node, entries: [{ value }] });
+const range = (entry: object) => ({ network: 'weather', node: 'rain', entries: [{ value: '', ...entry }] });
 const inWeather = (changes: object) => ({ networks: [{ ...weather, ...changes }, road] });
 const note = { id: 'n1', position: { x: 0, y: 0 } };
 
@@ -40,6 +41,12 @@ test.each<[string, Partial<Model>, Partial<Model>, string[]]>([
     { dataSets: [{ ...first, observations: [finding('rain', 'Yes'), finding('wet', 'No')] }] },
     { dataSets: [{ ...first, observations: [finding('rain', 'No')] }, second] },
     ['+ Case “Case 2”', '~ 2 observation changes in case “Case 1”'],
+  ],
+  [
+    'a range that was imported again',
+    { dataSets: [{ ...first, observations: [range({ weight: 1, censoring: { min: 5, max: 9 } })] }] },
+    { dataSets: [{ ...first, observations: [range({ censoring: { min: 5, max: 9 }, weight: 1 })] }] },
+    [],
   ],
   [
     'a network that comes with its data',

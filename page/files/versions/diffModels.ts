@@ -146,10 +146,13 @@ function entriesByPlace(observations: Observation[]) {
   return new Map(
     observations.map(({ network = '', node, constantName = '', entries }) => [
       `${network}|${node}|${constantName}`,
-      JSON.stringify(entries),
+      JSON.stringify(entries, ENTRY_MEMBERS),
     ]),
   );
 }
+
+/** Typed and imported findings hold them in different orders. */
+const ENTRY_MEMBERS = ['value', 'weight', 'censoring', 'min', 'max'];
 
 const SETTING_LABELS: Record<string, string> = {
   iterations: 'Max iterations',

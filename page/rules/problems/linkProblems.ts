@@ -193,22 +193,23 @@ function misfitOf(
     return { severity: 'error', message: PROBLEM_TEXTS.passedNumber(target, source, linkPassingText(link)) };
   }
   if (from.configuration.type !== type) return overTime ? null : misfitOfTypes(from, to, source);
-  if (type !== 'Labelled' && type !== 'DiscreteReal') return null;
+  if (type !== 'Labelled' && type !== 'DiscreteReal' && type !== 'Ranked') return null;
+  const { states: passed = [] } = from.configuration;
   const isNumber = type === 'DiscreteReal';
   const meaning = (label: string) => (isNumber ? Number(label) : label.trim());
   const known = new Set(states.map(meaning));
-  const missing = from.configuration.states?.find((label) => !known.has(meaning(label)));
+  const missing = passed.find((label) => !known.has(meaning(label)));
+  if (type === 'Ranked') {
+    const sameNames = missing === undefined && passed.length === states.length;
+    if (overTime || sameNames || agreeByPlace(passed, states)) return null;
+    return { severity: 'warning', message: PROBLEM_TEXTS.levelsByPlace(target, source) };
+  }
   if (missing === undefined) return null;
-  const byPlace = !isNumber && !overTime && agreeByPlace(from.configuration.states!, states);
+  const byPlace = !isNumber && !overTime && agreeByPlace(passed, states);
   if (byPlace)
     return {
       severity: 'warning',
-      message: PROBLEM_TEXTS.statesByPlace(
-        target,
-        source,
-        missing,
-        states[from.configuration.states!.indexOf(missing)],
-      ),
+      message: PROBLEM_TEXTS.statesByPlace(target, source, missing, states[passed.indexOf(missing)]),
     };
   return {
     severity: isNumber ? 'warning' : 'error',

@@ -490,6 +490,11 @@ test('an input that a link feeds must have the states of what it takes', () => {
   ]);
   expect(told('Labelled', ['Cold/Warm', 'Warm/Cold'])).toEqual([]);
   for (const type of ['Boolean', 'Ranked'] as const) expect(told(type, ['No/Yes', 'Off/On'])).toEqual([]);
+  expect(told('Ranked', ['High/Low', 'Low/High'])).toEqual([]);
+  for (const before of ['Low/High', 'None/Low/High'])
+    expect(told('Ranked', [before, 'Low/Medium/High'])).toEqual([
+      expect.stringMatching(/^warning: .* they count by their place between the lowest and the highest/),
+    ]);
 });
 
 test('a link whose ends have become different types passes names only to their namesakes', () => {

@@ -103,6 +103,9 @@ export const PROBLEM_TEXTS = {
   statesByPlace: (node: string, source: string, state: string, taken: string) =>
     `"${node}" takes the value of ${source}, whose states are called differently: "${state}" counts as "${taken}", by its place.`,
 
+  levelsByPlace: (node: string, source: string) =>
+    `"${node}" takes the value of ${source}, which has other levels: they count by their place between the lowest and the highest, not by their names. Give both nodes the same states.`,
+
   missingPassedState: (node: string, source: string, state: string, counts: boolean) =>
     `"${node}" takes the value of ${source}, but has no state "${state}"${counts ? ', which then counts as another one' : ''}. Give both nodes the same states.`,
 
