@@ -72,9 +72,9 @@ test('draws that were copied as often as they weigh make no single values', () =
     const draws = sortDraws(Float64Array.from(copied.flat(), (x) => Math.max(least, x)));
     return pictureOfDraws(draws, { whole: false, effective: 900 })!;
   };
-  const [whole, cut] = [-Infinity, -1.7].map(pictureFrom);
-  expect([whole, cut].map(({ points }) => points.map(([x]) => x))).toEqual([[], [-1.7]]);
-  expect([humps(whole), humps(cut)]).toEqual([1, 1]);
+  const pictures = [-Infinity, -1.7, -2.4].map(pictureFrom);
+  expect(pictures.map(({ points }) => points.map(([x]) => x))).toEqual([[], [-1.7], [-2.4]]);
+  expect(pictures.map(humps)).toEqual([1, 1, 1]);
 });
 
 test('many draws show what only looks simple, and leave no gaps between each other', () => {

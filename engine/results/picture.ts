@@ -168,7 +168,9 @@ function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture |
     ? great.filter((each) => !isAmongAlike(each, repeated))
     : repeated.length > MOST_HEAPS
       ? great
-      : repeated.filter(({ share }) => !areCopies || share >= MORE_THAN_COPIES);
+      : repeated.filter(
+          ({ value, share }) => !areCopies || share >= MORE_THAN_COPIES || isAtEnd(draws, value),
+        );
   const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(({ value }) => value))) : draws;
   const rest = 1 - shareOf(heaps);
   // Copies of a draw tell no more than the one.
@@ -183,6 +185,11 @@ function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture |
 }
 
 type Heap = ReturnType<typeof repeatedValues>['heaps'][number];
+
+/** There a formula may have a limit, which comes again without being a copy. */
+function isAtEnd({ values }: SortedDraws, value: number) {
+  return value === values[0] || value === values[values.length - 1];
+}
 
 /** Whether the next whole numbers come about as often: all of them are one hump then. */
 function isAmongAlike({ value, share }: Heap, heaps: readonly Heap[]) {
@@ -199,10 +206,10 @@ function sideBySide(draws: SortedDraws, whole: boolean): SortedDraws {
   for (let [start, end] = [0, 0]; start < told.length; start = end) {
     const value = told[start];
     while (told[end] === value) end++;
-    if (end === start + 1) continue;
+    if (end === start + 1 || (!whole && isAtEnd(draws, value))) continue;
     const [from, to] = whole
       ? [value - 0.5, value + 0.5]
-      : [told[start - 1] ?? value, told[end] ?? value].map((next) => (value + next) / 2);
+      : [told[start - 1], told[end]].map((next) => (value + next) / 2);
     for (let i = start; i < end; i++) values[i] = from + ((i - start + 0.5) / (end - start)) * (to - from);
   }
   return { ...draws, values };
