@@ -87,7 +87,7 @@ interface GroupSpreads {
 }
 
 export const groupSpreads = keptFor((rows: NormalSpec['rows']): GroupSpreads => {
-  const groups = [...byGroup(rows).values()];
+  const groups = [...rowsByGroup(rows).values()];
   return rows.some(({ values }) => values)
     ? spreadsOfValues(groups.map((own) => own.flatMap(({ values = [] }) => values)))
     : spreadsOfEstimates(rows, groups);
@@ -136,7 +136,7 @@ function betweenOf(means: readonly number[], errors: readonly number[], all: Spr
 
 /** The average rate over all groups, and the larger of it and the plain average of the groups' own ones. */
 export const eventRates = keptFor((rows: EventRateSpec['rows']): { pooled: number; highest: number } => {
-  const rates = [...byGroup(rows).values()].flatMap((own) => {
+  const rates = [...rowsByGroup(rows).values()].flatMap((own) => {
     const exposure = sum(own.map((row) => row.exposure));
     return exposure > 0 ? [sum(own.map(({ events }) => events)) / exposure] : [];
   });
@@ -160,7 +160,7 @@ export const rarerOutcome = keptFor(
     const isSuccess = all.successes <= all.trials / 2;
     const rarerOf = ({ trials, successes }: typeof all) => (isSuccess ? successes : trials - successes);
     if (!(all.trials > 0)) return { share: 1, isSuccess };
-    const groups = [...byGroup(rows).values()].map(counted).filter(({ trials }) => trials > 0);
+    const groups = [...rowsByGroup(rows).values()].map(counted).filter(({ trials }) => trials > 0);
     const average = sum(groups.map((own) => rarerOf(own) / own.trials)) / groups.length;
     return { share: Math.min(1, Math.max(Math.max(1, rarerOf(all)) / all.trials, average)), isSuccess };
   },
@@ -186,10 +186,10 @@ export function lifeFigures({ rows = [], pooling }: Partial<LifetimeSpec>): Life
 
 const figuresOfLives = keptFor((rows: LifetimeSpec['rows']): LifeFigures & { withinGroups: number } => {
   const times = rows.map(({ time }) => time).filter((time) => time > 0);
-  const failed = byGroup(rows.filter(({ time, survived }) => time > 0 && !survived));
+  const failed = rowsByGroup(rows.filter(({ time, survived }) => time > 0 && !survived));
   const logarithms = [...failed.values()].map((own) => own.map(({ time }) => Math.log(time)));
   const typical = times.length ? Number(spreadOf(times).middle.toPrecision(2)) : 1;
-  const rates = [...byGroup(rows.filter(({ time }) => time > 0)).values()].map(
+  const rates = [...rowsByGroup(rows.filter(({ time }) => time > 0)).values()].map(
     (own) => own.filter(({ survived }) => !survived).length / sum(own.map(({ time }) => time)),
   );
   const average = Number((rates.length / sum(rates)).toPrecision(2));
@@ -215,7 +215,8 @@ export const growthFigures = keptFor(
   },
 );
 
-function byGroup<Row extends { group?: unknown }>(rows: readonly Row[]): Map<string, Row[]> {
+/** The rows by the name of their group, in order of first appearance; "" for rows without one. */
+export function rowsByGroup<Row extends { group?: unknown }>(rows: readonly Row[]): Map<string, Row[]> {
   const groups = new Map<string, Row[]>();
   for (const row of rows) {
     const name = String(row.group ?? '').trim();

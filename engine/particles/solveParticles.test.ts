@@ -51,6 +51,18 @@ const GROUPS = [
 ];
 const DOSES = Array.from({ length: 20 }, (_, i) => ({ dose: (i - 10) / 4, answer: (i * 7) % 20 < i }));
 
+/** Losses of a year, of which a part is paid and the rest kept. */
+const LAYERS = {
+  n: whole('Poisson(2)'),
+  loss: 'Exponential(0.1)',
+  paid: 'Arithmetic(layer(loss, 10, 30))',
+  kept: 'Arithmetic(loss - paid)',
+  all: 'CompoundSum(loss, n)',
+  allPaid: 'CompoundSum(paid, n)',
+  allKept: 'CompoundSum(kept, n)',
+  rest: 'Arithmetic(abs(all - allPaid - allKept))',
+};
+
 const KNOWN: Record<string, () => Known> = {
   'a rare event that alone explains a loss': () => ({
     model: {
@@ -327,14 +339,7 @@ const KNOWN: Record<string, () => Known> = {
     return {
       model: {
         nodes: {
-          n: whole('Poisson(2)'),
-          loss: 'Exponential(0.1)',
-          paid: 'Arithmetic(layer(loss, 10, 30))',
-          kept: 'Arithmetic(loss - paid)',
-          all: 'CompoundSum(loss, n)',
-          allPaid: 'CompoundSum(paid, n)',
-          allKept: 'CompoundSum(kept, n)',
-          rest: 'Arithmetic(abs(all - allPaid - allKept))',
+          ...LAYERS,
           size: 'Arithmetic(allKept^2)',
         },
         links:
@@ -361,14 +366,7 @@ const KNOWN: Record<string, () => Known> = {
   'what is paid of the losses of a bad year': () => ({
     model: {
       nodes: {
-        n: whole('Poisson(2)'),
-        loss: 'Exponential(0.1)',
-        paid: 'Arithmetic(layer(loss, 10, 30))',
-        kept: 'Arithmetic(loss - paid)',
-        all: 'CompoundSum(loss, n)',
-        allPaid: 'CompoundSum(paid, n)',
-        allKept: 'CompoundSum(kept, n)',
-        rest: 'Arithmetic(abs(all - allPaid - allKept))',
+        ...LAYERS,
         insured: { ...yesNo, grid: [[0.5], [0.5]] },
         refund: { each: ['Arithmetic(0)', 'CompoundSum(paid, n)'] },
       },

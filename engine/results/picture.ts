@@ -153,24 +153,13 @@ function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture |
   const draws = withoutRounding(finite);
   const { heaps: repeated, alone, distinct } = repeatedValues(draws);
   const isEachTold = draws.values.length === 1 || alone <= MOST_ALONE * draws.values.length;
-  const values = number.whole || isEachTold ? distinctValues(draws)! : undefined;
-  const told =
-    values &&
-    (number.whole
-      ? pictureOfDrawnCounts(values, number.effective, isEachTold)
-      : pictureOfValues(values, false));
+  const told = number.whole
+    ? pictureOfDrawnCounts(distinctValues(draws)!, number.effective, isEachTold)
+    : isEachTold && pictureOfValues(distinctValues(draws)!, false);
   if (told) return told;
-  // Copies of draws are no values that come again, nor are whole numbers that were drawn twice by chance.
-  const great = repeated.filter(({ share }) => share >= GREAT_HEAP);
   // Where draws were copied as often as they weigh, most copies are too few for a heap.
   const areCopies = distinct - alone - repeated.length > repeated.length;
-  const heaps = number.whole
-    ? great.filter((each) => !isAmongAlike(each, repeated))
-    : repeated.length > MOST_HEAPS
-      ? great
-      : repeated.filter(
-          ({ value, share }) => !areCopies || share >= MORE_THAN_COPIES || isAtEnd(draws, value),
-        );
+  const heaps = singleValues(draws, repeated, { areCopies, whole: number.whole });
   const others = heaps.length ? drawsWithout(draws, new Set(heaps.map(({ value }) => value))) : draws;
   const rest = 1 - shareOf(heaps);
   // Copies of a draw tell no more than the one.
@@ -185,6 +174,19 @@ function pictureOfFinite(finite: SortedDraws, number: DrawnNumber): LawPicture |
 }
 
 type Heap = ReturnType<typeof repeatedValues>['heaps'][number];
+
+/** Of the values that come again those that the law has, not the copies of draws, nor whole numbers drawn twice by chance. */
+function singleValues(
+  draws: SortedDraws,
+  repeated: readonly Heap[],
+  { areCopies, whole }: { areCopies: boolean; whole: boolean },
+): readonly Heap[] {
+  const great = repeated.filter(({ share }) => share >= GREAT_HEAP);
+  if (whole) return great.filter((each) => !isAmongAlike(each, repeated));
+  if (repeated.length > MOST_HEAPS) return great;
+  if (!areCopies) return repeated;
+  return repeated.filter(({ value, share }) => share >= MORE_THAN_COPIES || isAtEnd(draws, value));
+}
 
 /** There a formula may have a limit, which comes again without being a copy. */
 function isAtEnd({ values }: SortedDraws, value: number) {

@@ -1,4 +1,5 @@
 import type { CasePrediction, LearningKind, LearningSpec } from '../../../common/document/learningTypes';
+import { rowsByGroup } from '../../../common/learning/dataFigures';
 import { withDefaultPriors, withTypedPriors } from '../../../common/learning/defaultPriors';
 import { groupIds, hasSeveralGroups, NEW_GROUP } from '../../../common/learning/groupIds';
 import type { Alternative } from '../../../common/routes/learningRouteTypes';
@@ -20,13 +21,7 @@ export function groupsOf<Row extends { group?: unknown }>({
   labelIds,
 }: Pick<LearningSpec, 'labelIds'> & { rows?: readonly Row[] }): RowGroup<Row>[] {
   if (!rows?.length) throw new Refusal('There are no data to learn from yet: add at least one row.');
-  const groups = new Map<string, Row[]>();
-  for (const row of rows) {
-    const name = String(row.group ?? '').trim();
-    const own = groups.get(name);
-    if (own) own.push(row);
-    else groups.set(name, [row]);
-  }
+  const groups = rowsByGroup(rows);
   const ids = groupIds([...groups.keys()], labelIds?.group);
   return [...groups].map(([name, own], i) => ({ name, id: ids[i], rows: own }));
 }
